@@ -100,11 +100,11 @@ ZIRK_RESULT Codec::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
     return mDescription.getwaveformat(this, index, format);
 }
 
-void Codec::logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const
+void Codec::logWrongId(const char *codec, const char *id, const char *idSuffix, const uint8_t *found) const
 {
-    const auto shown = [&](int i) { return found[i] && found[i] < 0x80 ? found[i] : '?'; };
-    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, others, shown(0),
-             shown(1), shown(2), shown(3));
+    const auto toPrintable = [&](int i) { return found[i] && found[i] < 0x80 ? found[i] : '?'; };
+    ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, codec, "openInternal", "'%s'%s ID check failed [%c%c%c%c]\n", id, idSuffix,
+             toPrintable(0), toPrintable(1), toPrintable(2), toPrintable(3));
 }
 
 ZIRK_RESULT Codec::allocateContext(uint32_t bytes)
@@ -145,10 +145,10 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     {
         if (mFile)
             mFile->extendUnplayableLimit();
-        const uint32_t rest = samples - done;
-        uint8_t *const to = out ? out + uint64_t(done) * frameBytes : nullptr;
-        uint32_t got = 0;
-        if (mStaging && (rest < mStagingLength || mStagingRead < mStagingValid || !out))
+        const uint32_t framesLeft = samples - done;
+        uint8_t *const destination = out ? out + uint64_t(done) * frameBytes : nullptr;
+        uint32_t framesRead = 0;
+        if (mStaging && (framesLeft < mStagingLength || mStagingRead < mStagingValid || !out))
         {
             if (mStagingRead == mStagingValid)
             {
@@ -156,22 +156,23 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
                 result = mDescription.read(this, mStaging.get(), mStagingLength, &mStagingValid);
                 mStagingValid = std::min(mStagingValid, mStagingLength);
             }
-            got = std::min(rest, mStagingValid - mStagingRead);
-            if (to)
-                std::memcpy(to, mStaging.get() + uint64_t(mStagingRead) * frameBytes, uint64_t(got) * frameBytes);
-            mStagingRead += got;
+            framesRead = std::min(framesLeft, mStagingValid - mStagingRead);
+            if (destination)
+                std::memcpy(destination, mStaging.get() + uint64_t(mStagingRead) * frameBytes,
+                            uint64_t(framesRead) * frameBytes);
+            mStagingRead += framesRead;
             // The last block may still have frames: return ZIRK_ERR_FILE_EOF only after all of them were read.
-            if (result == ZIRK_ERR_FILE_EOF && got)
+            if (result == ZIRK_ERR_FILE_EOF && framesRead)
                 result = ZIRK_OK;
         }
         else
         {
-            const uint32_t wanted = mStaging ? rest / mStagingLength * mStagingLength : rest;
-            result = mDescription.read(this, to, wanted, &got);
-            got = std::min(got, wanted);
+            const uint32_t wanted = mStaging ? framesLeft / mStagingLength * mStagingLength : framesLeft;
+            result = mDescription.read(this, destination, wanted, &framesRead);
+            framesRead = std::min(framesRead, wanted);
         }
-        done += got;
-        if (!got)
+        done += framesRead;
+        if (!framesRead)
             break;
     }
 

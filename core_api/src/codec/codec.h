@@ -123,7 +123,7 @@ public:
 
     // Logs that the file has another format: "'RIFF' ID check failed [....]", with the four bytes that were found
     // instead.
-    void logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const;
+    void logWrongId(const char *codec, const char *id, const char *idSuffix, const uint8_t *found) const;
 
     // Allocates mContext, the decoder's memory. bind() gives it to the decoder.
     ZIRK_RESULT allocateContext(uint32_t bytes);

@@ -12,8 +12,8 @@
 #include <algorithm>
 
 constexpr uint32_t kFormHeaderBytes = 12;
-constexpr uint32_t kCommonBytes = 18;
-constexpr uint32_t kSoundHeaderBytes = 8;
+constexpr uint32_t kCommChunkBytes = 18;
+constexpr uint32_t kSoundChunkHeaderBytes = 8;
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecAIFF", __func__, __VA_ARGS__)
 
@@ -58,7 +58,7 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (!mDataOffset)
     {
-        CODEC_LOG(mFile->failureLevel(), "couldn't find a data chunk\n");
+        CODEC_LOG(mFile->failureLogLevel(), "couldn't find a data chunk\n");
         return ZIRK_ERR_FILE_LOAD;
     }
     ZIRK_REQUIRE(mWaveFormat.channels, ZIRK_ERR_BAD_ARGUMENT);
@@ -82,10 +82,10 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "chunk : id %c%c%c%c size %d\n", header[0], header[1], header[2], header[3],
                   int(size));
         if (hasId(header, "COMM"))
-            ZIRK_REQUIRE_OK(readCommon(size));
+            ZIRK_REQUIRE_OK(readCommChunk(size));
         else if (hasId(header, "SSND") && !mDataOffset)
         {
-            ZIRK_REQUIRE_OK(readSoundHeader(size));
+            ZIRK_REQUIRE_OK(readSoundChunkHeader(size));
             if (!mFile->has(File::SEEKABLE))
                 return ZIRK_OK; // an unseekable file can't return to its samples after the later chunks
         }
@@ -95,35 +95,35 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecAIFF::readCommon(uint32_t size)
+ZIRK_RESULT CodecAIFF::readCommChunk(uint32_t size)
 {
-    uint8_t common[kCommonBytes + 4] = {};
-    ZIRK_REQUIRE_OK(mFile->read(common, 1, std::min<uint32_t>(size, sizeof(common)), nullptr));
+    uint8_t chunk[kCommChunkBytes + 4] = {};
+    ZIRK_REQUIRE_OK(mFile->read(chunk, 1, std::min<uint32_t>(size, sizeof(chunk)), nullptr));
     if (mIsAIFFC)
     {
-        mIsLittleEndian = hasId(common + kCommonBytes, "sowt");
-        ZIRK_REQUIRE(mIsLittleEndian || hasId(common + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
+        mIsLittleEndian = hasId(chunk + kCommonBytes, "sowt");
+        ZIRK_REQUIRE(mIsLittleEndian || hasId(chunk + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
     }
-    const int bits = int(bigEndian<2>(common + 6));
+    const int bits = int(bigEndian<2>(chunk + 6));
     ZIRK_REQUIRE(bits && bits % 8 == 0 && bits <= 32, ZIRK_ERR_FORMAT);
     mWaveFormat.format = ZIRK_SOUND_FORMAT(bits / 8); // PCM8 to PCM32
-    mWaveFormat.channels = int(bigEndian<2>(common));
-    mWaveFormat.frequency = readSampleRate(common + 8);
+    mWaveFormat.channels = int(bigEndian<2>(chunk));
+    mWaveFormat.frequency = readSampleRate(chunk + 8);
     mWaveFormat.channelorder = ZIRK_CHANNELORDER_WAV;
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "channels %d samplesize %d\n", mWaveFormat.channels, bits);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecAIFF::readSoundHeader(uint32_t size)
+ZIRK_RESULT CodecAIFF::readSoundChunkHeader(uint32_t size)
 {
-    uint8_t header[kSoundHeaderBytes];
+    uint8_t header[kSoundChunkHeaderBytes];
     uint32_t position = 0, fileSize = 0;
     ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
     ZIRK_TRY(mFile->tell(&position));
     ZIRK_TRY(mFile->getSize(&fileSize));
     const uint64_t start = position + bigEndian<4>(header);
-    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundHeaderBytes, fileSize);
-    ZIRK_REQUIRE(size >= kSoundHeaderBytes && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
+    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundChunkHeaderBytes, fileSize);
+    ZIRK_REQUIRE(size >= kSoundChunkHeaderBytes && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
     mDataOffset = uint32_t(start);
     mWaveFormat.lengthbytes = uint32_t(end - start);
     return ZIRK_OK;

@@ -15,8 +15,8 @@ public:
 
 private:
     ZIRK_RESULT readChunks(uint32_t end);
-    ZIRK_RESULT readCommon(uint32_t size);
-    ZIRK_RESULT readSoundHeader(uint32_t size);
+    ZIRK_RESULT readCommChunk(uint32_t size);
+    ZIRK_RESULT readSoundChunkHeader(uint32_t size);
 
     bool mIsAIFFC = false;
     bool mIsLittleEndian = false;

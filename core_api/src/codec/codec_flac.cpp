@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kMinimumCapacity = 8192;  // frames
+constexpr uint32_t kMinBlockCapacity = 8192; // frames
 constexpr uint32_t kSmallestBlockBytes = 10; // bytes of the smallest block in a file
 constexpr uint32_t kLongestComment = 4096;
 constexpr uint32_t kFirstDamageSkip = 4096; // frames: the distance that a seek into damaged data skips at first
@@ -32,11 +32,12 @@ struct CodecFLAC::Callbacks
     static FLAC__StreamDecoderReadStatus read(const FLAC__StreamDecoder *, FLAC__byte *buffer, size_t *bytes,
                                               void *data)
     {
-        uint32_t got = 0;
-        const ZIRK_RESULT result = file(data).read(buffer, 1, uint32_t(std::min<size_t>(*bytes, INT32_MAX)), &got);
-        *bytes = got;
+        uint32_t bytesRead = 0;
+        const ZIRK_RESULT result =
+            file(data).read(buffer, 1, uint32_t(std::min<size_t>(*bytes, INT32_MAX)), &bytesRead);
+        *bytes = bytesRead;
         codec(data).mFileResult = result;
-        if (got)
+        if (bytesRead)
             return FLAC__STREAM_DECODER_READ_STATUS_CONTINUE;
         return result == ZIRK_ERR_FILE_EOF ? FLAC__STREAM_DECODER_READ_STATUS_END_OF_STREAM
                                            : FLAC__STREAM_DECODER_READ_STATUS_ABORT;
@@ -145,7 +146,7 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.channels = int(info.channels);
     mWaveFormat.frequency = int(info.sample_rate);
     mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
-    mBlockCapacity = std::max(info.max_blocksize, kMinimumCapacity);
+    mBlockCapacity = std::max(info.max_blocksize, kMinBlockCapacity);
     // A damaged file may state any length. Without this limit, the engine could allocate far more memory than the file
     // has samples for.
     const uint64_t maxFrames = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;

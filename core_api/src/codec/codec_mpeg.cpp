@@ -7,9 +7,9 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kBlockSamples = 1152;    // samples of the longest frame, in each channel
-constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried to find the first frame
-constexpr uint32_t kLeadInFrames = 2;       // frames that a seek decodes before its target
+constexpr uint32_t kBlockSamples = 1152;             // samples of the longest frame, in each channel
+constexpr uint32_t kMaxBytesBeforeFirstFrame = 4096; // how many positions are tried to find the first frame
+constexpr uint32_t kLeadInFrames = 2;                // frames that a seek decodes before its target
 // When a seek doesn't know the sizes of the frames, it reads this many frames before the kLeadInFrames frames, to fill
 // the bit reservoir.
 constexpr uint32_t kMinReservoirFrames = 7;
@@ -49,7 +49,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     waveformat = &mWaveFormat;
     ZIRK_TRY(mFile->getSize(&mWaveFormat.lengthbytes));
     ZIRK_REQUIRE_OK(findDataInWave());
-    ZIRK_REQUIRE_OK(findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kProbeCandidates));
+    ZIRK_REQUIRE_OK(findFirstFrame(mode & ZIRK_MPEG_SEARCH ? UINT32_MAX : kMaxBytesBeforeFirstFrame));
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = mFirstHeader.channels;
     mWaveFormat.frequency = mFirstHeader.frequency;
@@ -77,14 +77,14 @@ ZIRK_RESULT CodecMPEG::findDataInWave()
 
 // Finds the first frame. A header is accepted only if another frame with the same rate and channels follows, or the end
 // of the file.
-ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
+ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 {
     for (uint32_t position = 0;; ++position)
     {
         ZIRK_RESULT result = mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START);
         if (result == ZIRK_OK)
-            result = skipToFrame(&position, candidates - position);
-        if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
+            result = skipToFrame(&position, maxBytes - position);
+        if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= maxBytes)
             break;
         ZIRK_REQUIRE(result == ZIRK_OK, result);
         result = readHeaderAt(position, &mFirstHeader);
@@ -92,8 +92,9 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
         {
             MPEGHeader next;
             result = readHeaderAt(position + mFirstHeader.frameBytes(), &next);
-            const bool same = next.frequency == mFirstHeader.frequency && next.channels == mFirstHeader.channels;
-            if (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && same))
+            const bool hasSameFormat =
+                next.frequency == mFirstHeader.frequency && next.channels == mFirstHeader.channels;
+            if (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && hasSameFormat))
             {
                 mDataOffset += position;
                 if (mWaveFormat.lengthbytes != kUnknownLength)
@@ -132,20 +133,20 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     if (mHasTableOfContents)
         std::memcpy(mTableOfContents, bytes + offset, sizeof(mTableOfContents));
 
-    const uint32_t frame = mFirstHeader.frameBytes();
-    mDataOffset += frame;
+    const uint32_t infoFrameBytes = mFirstHeader.frameBytes();
+    mDataOffset += infoFrameBytes;
     if (mWaveFormat.lengthbytes != kUnknownLength)
-        mWaveFormat.lengthbytes -= std::min(frame, mWaveFormat.lengthbytes);
-    MPEGHeader first;
-    if (readHeaderAt(0, &first) == ZIRK_OK && first.channels == mFirstHeader.channels)
-        mFirstHeader = first;
+        mWaveFormat.lengthbytes -= std::min(infoFrameBytes, mWaveFormat.lengthbytes);
+    MPEGHeader firstAudioHeader;
+    if (readHeaderAt(0, &firstAudioHeader) == ZIRK_OK && firstAudioHeader.channels == mFirstHeader.channels)
+        mFirstHeader = firstAudioHeader;
     return ZIRK_OK;
 }
 
 // Decides whether all frames are counted when the file is opened. Samples are read completely anyway, and compressed
 // samples need the whole seek table before they play. A stream that loops needs its exact end, but a network file is
 // not downloaded completely only to find the end. Other streams simply end with their data.
-bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
+bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames)
 {
     const void *memory = nullptr;
     if (!mFile->has(File::SEEKABLE))
@@ -153,20 +154,20 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
     if (mode & (ZIRK_ACCURATE_LENGTH | ZIRK_CREATECOMPRESSEDSAMPLE) ||
         (mFile->getMemoryPointer(&memory, 0) == ZIRK_OK && memory))
         return true;
-    const bool loops = mode & ZIRK_LOOP_NORMAL && !mFile->isFromNetwork();
-    return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortFileBytes);
+    const bool needsLoopEnd = mode & ZIRK_LOOP_NORMAL && !mFile->isFromNetwork();
+    return !statedFrames && (!(mode & ZIRK_CREATESTREAM) || needsLoopEnd || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
 // Finds the length in samples: counts the frames, or uses `numFrames` from the Xing record, or else estimates their
 // number from the size of the first frame.
-ZIRK_RESULT CodecMPEG::findLength(bool countsFrames, uint32_t numFrames)
+ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;
     mWaveFormat.lengthpcm = kUnknownLength;
     if (bytes == kUnknownLength)
         return ZIRK_OK;
     uint64_t frames = 0;
-    if (countsFrames)
+    if (shouldCount)
     {
         uint32_t counted = 0;
         ZIRK_TRY(extendSeekTable(UINT32_MAX, &counted));
@@ -174,12 +175,12 @@ ZIRK_RESULT CodecMPEG::findLength(bool countsFrames, uint32_t numFrames)
         frames = counted;
         mIsSeekTableComplete = true;
     }
-    else if (numFrames)
-        frames = std::min(numFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
+    else if (statedFrames)
+        frames = std::min(statedFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
     else
     {
-        const uint32_t frame = (mFirstHeader.frameBytes() + 1) & ~1u;
-        frames = (uint64_t(bytes) + frame - 1) / frame + 1;
+        const uint32_t frameBytes = (mFirstHeader.frameBytes() + 1) & ~1u;
+        frames = (uint64_t(bytes) + frameBytes - 1) / frameBytes + 1;
         mFlags &= ~LENGTH_EXACT;
     }
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(frames * mFirstHeader.samples(), kUnknownLength - 1));
@@ -204,7 +205,7 @@ ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecCon
 ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec *source)
 {
     mPairs = static_cast<ChannelPair *>(memory);
-    mNumPairs = mPairs ? uint32_t(channels + 1) / 2 : 0;
+    mPairCapacity = mPairs ? uint32_t(channels + 1) / 2 : 0;
     ZIRK_TRY(resetInternal());
     const bool isFile = source->mType == ZIRK_SOUND_TYPE_MPEG;
     if (isFile)
@@ -233,14 +234,14 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
 ZIRK_RESULT CodecMPEG::unbindInternal()
 {
     mPairs = nullptr;
-    mNumPairs = 0;
+    mPairCapacity = 0;
     mSeekTable = nullptr;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMPEG::resetInternal()
 {
-    for (uint32_t i = 0; i < mNumPairs; ++i)
+    for (uint32_t i = 0; i < mPairCapacity; ++i)
         new (&mPairs[i]) ChannelPair();
     mLayer = 0;
     return ZIRK_OK;
@@ -252,13 +253,13 @@ ZIRK_RESULT CodecMPEG::resetInternal()
 // end of the file.
 ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
 {
-    uint32_t position = 0, got = 0;
+    uint32_t position = 0, bytesRead = 0;
     ZIRK_TRY(mFile->tell(&position));
     const uint32_t length = waveformat->lengthbytes;
     ZIRK_REQUIRE(length == kUnknownLength || uint64_t(position) + size <= uint64_t(mDataOffset) + length,
                  ZIRK_ERR_FILE_EOF);
-    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &got);
-    return result == ZIRK_OK && got < size ? ZIRK_ERR_FILE_EOF : result;
+    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &bytesRead);
+    return result == ZIRK_OK && bytesRead < size ? ZIRK_ERR_FILE_EOF : result;
 }
 
 ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
@@ -278,23 +279,23 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
     for (uint32_t searched = 0;;)
     {
         uint8_t bytes[256];
-        uint32_t position = 0, got = 0;
+        uint32_t position = 0, bytesRead = 0;
         ZIRK_TRY(mFile->tell(&position));
         const uint32_t length = waveformat->lengthbytes;
         const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(mDataOffset) + length;
         ZIRK_REQUIRE(position < end, ZIRK_ERR_FILE_EOF);
         const ZIRK_RESULT result =
-            mFile->read(bytes, 1, uint32_t(std::min<uint64_t>(sizeof(bytes), end - position)), &got);
-        ZIRK_REQUIRE(got >= MPEGHeader::kBytes, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
-        const uint32_t last = got - MPEGHeader::kBytes;
+            mFile->read(bytes, 1, uint32_t(std::min<uint64_t>(sizeof(bytes), end - position)), &bytesRead);
+        ZIRK_REQUIRE(bytesRead >= MPEGHeader::kBytes, result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result);
+        const uint32_t lastIndex = bytesRead - MPEGHeader::kBytes;
         MPEGHeader header;
         uint32_t index = 0;
-        while (index <= last && !header.read(bytes + index, has(BANK_DATA)) && !hasId(bytes + index, "TAG"))
+        while (index <= lastIndex && !header.read(bytes + index, has(BANK_DATA)) && !hasId(bytes + index, "TAG"))
             ++index;
         *skipped += index;
         searched += index;
-        ZIRK_TRY(mFile->seek(int(index) - int(got), SEEK_FROM_HERE));
-        if (index <= last)
+        ZIRK_TRY(mFile->seek(int(index) - int(bytesRead), SEEK_FROM_HERE));
+        if (index <= lastIndex)
             return ZIRK_OK;
         ZIRK_REQUIRE(searched < maxBytes, ZIRK_ERR_FILE_EOF);
     }
@@ -315,18 +316,19 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
 
 // Distinguishes a frame header from other data that look like one: another frame must follow. The file's position must
 // be directly after the header, and is there again after the call.
-bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t stored)
+bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
 {
-    uint32_t before = 0, after = 0;
-    if (!mFile->has(File::SEEKABLE) || mFile->tell(&before) != ZIRK_OK)
+    uint32_t startPosition = 0, endPosition = 0;
+    if (!mFile->has(File::SEEKABLE) || mFile->tell(&startPosition) != ZIRK_OK)
         return true;
     uint8_t bytes[MPEGHeader::kBytes];
-    ZIRK_RESULT result = mFile->seek(int(stored - sizeof(bytes)), SEEK_FROM_HERE);
+    ZIRK_RESULT result = mFile->seek(int(storedSize - sizeof(bytes)), SEEK_FROM_HERE);
     if (result == ZIRK_OK)
         result = readExactly(bytes, sizeof(bytes));
     MPEGHeader next;
     const bool isNext = result == ZIRK_OK && next.read(bytes, has(BANK_DATA)) && next.layer == header.layer;
-    return mFile->tell(&after) == ZIRK_OK && mFile->seek(int(before - after), SEEK_FROM_HERE) == ZIRK_OK &&
+    return mFile->tell(&endPosition) == ZIRK_OK &&
+           mFile->seek(int(startPosition - endPosition), SEEK_FROM_HERE) == ZIRK_OK &&
            (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
@@ -356,8 +358,8 @@ ZIRK_RESULT CodecMPEG::nextFrame(ChannelPair &pair, int channels, MPEGHeader *he
         const bool isTag = hasId(bytes, "TAG");
         hasGap = hasGap || !(isTag || hasId(bytes, "ID3"));
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
-        const ZIRK_RESULT other = skipToFrame(&skipped, maxBytes - skipped);
-        ZIRK_REQUIRE(other == ZIRK_OK, other);
+        const ZIRK_RESULT searchResult = skipToFrame(&skipped, maxBytes - skipped);
+        ZIRK_REQUIRE(searchResult == ZIRK_OK, searchResult);
     }
     return ZIRK_ERR_FILE_EOF;
 }
@@ -372,7 +374,7 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
 ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesRead)
 {
     *samplesRead = 0;
-    ZIRK_REQUIRE(numPairs() <= mNumPairs, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_REQUIRE(numPairs() <= mPairCapacity, ZIRK_ERR_INTERNAL_FAULT);
     uint32_t samples = kBlockSamples;
     for (uint32_t i = 0; i < numPairs(); ++i)
     {
@@ -410,7 +412,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (!position) // at the start, also when a loop begins again, nothing of earlier frames may be heard
         ZIRK_TRY(resetInternal());
     else
-        for (uint32_t i = 0; i < mNumPairs; ++i)
+        for (uint32_t i = 0; i < mPairCapacity; ++i)
             mPairs[i].decoder.clearReservoir();
     if (unit == ZIRK_TIMEUNIT_RAWBYTES)
         return seekPCM(*this, position, unit);
@@ -429,22 +431,22 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         mSeekTable = &mOwnSeekTable;
     if (mSeekTable)
     {
-        uint32_t known = 0;
+        uint32_t numFrames = 0;
         if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
-            ZIRK_TRY(extendSeekTable(firstDecoded, &known));
+            ZIRK_TRY(extendSeekTable(firstDecoded, &numFrames));
         const FrameCursor start = findSeekStart(firstDecoded);
         next = start.frame;
         offset = start.position;
     }
     else
     {
-        const uint32_t mainBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
+        const uint32_t reservoirBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
         const uint32_t reservoirFrames =
-            std::clamp(MPEGDecoder::kReservoir / mainBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
-        const uint32_t first = firstDecoded - std::min(firstDecoded, reservoirFrames);
-        offset = first ? estimateOffset(first) : 0;
+            std::clamp(MPEGDecoder::kReservoirBytes / reservoirBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
+        const uint32_t firstRead = firstDecoded - std::min(firstDecoded, reservoirFrames);
+        offset = firstRead ? estimateOffset(firstRead) : 0;
         if (offset < waveformat->lengthbytes)
-            next = first;
+            next = firstRead;
         else // the estimate lies after the end of the data
             offset = 0;
         if (offset)
@@ -463,7 +465,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
 ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
-    uint32_t mainBytes = MPEGDecoder::kReservoir;
+    uint32_t reservoirBytes = MPEGDecoder::kReservoirBytes;
     bool isTrusted = true; // no bytes had to be skipped
     for (uint32_t pair = 0; pair < numPairs();)
     {
@@ -471,10 +473,10 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
         MPEGHeader header;
         ZIRK_RESULT result = readHeaderAt(cursor->position, &header);
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
-        const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
+        const uint32_t storedSize = storedBytes(header, pair < mPairCapacity ? mPairs[pair].storedBytes : 0);
         const bool isAccepted =
             result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirstHeader.layer &&
-            header.frameBytes() <= length - cursor->position && (isTrusted || isFollowedByFrame(header, stored));
+            header.frameBytes() <= length - cursor->position && (isTrusted || isFollowedByFrame(header, storedSize));
         if (!isAccepted)
         {
             isTrusted = false;
@@ -484,13 +486,13 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
             continue;
         }
         if (header.layer == 3)
-            mainBytes = std::min(mainBytes, header.bodyBytes - header.sideBytes());
-        if (pair < mNumPairs)
-            mPairs[pair].storedBytes = stored;
-        cursor->position += stored;
+            reservoirBytes = std::min(reservoirBytes, header.bodyBytes - header.sideBytes());
+        if (pair < mPairCapacity)
+            mPairs[pair].storedBytes = storedSize;
+        cursor->position += storedSize;
         ++pair;
     }
-    cursor->mainBytes += mainBytes;
+    cursor->reservoirBytes += reservoirBytes;
     ++cursor->frame;
     return ZIRK_OK;
 }
@@ -498,10 +500,10 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 // Returns the position of a seek table entry. Entry 0 is the start of the data, which is not in the table.
 CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
-    const uint32_t *const known = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;
-    for (uint32_t i = 0; i < mNumPairs; ++i)
-        mPairs[i].storedBytes = known && i < numPairs() ? known[2 + i] : 0;
-    return {.frame = entry * kFramesPerSeekEntry, .position = known ? known[0] : 0};
+    const uint32_t *const values = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;
+    for (uint32_t i = 0; i < mPairCapacity; ++i)
+        mPairs[i].storedBytes = values && i < numPairs() ? values[2 + i] : 0;
+    return {.frame = entry * kFramesPerSeekEntry, .position = values ? values[0] : 0};
 }
 
 ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
@@ -515,10 +517,10 @@ ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
         if (cursor.frame % kFramesPerSeekEntry)
             continue;
         ZIRK_TRY(mOwnSeekTable.pushBack(cursor.position));
-        ZIRK_TRY(mOwnSeekTable.pushBack(cursor.mainBytes));
+        ZIRK_TRY(mOwnSeekTable.pushBack(cursor.reservoirBytes));
         for (uint32_t i = 0; i < numPairs(); ++i)
-            ZIRK_TRY(mOwnSeekTable.pushBack(i < mNumPairs ? mPairs[i].storedBytes : 0));
-        cursor.mainBytes = 0;
+            ZIRK_TRY(mOwnSeekTable.pushBack(i < mPairCapacity ? mPairs[i].storedBytes : 0));
+        cursor.reservoirBytes = 0;
     }
     *numFrames = cursor.frame;
     return ZIRK_OK;
@@ -529,7 +531,7 @@ ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 CodecMPEG::FrameCursor CodecMPEG::findSeekStart(uint32_t frame)
 {
     uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / seekEntrySize());
-    for (uint32_t bytes = 0; entry && bytes < MPEGDecoder::kReservoir; --entry)
+    for (uint32_t bytes = 0; entry && bytes < MPEGDecoder::kReservoirBytes; --entry)
         bytes += mSeekTable->data()[size_t(entry - 1) * seekEntrySize() + 1];
     return cursorAtEntry(*mSeekTable, entry);
 }

@@ -38,10 +38,10 @@ private:
     struct ChannelPair;
 
     ZIRK_RESULT findDataInWave();
-    ZIRK_RESULT findFirstFrame(uint32_t candidates);
+    ZIRK_RESULT findFirstFrame(uint32_t maxBytes);
     ZIRK_RESULT readXingRecord(uint32_t *numFrames);
-    bool shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames);
-    ZIRK_RESULT findLength(bool countsFrames, uint32_t numFrames);
+    bool shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames);
+    ZIRK_RESULT findLength(bool shouldCount, uint32_t statedFrames);
 
     ZIRK_RESULT readFrames(void *buffer, bool decodes, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
@@ -49,16 +49,16 @@ private:
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
     ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t maxBytes);
     ZIRK_RESULT nextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
-    bool isFollowedByFrame(const MPEGHeader &header, uint32_t stored);
+    bool isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,
     // `frame` counts one for the frames of all pairs together.
     struct FrameCursor
     {
-        uint32_t frame = 0;     // index of the next frame
-        uint32_t position = 0;  // its position, from the start of the data
-        uint32_t mainBytes = 0; // bytes that the frames since the last seek table entry add to the bit reservoir
+        uint32_t frame = 0;          // index of the next frame
+        uint32_t position = 0;       // its position, from the start of the data
+        uint32_t reservoirBytes = 0; // bytes that the frames since the last seek table entry add to the bit reservoir
     };
     ZIRK_RESULT moveToNextFrame(FrameCursor *cursor);
     FrameCursor cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry);
@@ -73,7 +73,7 @@ private:
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
     ChannelPair *mPairs = nullptr;    // one decoder for each pair of channels
-    uint32_t mNumPairs = 0;           // pairs that mPairs has memory for
+    uint32_t mPairCapacity = 0;       // pairs that mPairs has memory for
     MPEGHeader mFirstHeader;          // header of the first frame
     uint8_t mLayer = 0;               // layer of all frames; 0 until the first one was read
     bool mHasVariableBitRate = false; // a frame had another bit rate than the first frame

@@ -40,17 +40,17 @@ struct CodecOggVorbis::Callbacks
             return failed;
         const uint64_t bytesLeft =
             self.mOggEnd - std::min(uint64_t(self.mOggStart) + uint64_t(position), uint64_t(self.mOggEnd));
-        uint32_t got = 0;
+        uint32_t bytesRead = 0;
         const ZIRK_RESULT result =
-            self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, bytesLeft)), &got);
+            self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, bytesLeft)), &bytesRead);
         // libvorbisfile searches backwards for a page. When reads no longer give any data (after File::abortReads(), or
         // when the file was shortened), it would search at position 0 forever. So this must be an error.
-        const bool hasNoData = !got && bytesLeft && position == 0;
+        const bool hasNoData = !bytesRead && bytesLeft && position == 0;
         if (hasNoData || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
         if (self.mFloorProbe)
-            self.mFloorProbe->feed(buffer, got);
-        return got;
+            self.mFloorProbe->feed(buffer, bytesRead);
+        return bytesRead;
     }
 
     static int seek(void *data, ogg_int64_t offset, int origin)
@@ -120,7 +120,7 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     mFloorProbe = nullptr;
     if (status >= 0 && !probe.isFloor0() && canDecode())
         return ZIRK_OK;
-    CODEC_LOG(mFile->failureLevel(), "failed to open as ogg, format error.\n");
+    CODEC_LOG(mFile->failureLogLevel(), "failed to open as ogg, format error.\n");
     if (probe.isFloor0())
         CODEC_LOG(ZIRK_DEBUG_LEVEL_ERROR, "OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n");
     return ZIRK_ERR_FORMAT;
@@ -151,7 +151,7 @@ ZIRK_RESULT CodecOggVorbis::findLength()
         length += toSoundRate(i, uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0)));
     if (!length)
     {
-        CODEC_LOG(mFile->failureLevel(), "failed to open as ogg\n");
+        CODEC_LOG(mFile->failureLogLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
     // A damaged file may state any length. Without this limit, the engine could allocate far more memory than the file
@@ -163,8 +163,9 @@ ZIRK_RESULT CodecOggVorbis::findLength()
 
 uint64_t CodecOggVorbis::toSoundRate(int link, uint64_t frames)
 {
-    const uint64_t from = uint64_t(ov_info(&mVorbis, link)->rate), to = uint32_t(mWaveFormat.frequency);
-    return from == to || !from ? frames : frames / from * to + frames % from * to / from;
+    const uint64_t fromRate = uint64_t(ov_info(&mVorbis, link)->rate), toRate = uint32_t(mWaveFormat.frequency);
+    return fromRate == toRate || !fromRate ? frames
+                                           : frames / fromRate * toRate + frames % fromRate * toRate / fromRate;
 }
 
 ZIRK_RESULT CodecOggVorbis::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
@@ -206,22 +207,25 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int1
 // Returns the samples for one channel of the sound; null for silence. `in` has the channels of the present link. Links
 // may have different numbers of channels: a mono link plays on the left and on the right, and surplus channels are
 // dropped.
-static const float *getChannelSamples(float **in, int linkChannels, int channel)
+static const float *getChannelSamples(float **linkSamples, int numLinkChannels, int channel)
 {
-    const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
-    return source >= linkChannels ? nullptr : in[linkChannels <= 8 ? kVorbisChannels[linkChannels][source] : source];
+    const int source = numLinkChannels == 1 && channel < 2 ? 0 : channel;
+    return source >= numLinkChannels
+               ? nullptr
+               : linkSamples[numLinkChannels <= 8 ? kVorbisChannels[numLinkChannels][source] : source];
 }
 
-ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float ***in)
+ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float ***linkSamples)
 {
     ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
-    long got = OV_HOLE;
-    while (got == OV_HOLE) // skips damaged data
-        got = ov_read_float(&mVorbis, in, int(std::min(samples, RateConverter::kMaxFrames)), nullptr);
-    mIsBroken = got == OV_EBADLINK;
-    ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(got > 0, ZIRK_ERR_FILE_EOF);
-    *decoded = uint32_t(got);
+    long framesOrError = OV_HOLE;
+    while (framesOrError == OV_HOLE) // skips damaged data
+        framesOrError =
+            ov_read_float(&mVorbis, linkSamples, int(std::min(samples, RateConverter::kMaxFrames)), nullptr);
+    mIsBroken = framesOrError == OV_EBADLINK;
+    ZIRK_REQUIRE(framesOrError != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(framesOrError > 0, ZIRK_ERR_FILE_EOF);
+    *decoded = uint32_t(framesOrError);
     return ZIRK_OK;
 }
 
@@ -233,27 +237,28 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     { out[frame * channels + channel] = toSample(value); };
     for (*samplesRead = mConverter.readOutput(samples, store); !*samplesRead;)
     {
-        float **in = nullptr;
-        uint32_t got = 0;
-        ZIRK_REQUIRE_OK(decode(samples, &got, &in));
+        float **linkSamples = nullptr;
+        uint32_t frames = 0;
+        ZIRK_REQUIRE_OK(decode(samples, &frames, &linkSamples));
         const vorbis_info &link = *ov_info(&mVorbis, -1);
         if (link.rate == mWaveFormat.frequency)
         {
             mConverter.stop();
             for (int channel = 0; channel < channels; ++channel)
-                storeChannel(getChannelSamples(in, link.channels, channel), got, uint32_t(channels), out + channel);
-            *samplesRead = got;
+                storeChannel(getChannelSamples(linkSamples, link.channels, channel), frames, uint32_t(channels),
+                             out + channel);
+            *samplesRead = frames;
             break;
         }
         if (mConverter.fromRate() != link.rate)
             ZIRK_TRY(mConverter.start(channels, int(link.rate), mWaveFormat.frequency));
-        mConverter.addInput(got,
+        mConverter.addInput(frames,
                             [&](int channel, float *to)
                             {
-                                if (const float *const from = getChannelSamples(in, link.channels, channel))
-                                    std::copy_n(from, got, to);
+                                if (const float *const from = getChannelSamples(linkSamples, link.channels, channel))
+                                    std::copy_n(from, frames, to);
                                 else
-                                    std::fill_n(to, got, 0.0f);
+                                    std::fill_n(to, frames, 0.0f);
                             });
         *samplesRead = mConverter.readOutput(samples, store);
     }
@@ -310,14 +315,14 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
 
 // Adds the comments of the present link as tags. Each link of a chained file has its own comments: radio streams send
 // the titles of their songs in this way. Comments without a name are only added after the first read.
-ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
+ZIRK_RESULT CodecOggVorbis::addComments(bool isOpening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
     for (int i = 0; i < std::min(comments.comments, Metadata::kMaxTags); ++i)
     {
         const std::string_view comment(comments.user_comments[i], size_t(comments.comment_lengths[i]));
         const bool hasName = comment.find('=') != comment.npos;
-        if (comment.empty() || (opening && !hasName))
+        if (comment.empty() || (isOpening && !hasName))
             continue;
         comments.comment_lengths[i] = 0; // marks the comment as added
         if (hasName)

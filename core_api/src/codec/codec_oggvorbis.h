@@ -29,8 +29,8 @@ private:
     ZIRK_RESULT openStream();
     bool canDecode();
     ZIRK_RESULT findLength();
-    ZIRK_RESULT addComments(bool opening);
-    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***in);
+    ZIRK_RESULT addComments(bool isOpening);
+    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***linkChannels);
     // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
     // first link.
     uint64_t toSoundRate(int link, uint64_t frames);

@@ -26,9 +26,9 @@ static bool isSpace(int c)
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
-static bool startsWith(const char *text, const char *begin)
+static bool startsWith(const char *text, const char *prefix)
 {
-    return ZIRK_strnicmp(text, begin, int(std::strlen(begin))) == 0;
+    return ZIRK_strnicmp(text, prefix, int(std::strlen(prefix))) == 0;
 }
 
 // Removes the last UTF-8 character of a text that was cut: some of its bytes may be missing.
@@ -75,13 +75,13 @@ public:
     explicit PlaylistText(File *file) : mFile(file) {}
 
     // Reads the first 12 characters, from which the format of the playlist is recognised. Skips leading spaces.
-    void readStart(char (&begin)[13])
+    void readStart(char (&start)[13])
     {
         skipSpaces();
         int length = 0;
         for (int c; length < 12 && (c = nextByte()) >= 0;)
-            begin[length++] = char(c);
-        begin[length] = 0;
+            start[length++] = char(c);
+        start[length] = 0;
     }
 
     // Reads the next line that is not empty, without leading spaces. False at the end of the file.
@@ -178,19 +178,19 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 
     constexpr struct
     {
-        const char *begin;
+        const char *prefix;
         ZIRK_RESULT (CodecPlaylist::*read)(PlaylistText &text);
     } kLayouts[] = {
         {"#EXTM3U", &CodecPlaylist::readM3U},      {"[PLAYLIST]", &CodecPlaylist::readPLS},
         {"<ASX VERSION", &CodecPlaylist::readASX}, {"<?WPL VERSIO", &CodecPlaylist::readWPL},
         {"<?XML VERSIO", &CodecPlaylist::readXML},
     };
-    char begin[13];
+    char start[13];
     PlaylistText probe(mFile);
-    probe.readStart(begin);
+    probe.readStart(start);
     ZIRK_TRY(probe.failure());
-    const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
-                                            [&](const auto &each) { return startsWith(begin, each.begin); });
+    const auto *const layout = std::find_if(std::start(kLayouts), std::end(kLayouts),
+                                            [&](const auto &each) { return startsWith(start, each.start); });
     auto read = &CodecPlaylist::readNames;
     if (layout != std::end(kLayouts))
         read = layout->read;
@@ -303,7 +303,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
 {
     constexpr struct
     {
-        const char *begin, *name;
+        const char *prefix, *name;
     } kValues[] = {{"REF HREF", "FILE"},
                    {"MOREINFO HREF", "MOREINFO"},
                    {"DURATION VALUE", "DURATION"},
@@ -319,7 +319,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
             ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content, ZIRK_TAGDATATYPE_UTF8));
         else
             for (const auto &value : kValues)
-                if (startsWith(element.tag, value.begin))
+                if (startsWith(element.tag, value.prefix))
                 {
                     if (const char *const quoted = quotedValue(element))
                         ZIRK_TRY(addText(value.name, quoted, ZIRK_TAGDATATYPE_UTF8));

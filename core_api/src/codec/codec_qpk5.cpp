@@ -90,7 +90,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     if (guid)
         mCache = cacheFetch(*guid);
     if (!mCache)
-        ZIRK_REQUIRE_OK(readBank(!(mode & ZIRK_NO_NAME)));
+        ZIRK_REQUIRE_OK(readBankHeaders(!(mode & ZIRK_NO_NAME)));
     // Written only if different, because other threads may use the same GUID object.
     if (guid && !(*guid == mCache->mGUID))
         *guid = mCache->mGUID;
@@ -111,7 +111,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
 
 // Reads the bank's headers, unless they are in the cache. All sounds of the bank share the headers, so memory tracking
 // must not count them for a single sound.
-ZIRK_RESULT CodecQPK5::readBank(bool withNames)
+ZIRK_RESULT CodecQPK5::readBankHeaders(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
     QPK5Header header;
@@ -164,8 +164,8 @@ ZIRK_RESULT CodecQPK5::closeInternal()
 
 QPK5CacheEntry *CodecQPK5::cacheFetch(const ZIRK_GUID &guid)
 {
-    constexpr ZIRK_GUID kNone = {};
-    if (!mSystem || guid == kNone)
+    constexpr ZIRK_GUID kNoGuid = {};
+    if (!mSystem || guid == kNoGuid)
         return nullptr;
     SystemCrit lock(mSystem, CRIT_SAMPLEBANK);
     for (QPK5CacheEntry *entry : mSystem->mQPK5CacheList)

@@ -22,7 +22,7 @@ public:
 
 private:
     ZIRK_RESULT readHeader(QPK5Header *header);
-    ZIRK_RESULT readBank(bool withNames);
+    ZIRK_RESULT readBankHeaders(bool withNames);
     ZIRK_RESULT applyInclusionList(ZIRK_CREATESOUNDEXINFO *exinfo);
     int bankIndex(int subsound) const { return mInclusion ? mInclusion[subsound] : subsound; }
     bool hasSubSound(int subsound) const { return subsound >= 0 && subsound < numsubsounds; }

@@ -2,7 +2,7 @@
 #include "codec/pcm.h"
 #include "file/file.h"
 
-constexpr uint32_t kRawBlock = 256; // frames that a decoder reads at once
+constexpr uint32_t kRawBlockFrames = 256; // frames that a decoder reads at once
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 {
@@ -52,6 +52,6 @@ ZIRK_RESULT CodecRaw::canPointInternal()
 ZIRK_RESULT CodecRaw::getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
 {
     info->size = 0;
-    info->blockLength = kRawBlock;
+    info->blockLength = kRawBlockFrames;
     return ZIRK_OK;
 }

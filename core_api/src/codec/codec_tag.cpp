@@ -10,7 +10,7 @@ constexpr uint32_t kID3v2HeaderBytes = 10; // bytes of the header; the footer ha
 constexpr uint8_t kHasFooter = 0x10;
 constexpr uint8_t kHasExtendedHeader = 0x40; // only in versions 3 and 4
 constexpr uint8_t kIsUnsynchronised = 0x80;
-constexpr uint32_t kLargestFrame = 0xFFFFF;
+constexpr uint32_t kMaxFrameBytes = 0xFFFFF;
 constexpr uint32_t kProbeBytes = 16;
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
@@ -94,11 +94,12 @@ ZIRK_RESULT CodecTag::readTagsAtStart(bool readsTags, uint32_t *soundStart)
         }
         if (!hasId(probe, "ID3"))
             return ZIRK_OK;
-        const uint64_t frames = uint64_t(*soundStart) + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
+        const uint64_t framesStart = uint64_t(*soundStart) + kID3v2HeaderBytes,
+                       framesEnd = framesStart + syncSafe(probe + 6);
         const uint64_t end = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
         ZIRK_REQUIRE(end <= kLastPosition, ZIRK_ERR_FILE_LOAD);
         if (readsTags)
-            ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(frames), uint32_t(framesEnd)));
+            ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(framesStart), uint32_t(framesEnd)));
         *soundStart = uint32_t(end);
     }
 }
@@ -164,7 +165,7 @@ static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfte
 // Reads the next `size` bytes of the frames, without inserted zeros. Some programs set the flag for inserted zeros, but
 // insert none. Then too many bytes are removed, and the frames end too early: the rest of `buffer` is filled with
 // zeros, like padding.
-ZIRK_RESULT CodecTag::readFrames(FrameReader &frames, uint8_t *buffer, uint32_t size)
+ZIRK_RESULT CodecTag::readFrameBytes(FrameReader &frames, uint8_t *buffer, uint32_t size)
 {
     while (uint32_t count = std::min(size, frames.end - frames.nextPosition))
     {
@@ -185,7 +186,7 @@ ZIRK_RESULT CodecTag::skipFrame(FrameReader &frames, uint32_t size)
     for (uint32_t count; frames.isUnsynchronised && size; size -= count)
     {
         count = std::min(size, uint32_t(sizeof(bytes)));
-        ZIRK_REQUIRE_OK(readFrames(frames, bytes, count));
+        ZIRK_REQUIRE_OK(readFrameBytes(frames, bytes, count));
     }
     frames.nextPosition += size;
     return ZIRK_OK;
@@ -203,7 +204,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
     for (int i = 0; i < Metadata::kMaxTags && headerBytes < frames.end - frames.nextPosition; ++i)
     {
         uint8_t frame[10];
-        ZIRK_REQUIRE_OK(readFrames(frames, frame, headerBytes));
+        ZIRK_REQUIRE_OK(readFrameBytes(frames, frame, headerBytes));
         if (!frame[0])
             break; // padding up to the end
         const uint8_t *const bytes = frame + nameBytes;
@@ -214,7 +215,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
             return ZIRK_OK;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);
-        bool isValid = size && size <= kLargestFrame;
+        bool isValid = size && size <= kMaxFrameBytes;
         for (uint32_t i = 0; i < nameBytes; ++i)
             isValid &= !name[i] || name[i] >= 32;
         if (!isValid)
@@ -224,7 +225,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
         }
         OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
         ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
-        ZIRK_REQUIRE_OK(readFrames(frames, data.get(), size));
+        ZIRK_REQUIRE_OK(readFrameBytes(frames, data.get(), size));
         bool isAfterFF = false;
         ZIRK_TRY(addFrame(name, data.get(),
                           isUnsynchronised && version == 4 ? removeInsertedZeros(data.get(), size, &isAfterFF) : size));
@@ -236,7 +237,7 @@ ZIRK_RESULT CodecTag::addFrame(const char *name, const uint8_t *data, uint32_t s
 {
     constexpr ZIRK_TAGDATATYPE kEncodings[] = {ZIRK_TAGDATATYPE_STRING, ZIRK_TAGDATATYPE_UTF16,
                                                ZIRK_TAGDATATYPE_UTF16BE, ZIRK_TAGDATATYPE_UTF8};
-    const bool text = name[0] == 'T';
-    const ZIRK_TAGDATATYPE type = text && data[0] < 4 ? kEncodings[data[0]] : ZIRK_TAGDATATYPE_BINARY;
-    return metaData(ZIRK_TAGTYPE_ID3V2, name, data + text, size - text, type, false);
+    const bool isText = name[0] == 'T';
+    const ZIRK_TAGDATATYPE type = isText && data[0] < 4 ? kEncodings[data[0]] : ZIRK_TAGDATATYPE_BINARY;
+    return metaData(ZIRK_TAGTYPE_ID3V2, name, data + isText, size - isText, type, false);
 }

@@ -33,7 +33,7 @@ private:
         bool isUnsynchronised;      // zeros were inserted: see removeInsertedZeros()
         bool isAfterFF = false;     // the last byte was 0xFF
     };
-    ZIRK_RESULT readFrames(FrameReader &frames, uint8_t *buffer, uint32_t size);
+    ZIRK_RESULT readFrameBytes(FrameReader &frames, uint8_t *buffer, uint32_t size);
     ZIRK_RESULT skipFrame(FrameReader &frames, uint32_t size);
     ZIRK_RESULT addFrame(const char *name, const uint8_t *data, uint32_t size);
 

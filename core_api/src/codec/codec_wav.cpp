@@ -49,9 +49,9 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// Sets the sample format and the length of the sound. With `compressed`, the blocks of an ADPCM file are not decoded
-// before the sound plays.
-ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
+// Sets the sample format and the length of the sound. With `staysCompressed`, the blocks of an ADPCM file are not
+// decoded before the sound plays.
+ZIRK_RESULT CodecWav::chooseFormat(bool staysCompressed)
 {
     const WaveFormat &format = mWave.mFormat;
     if (format.tag != WaveFormat::IMA_ADPCM && format.tag != WaveFormat::IMA_ADPCM_OLD)
@@ -86,7 +86,7 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     // Uses the stated length only if the end lies in the last block, which may have padding.
     const bool endsInLastBlock = statedFrames < storedFrames && storedFrames - statedFrames < mSamplesPerBlock;
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? statedFrames : storedFrames, UINT32_MAX - 1));
-    if (compressed)
+    if (staysCompressed)
     {
         mDescription.mKind = CODEC_KIND_ADPCM;
         return ZIRK_OK;

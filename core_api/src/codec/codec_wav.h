@@ -20,7 +20,7 @@ public:
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
 private:
-    ZIRK_RESULT chooseFormat(bool compressed);
+    ZIRK_RESULT chooseFormat(bool staysCompressed);
     bool isCompressed() const { return mBlockBytes != 0; }
     ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 constexpr uint32_t kBlockBytes = 140;
-constexpr uint32_t kBlockHeader = 12;
+constexpr uint32_t kBlockHeaderBytes = 12;
 constexpr int kGroups = 8;
 constexpr int kGroupSamples = 32;
 
@@ -26,8 +26,8 @@ namespace
 {
 struct History
 {
-    int32_t last;   // the last sample
-    int32_t before; // the sample before the last one
+    int32_t last;       // the last sample
+    int32_t secondLast; // the sample before the last one
 };
 } // namespace
 
@@ -38,21 +38,21 @@ static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor
 {
     // Weights of the last sample and of the one before it, in 64ths. The weighted older sample is subtracted.
     static constexpr uint8_t kLastWeights[] = {0, 60, 122, 115, 98, 0, 0, 0};
-    static constexpr uint8_t kBeforeWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
+    static constexpr uint8_t kSecondLastWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
     const int32_t lastWeight = kLastWeights[predictor];
-    const int32_t beforeWeight = kBeforeWeights[predictor];
+    const int32_t secondLastWeight = kSecondLastWeights[predictor];
     int32_t last = history->last;
-    int32_t before = history->before;
+    int32_t secondLast = history->secondLast;
     for (int i = 0; i < kGroupSamples; ++i)
     {
         const int32_t code = int8_t(i % 2 ? data[i / 2] : data[i / 2] << 4) >> 4;
-        const int32_t sample = (code * (64 << shift) - before * beforeWeight + last * lastWeight) >> 6;
-        before = last;
+        const int32_t sample = (code * (64 << shift) - secondLast * secondLastWeight + last * lastWeight) >> 6;
+        secondLast = last;
         last = std::clamp(sample, INT16_MIN, INT16_MAX);
         *output = int16_t(last);
         output += channelCount;
     }
-    *history = {last, before};
+    *history = {last, secondLast};
 }
 
 static void decodeBlock(const uint8_t *block, int16_t *output, int channelCount)
@@ -60,7 +60,7 @@ static void decodeBlock(const uint8_t *block, int16_t *output, int channelCount)
     const uint32_t predictors = load<uint32_t>(block), shifts = load<uint32_t>(block + 4);
     History history = {load<int16_t>(block + 8), load<int16_t>(block + 10)};
     for (int group = 0; group < kGroups; ++group)
-        decodeGroup(block + kBlockHeader + group * kGroupSamples / 2,
+        decodeGroup(block + kBlockHeaderBytes + group * kGroupSamples / 2,
                     output + ptrdiff_t(group) * kGroupSamples * channelCount, predictors >> 4 * group & 7,
                     shifts >> 4 * group & 15, &history, channelCount);
 }

@@ -28,14 +28,15 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    static constexpr uint32_t kReservoir = 511; // bytes of main data that a frame may have in earlier frames, at most
+    static constexpr uint32_t kReservoirBytes =
+        511; // bytes of main data that a frame may have in earlier frames, at most
 
     // Empties the bit reservoir. Necessary after a seek, because the next frame needs other data than those in the
     // reservoir.
     void clearReservoir() { mReservoirBytes = 0; }
 
     // Where the caller must write the frame, without its header, before decode() or skip().
-    uint8_t *frameBody() { return mData + kReservoir; }
+    uint8_t *frameBody() { return mData + kReservoirBytes; }
     // Decodes the frame in frameBody(). `stride` is the distance between two samples of the same channel in `out`,
     // which may be null. Returns the number of samples in each channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
@@ -70,5 +71,5 @@ private:
     float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last block, which overlaps the next one
     float mSums[2][kHistory][kSums] = {};                 // for each channel, the cosine sums of the last spectra
     uint32_t mReservoirBytes = 0;                         // bytes in the reservoir, which ends at frameBody()
-    uint8_t mData[kReservoir + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
+    uint8_t mData[kReservoirBytes + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

@@ -322,7 +322,7 @@ uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 // Stores the end of the main data as the bit reservoir for the next frame.
 void MPEGDecoder::storeReservoir(const uint8_t *data, uint32_t bytes)
 {
-    mReservoirBytes = std::min(kReservoir, bytes);
+    mReservoirBytes = std::min(kReservoirBytes, bytes);
     std::memmove(frameBody() - mReservoirBytes, data + bytes - mReservoirBytes, mReservoirBytes);
 }
 

@@ -115,7 +115,7 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     mFormat = header.format;
     mDataOffset = uint32_t(headers);
     mDataChunkSize = header.dataChunkSizeBytes;
-    mDataInFile = fileSize - mDataOffset;
+    mDataBytesInFile = fileSize - mDataOffset;
     ZIRK_TRY(readSubSoundChunk(file, header.headerChunkSizeBytes));
     if (withNames && header.namesChunkSizeBytes)
         ZIRK_TRY(readNamesChunk(file, header.namesChunkSizeBytes));
@@ -270,7 +270,7 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
     // A damaged bank may state any length. Without this limit, the engine could allocate far more memory than the file
     // has samples for.
-    const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataInFile), begin) - begin;
+    const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataBytesInFile), begin) - begin;
     format.lengthbytes = uint32_t(bytes);
     const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
     format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * samplesPerByte));

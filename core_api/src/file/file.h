@@ -86,7 +86,7 @@ public:
     void refuseReads() { mIsClosing = true; }
     // The level at which decoders log damaged data. After abortReads() the data only look damaged, because reads fail:
     // this is not logged as an error.
-    ZIRK_DEBUG_FLAGS failureLevel() const { return mIsClosing ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
+    ZIRK_DEBUG_FLAGS failureLogLevel() const { return mIsClosing ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
     // Decoders call this before each step. If a step then needs more than kMaxUnplayableBytes, reads fail. Otherwise an
     // endless source with unplayable data would keep a decoder busy forever. Only sources that can't seek have this
     // limit.

@@ -307,7 +307,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
         codec->mFile = nullptr;
         codec->release();
         ZIRK_REQUIRE(result != ZIRK_ERR_FORMAT && result != ZIRK_ERR_FILE_EOF, ZIRK_ERR_FORMAT);
-        ZIRK_LOG(mFile->failureLevel(), "SystemI", "createCodec",
+        ZIRK_LOG(mFile->failureLogLevel(), "SystemI", "createCodec",
                  "Fatal error (%d) scanning the codecs.  (ie not ZIRK_ERR_FORMAT or ZIRK_ERR_FILE_EOF)\n", result);
         return result;
     }
@@ -340,7 +340,7 @@ ZIRK_RESULT SoundCreation::checkWaveFormat()
                                                                                          : nullptr;
     if (missing)
     {
-        ZIRK_LOG(mCodec->mFile->failureLevel(), "SystemI", "createCodec",
+        ZIRK_LOG(mCodec->mFile->failureLogLevel(), "SystemI", "createCodec",
                  "CODEC ERROR : Plugin (%s) did not return a valid %s.\n", mCodec->mDescription.name, missing);
         return ZIRK_ERR_PLUGIN_OTHER;
     }

@@ -219,7 +219,7 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     if (readLength != length && (!readLength || compressed))
     {
-        ZIRK_LOG(mCodec->mFile->failureLevel(), "System", "createSoundInternal",
+        ZIRK_LOG(mCodec->mFile->failureLogLevel(), "System", "createSoundInternal",
                  "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length),
                  int(readLength), result);
         return ZIRK_ERR_FILE_LOAD;
