@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kMinimumObjectBytes = 384; // plugins may rely on this minimum
+constexpr uint32_t kMinimumObjectBytes = 384; // plugins may rely on an object of at least this size
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
@@ -182,9 +182,9 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     return result;
 }
 
-// Converts `position` from `unit` to one of `units`, the time units that the codec can seek in. A position in
-// milliseconds may lie before the target: `skip` gets the number of frames to skip after the seek. PCMBYTES exists only
-// for uncompressed samples.
+// Converts `position` from `unit` to one of `units`, the time units that the codec can seek in. A codec that only seeks
+// to whole milliseconds stops at or before the target: `skip` gets the number of frames from there to the target.
+// PCMBYTES exists only for uncompressed samples.
 static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
                                    ZIRK_TIMEUNIT *unit, uint32_t *skip)
 {

@@ -59,7 +59,7 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
     ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
     ZIRK_RESULT (*getmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float *volume) = nullptr;
-    ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr;
+    ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr; // unused
     ZIRK_RESULT (*setmusicspeed)(ZIRK_CODEC_STATE *codec, float speed) = nullptr;
     ZIRK_RESULT (*getmusicspeed)(ZIRK_CODEC_STATE *codec, float *speed) = nullptr;
     // Gets the setup data that a container stores for the decoder of a subsound.
@@ -81,8 +81,8 @@ public:
         BANK_DATA = 0x2,              // the data come from a sample bank
         MPEG_VERIFY_NEXT_FRAME = 0x4, // accept the next MPEG frame only if another frame follows it
         IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
-        POOLED = 0x100,               // plays samples from memory, where 8-bit PCM is already signed
-        BOUND = 0x200                 // bind was called
+        POOLED = 0x100, // a decoder from a pool: plays samples from memory, where 8-bit PCM is already signed
+        BOUND = 0x200   // bind was called
     };
 
     Codec() : ZIRK_CODEC_STATE() {}

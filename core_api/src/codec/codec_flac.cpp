@@ -9,9 +9,9 @@
 
 constexpr uint32_t kMinBlockCapacity = 8192; // frames
 constexpr uint32_t kSmallestBlockBytes = 10; // bytes of the smallest block in a file
-constexpr uint32_t kLongestComment = 4096;
-constexpr uint32_t kFirstDamageSkip = 4096; // frames: the distance that a seek into damaged data skips at first
-constexpr uint32_t kMaxDamageSkip = 65536;  // frames: the longest distance that such a seek skips
+constexpr uint32_t kLongestComment = 4096;   // bytes; longer comments are ignored
+constexpr uint32_t kFirstDamageSkip = 4096;  // frames: the distance that a seek into damaged data skips at first
+constexpr uint32_t kMaxDamageSkip = 65536;   // frames: the longest distance that such a seek skips
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecFLAC", __func__, __VA_ARGS__)
 

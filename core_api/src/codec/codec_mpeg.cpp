@@ -7,15 +7,16 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kBlockSamples = 1152;             // samples of the longest frame, in each channel
-constexpr uint32_t kMaxBytesBeforeFirstFrame = 4096; // how many positions are tried to find the first frame
-constexpr uint32_t kLeadInFrames = 2;                // frames that a seek decodes before its target
-// When a seek doesn't know the sizes of the frames, it reads this many frames before the kLeadInFrames frames, to fill
-// the bit reservoir.
+constexpr uint32_t kBlockSamples = 1152; // samples of the longest frame, in each channel
+constexpr uint32_t kMaxBytesBeforeFirstFrame =
+    4096;                             // a file with more data before its first frame needs ZIRK_MPEG_SEARCH
+constexpr uint32_t kLeadInFrames = 2; // frames that a seek decodes before its target
+// When the sizes of the frames are unknown, a seek starts to read even earlier, to fill the bit reservoir. The number
+// of additional frames is between these limits.
 constexpr uint32_t kMinReservoirFrames = 7;
 constexpr uint32_t kMaxReservoirFrames = 128;
 constexpr uint32_t kFramesPerSeekEntry = 16;
-// In bytes: streams up to this size are opened like samples, with all frames counted.
+// Streams with at most this many bytes are opened like samples: all their frames are counted.
 constexpr uint32_t kShortFileBytes = 32768;
 constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may search for the next frame
 
@@ -61,8 +62,8 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
 
-// Finds the MPEG data in a RIFF/WAVE file. A file without a readable WAVE header may still contain MPEG frames, so that
-// is no error.
+// Finds the MPEG data in a RIFF/WAVE file. Returns ZIRK_OK also for a file without a readable WAVE header, because MPEG
+// frames may still be found there.
 ZIRK_RESULT CodecMPEG::findDataInWave()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
@@ -158,8 +159,8 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames)
     return !statedFrames && (!(mode & ZIRK_CREATESTREAM) || needsLoopEnd || mWaveFormat.lengthbytes <= kShortFileBytes);
 }
 
-// Finds the length in samples: counts the frames, or uses `numFrames` from the Xing record, or else estimates their
-// number from the size of the first frame.
+// Finds the length in samples: counts the frames, or uses `statedFrames`, the number in the Xing record, or else
+// estimates their number from the size of the first frame.
 ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
 {
     const uint32_t bytes = mWaveFormat.lengthbytes;

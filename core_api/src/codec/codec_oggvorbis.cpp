@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMaxFramesPerByte = 4096; // frames: half a long block in a packet of one byte
+constexpr uint32_t kMaxFramesPerByte = 4096; // one byte can't decode to more than half of the longest block
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecOggVorbis", __func__, __VA_ARGS__)
 
@@ -126,9 +126,9 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     return ZIRK_ERR_FORMAT;
 }
 
-// Tries to create a decoder for each link of the file. With damaged codebooks, libvorbis reports an error at the first
-// try, but divides by zero at the second one. So a file with such a link is refused now. libvorbis uses the codebooks
-// from here again when it decodes.
+// Tries to create a decoder for each link of the file, and refuses the file if one fails. With damaged codebooks,
+// libvorbis reports an error only at the first try, and divides by zero at the second one. The codebooks that are built
+// here are used again for decoding.
 bool CodecOggVorbis::canDecode()
 {
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
@@ -204,9 +204,9 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int1
         out[i * stride] = in ? toSample(in[i]) : int16_t(0);
 }
 
-// Returns the samples for one channel of the sound; null for silence. `in` has the channels of the present link. Links
-// may have different numbers of channels: a mono link plays on the left and on the right, and surplus channels are
-// dropped.
+// Returns the samples for one channel of the sound; null for silence. `linkSamples` has the channels of the present
+// link. Links may have different numbers of channels: a mono link plays on the left and on the right, and surplus
+// channels are dropped.
 static const float *getChannelSamples(float **linkSamples, int numLinkChannels, int channel)
 {
     const int source = numLinkChannels == 1 && channel < 2 ? 0 : channel;

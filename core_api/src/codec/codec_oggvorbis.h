@@ -41,6 +41,6 @@ private:
     OggVorbis_File mVorbis = {};
     uint32_t mOggStart = 0;                  // position in the file where the Ogg pages begin
     uint32_t mOggEnd = 0;                    // position where the Ogg pages end; kUnknownLength for an endless stream
-    VorbisFloorProbe *mFloorProbe = nullptr; // only set while the headers are read
+    VorbisFloorProbe *mFloorProbe = nullptr; // refuses files in an old format; only set while their headers are read
     bool mIsBroken = false;                  // an unseekable stream has reached a link that can't be decoded
 };

@@ -8,7 +8,7 @@
 
 constexpr int kTextSize = 512;                // bytes of a name or value, with the terminating 0; longer texts are cut
 constexpr int kLineSize = 2 * kTextSize;      // room for a key and its value
-constexpr uint32_t kMaxFileBytes = 16u << 20; // an endless stream may look like a playlist
+constexpr uint32_t kMaxFileBytes = 16u << 20; // reading stops here, because an endless stream may look like a playlist
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecPlaylist", __func__, __VA_ARGS__)
 
@@ -190,7 +190,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     probe.readStart(start);
     ZIRK_TRY(probe.failure());
     const auto *const layout = std::find_if(std::start(kLayouts), std::end(kLayouts),
-                                            [&](const auto &each) { return startsWith(start, each.start); });
+                                            [&](const auto &each) { return startsWith(start, each.prefix); });
     auto read = &CodecPlaylist::readNames;
     if (layout != std::end(kLayouts))
         read = layout->read;
@@ -236,7 +236,7 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *number)
 
 // --- Formats with one name or value in each line
 
-// "#EXTINF:seconds,title" describes the name that follows. Many radio stations leave this line out.
+// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations leave this line out.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];

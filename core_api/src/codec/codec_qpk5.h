@@ -1,6 +1,6 @@
-// Sample banks: many sounds in one file, all in the same format. This codec reads only the bank's headers. Another
-// codec decodes the sounds: mDecoder for streams and for sounds that are decoded when they are loaded, and a codec from
-// a pool for compressed samples.
+// Sample banks (QPK files): many sounds in one file, all in the same format. This codec reads only the bank's headers.
+// Another codec decodes the sounds: mDecoder for streams and for sounds that are decoded when they are loaded, and a
+// codec from a pool for compressed samples.
 #pragma once
 #include "codec/qpk5_cache.h"
 

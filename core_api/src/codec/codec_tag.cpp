@@ -192,7 +192,8 @@ ZIRK_RESULT CodecTag::skipFrame(FrameReader &frames, uint32_t size)
     return ZIRK_OK;
 }
 
-// In version 4 a frame's size includes the inserted zeros, in older versions it does not.
+// In version 4, a frame's size includes the inserted zeros, so they are removed after the whole frame was read. In
+// older versions, the size doesn't include them, so they are removed while the frame is read.
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t position, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)

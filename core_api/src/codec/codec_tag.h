@@ -1,6 +1,6 @@
 // Reads the ID3 tags that files of any format can have before and after the sound. The engine opens this codec before
-// all others. The codec then moves the start of the file's window to the end of the first tags. So the codec for the
-// sound finds its data at position 0.
+// all others. The codec then moves the start of the file's window (the part that codecs see) to the end of the first
+// tags. So the codec for the sound finds its data at position 0.
 //
 //     With field sizes in bytes:
 //     ID3v1 tag: "TAG", title (30), artist (30), album (30), year (4), comment (30), genre (1)
