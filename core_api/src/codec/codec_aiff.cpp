@@ -101,8 +101,8 @@ ZIRK_RESULT CodecAIFF::readCommChunk(uint32_t size)
     ZIRK_REQUIRE_OK(mFile->read(chunk, 1, std::min<uint32_t>(size, sizeof(chunk)), nullptr));
     if (mIsAIFFC)
     {
-        mIsLittleEndian = hasId(chunk + kCommonBytes, "sowt");
-        ZIRK_REQUIRE(mIsLittleEndian || hasId(chunk + kCommonBytes, "NONE"), ZIRK_ERR_FORMAT);
+        mIsLittleEndian = hasId(chunk + kCommChunkBytes, "sowt");
+        ZIRK_REQUIRE(mIsLittleEndian || hasId(chunk + kCommChunkBytes, "NONE"), ZIRK_ERR_FORMAT);
     }
     const int bits = int(bigEndian<2>(chunk + 6));
     ZIRK_REQUIRE(bits && bits % 8 == 0 && bits <= 32, ZIRK_ERR_FORMAT);

@@ -8,8 +8,8 @@
 #include <cstring>
 
 constexpr uint32_t kBlockSamples = 1152; // samples of the longest frame, in each channel
-constexpr uint32_t kMaxBytesBeforeFirstFrame =
-    4096;                             // a file with more data before its first frame needs ZIRK_MPEG_SEARCH
+// A file with more data before its first frame can only be opened with ZIRK_MPEG_SEARCH.
+constexpr uint32_t kMaxBytesBeforeFirstFrame = 4096;
 constexpr uint32_t kLeadInFrames = 2; // frames that a seek decodes before its target
 // When the sizes of the frames are unknown, a seek starts to read even earlier, to fill the bit reservoir. The number
 // of additional frames is between these limits.

@@ -30,7 +30,7 @@ private:
     bool canDecode();
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool isOpening);
-    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***linkChannels);
+    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***linkSamples);
     // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
     // first link.
     uint64_t toSoundRate(int link, uint64_t frames);
@@ -39,8 +39,9 @@ private:
     RiffWave mWave;
     RateConverter mConverter; // for links whose sample rate differs from that of the sound
     OggVorbis_File mVorbis = {};
-    uint32_t mOggStart = 0;                  // position in the file where the Ogg pages begin
-    uint32_t mOggEnd = 0;                    // position where the Ogg pages end; kUnknownLength for an endless stream
-    VorbisFloorProbe *mFloorProbe = nullptr; // refuses files in an old format; only set while their headers are read
-    bool mIsBroken = false;                  // an unseekable stream has reached a link that can't be decoded
+    uint32_t mOggStart = 0; // position in the file where the Ogg pages begin
+    uint32_t mOggEnd = 0;   // position where the Ogg pages end; kUnknownLength for an endless stream
+    // Detects an old format that can't be decoded. Only set while the headers are read.
+    VorbisFloorProbe *mFloorProbe = nullptr;
+    bool mIsBroken = false; // an unseekable stream has reached a link that can't be decoded
 };

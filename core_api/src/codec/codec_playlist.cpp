@@ -189,7 +189,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     PlaylistText probe(mFile);
     probe.readStart(start);
     ZIRK_TRY(probe.failure());
-    const auto *const layout = std::find_if(std::start(kLayouts), std::end(kLayouts),
+    const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
                                             [&](const auto &each) { return startsWith(start, each.prefix); });
     auto read = &CodecPlaylist::readNames;
     if (layout != std::end(kLayouts))

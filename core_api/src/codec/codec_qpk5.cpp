@@ -246,8 +246,8 @@ ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int size, unsigned in
 {
     *read = 0;
     ZIRK_ASSERT(mDecoder, ZIRK_ERR_INTERNAL_FAULT);
-    const uint32_t wanted =
-        std::min(size, mSamplesLeft); // stops at the end of the sound, because the data of the next sound follow
+    // Stops at the end of the sound, because the data of the next sound follow directly.
+    const uint32_t wanted = std::min(size, mSamplesLeft);
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
     const ZIRK_RESULT result = mDecoder->read(buffer, wanted, read);
     mSamplesLeft -= *read;

@@ -28,8 +28,8 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    static constexpr uint32_t kReservoirBytes =
-        511; // bytes of main data that a frame may have in earlier frames, at most
+    // The largest number of bytes that a frame may have in earlier frames.
+    static constexpr uint32_t kReservoirBytes = 511;
 
     // Empties the bit reservoir. Necessary after a seek, because the next frame needs other data than those in the
     // reservoir.

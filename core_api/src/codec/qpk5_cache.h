@@ -76,8 +76,8 @@ private:
     uint64_t subSoundHeader(uint32_t offset) const;
 
     uint32_t mDataChunkSize = 0;
-    uint32_t mDataBytesInFile =
-        0; // bytes of data that the file really has; fewer than mDataChunkSize in an incomplete file
+    // Bytes of data that the file really has: fewer than mDataChunkSize in an incomplete file.
+    uint32_t mDataBytesInFile = 0;
     OwnedArray<uint32_t> mSubSoundOffsets; // position of each sample header in mSubSoundChunk
     OwnedArray<uint8_t> mSubSoundChunk;    // the sample headers; readSubSoundChunk() has checked all lengths in them
     OwnedArray<char> mNamesChunk;          // null without names
