@@ -116,8 +116,8 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 //     "Xing", flags (4), number of frames (4), number of bytes (4), table of contents (100)
 ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
 {
-    const uint32_t tagOffset =
-        mFirstHeader.isLowRate() ? (mFirstHeader.channels == 1 ? 13 : 21) : (mFirstHeader.channels == 1 ? 21 : 36);
+    const uint32_t tagOffset = mFirstHeader.isLowSampleRate() ? (mFirstHeader.channels == 1 ? 13 : 21)
+                                                              : (mFirstHeader.channels == 1 ? 21 : 36);
     uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mTableOfContents)];
     const uint32_t size = std::min<uint32_t>(mFirstHeader.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));

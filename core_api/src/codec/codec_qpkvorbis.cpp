@@ -54,7 +54,7 @@ static CodecSetup *findCodecSetup(uint32_t hash)
     return nullptr;
 }
 
-static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels, CodecSetup *made)
+static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels, CodecSetup *newSetup)
 {
     OwnedArray<uint8_t> assembled;
     const void *packet = packed.data;
@@ -74,9 +74,9 @@ static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels
         CODEC_ERROR("addCodecSetup", "Error getting memory required for unpacking codec setup.\n");
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    made->block = makeAlignedArray<uint8_t>(size);
-    ZIRK_REQUIRE(made->block, ZIRK_ERR_NO_MEMORY);
-    result = vorbisSetupUnpack(packet, packed.length, channels, made->block.get(), &made->setup);
+    newSetup->block = makeAlignedArray<uint8_t>(size);
+    ZIRK_REQUIRE(newSetup->block, ZIRK_ERR_NO_MEMORY);
+    result = vorbisSetupUnpack(packet, packed.length, channels, newSetup->block.get(), &newSetup->setup);
     ZIRK_REQUIRE(result != ZIRK_ERR_NO_MEMORY, result);
     if (result != ZIRK_OK)
     {
@@ -95,8 +95,8 @@ ZIRK_RESULT CodecVorbis::addCodecSetup(int channels, int, uint32_t hash)
         return ZIRK_OK;
     }
     const MemoryTracking::SharedScope shared;
-    Owned<CodecSetup> made = make<CodecSetup>();
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    Owned<CodecSetup> newSetup = make<CodecSetup>();
+    ZIRK_REQUIRE(newSetup, ZIRK_ERR_NO_MEMORY);
     const auto packed = std::find_if(gPackedCodecSetups.begin(), gPackedCodecSetups.end(),
                                      [=](const PackedCodecSetup &each) { return each.hash == hash; });
     if (packed == gPackedCodecSetups.end())
@@ -104,10 +104,10 @@ ZIRK_RESULT CodecVorbis::addCodecSetup(int channels, int, uint32_t hash)
         CODEC_ERROR(__func__, "Packed codec setup with hash 0x%08x not found.\n", hash);
         return ZIRK_ERR_FILE_VERSION;
     }
-    made->hash = hash;
-    ZIRK_TRY(unpackCodecSetup(*packed, channels, made.get()));
-    ZIRK_TRY(gCodecSetups.pushBack(made.get()));
-    made.release();
+    newSetup->hash = hash;
+    ZIRK_TRY(unpackCodecSetup(*packed, channels, newSetup.get()));
+    ZIRK_TRY(gCodecSetups.pushBack(newSetup.get()));
+    newSetup.release();
     return ZIRK_OK;
 }
 
@@ -207,16 +207,16 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 // sizes are read.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
-    SeekEntry from = {0, 0};
+    SeekEntry seekEntry = {0, 0};
     const uint32_t second = mFrequency ? std::min(position / mFrequency, mNumSeekEntries) : 0;
     if (second)
-        from = load<SeekEntry>(mSeekTable + size_t(second - 1) * sizeof(SeekEntry));
-    ZIRK_REQUIRE(from.position <= position, ZIRK_ERR_BAD_POSITION);
-    ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
-    ZIRK_TRY(mFile->seek(mDataOffset + from.offset, SEEK_FROM_START));
+        seekEntry = load<SeekEntry>(mSeekTable + size_t(second - 1) * sizeof(SeekEntry));
+    ZIRK_REQUIRE(seekEntry.position <= position, ZIRK_ERR_BAD_POSITION);
+    ZIRK_REQUIRE(uint64_t(mDataOffset) + seekEntry.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
+    ZIRK_TRY(mFile->seek(mDataOffset + seekEntry.offset, SEEK_FROM_START));
 
-    uint64_t current = from.position; // position of the first sample that the next packet gives
-    uint32_t previous = 0;            // size of the previous block; 0 at the first one
+    uint64_t current = seekEntry.position; // position of the first sample that the next packet gives
+    uint32_t previous = 0;                 // size of the previous block; 0 at the first one
     while (true)
     {
         uint16_t length = 0;

@@ -35,7 +35,7 @@ private:
     };
 
     ZIRK_RESULT readPacket();
-    ZIRK_RESULT seekToPacket(uint32_t position, uint32_t *reached);
+    ZIRK_RESULT seekToPacket(uint32_t position, uint32_t *firstSample);
 
     VorbisDecoder mVorbis = {};
     const VorbisSetup *mSetup = nullptr; // not freed before the bank is closed: see addCodecSetup()

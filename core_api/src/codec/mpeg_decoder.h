@@ -19,7 +19,7 @@
 // values are processed at once.
 struct alignas(16) SubbandBlock
 {
-    static constexpr int kStride = 2 * kLinesPerSubband;
+    static constexpr int kStride = 2 * kValuesPerSubband;
     float values[kSubbands][kStride];
 };
 
@@ -57,8 +57,9 @@ private:
     void transform(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
     template <class Floats>
-    void transformBy(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
-    template <class Floats> void synthesiseBy(const SubbandBlock &block, int channels, int16_t *out, int stride);
+    void transformWithLanes(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                            SubbandBlock &block);
+    template <class Floats> void synthesiseWithLanes(const SubbandBlock &block, int channels, int16_t *out, int stride);
     void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
@@ -68,8 +69,8 @@ private:
 
     const MPEGTables *mTables = &MPEGTables::get();
     uint8_t mScaleFactors[2][39] = {};
-    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last block, which overlaps the next one
-    float mSums[2][kHistory][kSums] = {};                 // for each channel, the cosine sums of the last spectra
-    uint32_t mReservoirBytes = 0;                         // bytes in the reservoir, which ends at frameBody()
+    float mOverlap[2][kSubbands * kValuesPerSubband] = {}; // second half of the last block, which overlaps the next one
+    float mSums[2][kHistory][kSums] = {};                  // for each channel, the cosine sums of the last spectra
+    uint32_t mReservoirBytes = 0;                          // bytes in the reservoir, which ends at frameBody()
     uint8_t mData[kReservoirBytes + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

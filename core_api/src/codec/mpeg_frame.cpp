@@ -6,7 +6,7 @@ static constexpr uint16_t kKbps[3][15] = {{0, 32, 48, 56, 64, 80, 96, 112, 128, 
                                           {0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320},
                                           {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}};
 
-bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
+bool MPEGHeader::read(const uint8_t *bytes, bool isBankData)
 {
     constexpr uint32_t kSync = 0xFFE00000;
     const uint32_t bits = uint32_t(bigEndian<4>(bytes));
@@ -23,18 +23,18 @@ bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
     modeExtension = bits >> 4 & 3;
     channels = mode == MONO ? 1 : 2;
     hasCRC = !(bits >> 16 & 1);
-    kbps = kKbps[isLowRate() ? 2 : layer - 2][kbpsIndex];
+    kbps = kKbps[isLowSampleRate() ? 2 : layer - 2][kbpsIndex];
     frequency = kMPEGFrequencies[rateIndex];
     if (layer == 2)
     {
         if (modeExtension && mode != JOINT_STEREO)
             return false;
         // The standard forbids some combinations of bit rate and channels in MPEG-1, layer II.
-        const bool low = kbps == 32 || kbps == 48 || kbps == 56 || kbps == 80;
-        if (!bankData && !isLowRate() && (mode == MONO ? kbps >= 224 : low))
+        const bool isOnlyForMono = kbps == 32 || kbps == 48 || kbps == 56 || kbps == 80;
+        if (!isBankData && !isLowSampleRate() && (mode == MONO ? kbps >= 224 : isOnlyForMono))
             return false;
     }
-    const uint32_t frame = uint32_t(bytesOfFrames(1)) + (bits >> 9 & 1);
-    bodyBytes = frame - kBytes;
+    const uint32_t wholeFrameBytes = uint32_t(bytesOfFrames(1)) + (bits >> 9 & 1);
+    bodyBytes = wholeFrameBytes - kBytes;
     return bodyBytes >= kSmallestBody && bodyBytes <= kLargestBody;
 }

@@ -21,17 +21,17 @@ struct MPEGHeader
     };
 
     // False when the bytes are no frame header, or when the frame is not supported: layer I or free format. With
-    // `bankData`, also accepts combinations of bit rate and channels that the standard forbids in layer II, because
+    // `isBankData`, also accepts combinations of bit rate and channels that the standard forbids in layer II, because
     // sample banks contain them.
-    bool read(const uint8_t *bytes, bool bankData);
+    bool read(const uint8_t *bytes, bool isBankData);
 
-    bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
-    uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
+    bool isLowSampleRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
+    uint32_t samples() const { return layer == 3 && isLowSampleRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
     // Layer III: size of the CRC and the side information, which are before the main data.
     uint32_t sideBytes() const
     {
-        const uint32_t side = isLowRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
+        const uint32_t side = isLowSampleRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
     }
     // The size of `count` frames together at this bit rate. A single frame may be one byte longer.

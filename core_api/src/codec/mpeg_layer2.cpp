@@ -17,16 +17,16 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t inverse = 0;   // 65536 / levels when a code holds three samples, else 0
-    uint8_t scaleParts = 0; // says which thirds of the frame share a scale factor
-    float scale[3] = {};    // one for each third of the frame
+    uint32_t reciprocal = 0; // 65536 / levels when a code holds three samples, else 0
+    uint8_t scaleParts = 0;  // says which thirds of the frame share a scale factor
+    float scale[3] = {};     // one for each third of the frame
 
     void setLevels(uint32_t count)
     {
         levels = count;
-        const bool grouped = levels == 3 || levels == 5 || levels == 9;
-        codeBits = grouped ? std::bit_width(levels * levels * levels - 1) : std::bit_width(levels);
-        inverse = grouped ? 65536 / levels + 1 : 0;
+        const bool isGrouped = levels == 3 || levels == 5 || levels == 9;
+        codeBits = isGrouped ? std::bit_width(levels * levels * levels - 1) : std::bit_width(levels);
+        reciprocal = isGrouped ? 65536 / levels + 1 : 0;
     }
 
     // Reads three samples. Their unit is half a quantisation step, so that they are integers with their middle at 0.
@@ -36,15 +36,15 @@ struct Quantiser
         uint32_t code = bits.get(codeBits);
         for (int i = 0; i < 3; ++i)
         {
-            if (!inverse)
+            if (!reciprocal)
             {
                 samples[i] = 2 * int32_t(code) - middle;
                 code = i < 2 ? bits.get(codeBits) : 0;
                 continue;
             }
-            const uint32_t rest = code * inverse >> 16;
-            samples[i] = 2 * int32_t(code - rest * levels) - middle;
-            code = rest;
+            const uint32_t remainingCode = code * reciprocal >> 16;
+            samples[i] = 2 * int32_t(code - remainingCode * levels) - middle;
+            code = remainingCode;
         }
     }
 };
@@ -56,7 +56,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
     const int channels = header.channels;
     const int subbands = allocation.subbands;
     // Intensity stereo: from this subband on, both channels use the same samples.
-    const int bound =
+    const int firstSharedSubband =
         header.mode == MPEGHeader::JOINT_STEREO ? std::min(4 * (header.modeExtension + 1), subbands) : subbands;
     BitReader bits(frameBody(), header.bodyBytes);
     if (header.hasCRC)
@@ -69,21 +69,21 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
         band += subband == band->end;
         for (int channel = 0; channel < channels; ++channel)
         {
-            if (channel == 1 && subband >= bound)
+            if (channel == 1 && subband >= firstSharedSubband)
                 quantisers[subband][1] = quantisers[subband][0];
             else
                 quantisers[subband][channel].setLevels(band->levels[bits.get(band->codeBits)]);
         }
     }
-    const auto forAll = [&](auto work)
+    const auto forEachWithSamples = [&](auto work)
     {
         for (int subband = 0; subband < subbands; ++subband)
             for (int channel = 0; channel < channels; ++channel)
                 if (quantisers[subband][channel].levels)
                     work(quantisers[subband][channel]);
     };
-    forAll([&](Quantiser &quantiser) { quantiser.scaleParts = uint8_t(bits.get(2)); });
-    forAll(
+    forEachWithSamples([&](Quantiser &quantiser) { quantiser.scaleParts = uint8_t(bits.get(2)); });
+    forEachWithSamples(
         [&](Quantiser &quantiser)
         {
             const auto next = [&] { return mTables->layer2Scales[bits.get(6)] / float(quantiser.levels); };
@@ -96,16 +96,16 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
     SubbandBlock block = {};
     for (int group = 0; group < 12; ++group) // a group has three samples of each subband
     {
-        const int time = group % 6 * 3;
+        const int firstSample = group % 6 * 3;
         for (int subband = 0; subband < subbands; ++subband)
         {
             int32_t samples[3] = {};
             for (int channel = 0; channel < channels; ++channel)
             {
                 const Quantiser &quantiser = quantisers[subband][channel];
-                if (quantiser.levels && (channel == 0 || subband < bound))
+                if (quantiser.levels && (channel == 0 || subband < firstSharedSubband))
                     quantiser.read(bits, samples);
-                float *const to = block.values[subband] + channel * kLinesPerSubband + time;
+                float *const to = block.values[subband] + channel * kValuesPerSubband + firstSample;
                 for (int i = 0; i < 3; ++i)
                     to[i] = quantiser.levels ? float(samples[i]) * quantiser.scale[group / 4] : 0;
             }

@@ -17,45 +17,46 @@ constexpr int kNoIntensity = 7; // position that means: this band is not in inte
 
 void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
 {
-    const int rate = header.rateIndex;
-    const uint16_t *const longStarts = kLongBands[rate];
+    const int rateIndex = header.rateIndex;
+    const uint16_t *const longStarts = kLongBands[rateIndex];
     bits = from.get(12);
     const uint32_t pairedLines = 2 * from.get(9);
     valid = pairedLines <= kSpectrumLines;
     globalGain = uint8_t(from.get(8));
-    scaleFactorCode = uint16_t(from.get(header.isLowRate() ? 9 : 4));
+    scaleFactorCode = uint16_t(from.get(header.isLowSampleRate() ? 9 : 4));
     blockType = NORMAL;
-    mixed = false;
+    isMixed = false;
     std::fill_n(subblockGain, kShortWindows, uint8_t(0));
     uint32_t ends[3] = {0, 0, kSpectrumLines};
     if (from.get(1)) // not a normal block
     {
         blockType = BlockType(from.get(2));
         valid &= blockType != NORMAL;
-        mixed = from.get(1);
+        isMixed = from.get(1);
         for (int i = 0; i < 2; ++i)
             table[i] = uint8_t(from.get(5));
         table[2] = 0;
         for (uint8_t &gain : subblockGain)
             gain = uint8_t(from.get(3));
-        ends[0] = blockType == SHORT && (!mixed || rate < 6) ? kShortWindows * kShortBands[rate][3] : longStarts[8];
+        ends[0] = blockType == SHORT && (!isMixed || rateIndex < 6) ? kShortWindows * kShortBands[rateIndex][3]
+                                                                    : longStarts[8];
         ends[1] = kSpectrumLines;
     }
     else
     {
         for (uint8_t &t : table)
             t = uint8_t(from.get(5));
-        const uint32_t first = from.get(4) + 1;
-        const uint32_t second = first + from.get(3) + 1;
-        ends[0] = longStarts[first];
-        ends[1] = longStarts[std::min(second, 22u)];
+        const uint32_t firstEndBand = from.get(4) + 1;
+        const uint32_t secondEndBand = firstEndBand + from.get(3) + 1;
+        ends[0] = longStarts[firstEndBand];
+        ends[1] = longStarts[std::min(secondEndBand, 22u)];
     }
     for (int i = 0; i < 3; ++i)
         regionEnd[i] = uint16_t(std::min(ends[i], std::min<uint32_t>(pairedLines, kSpectrumLines)));
-    emphasis = !header.isLowRate() && from.get(1);
+    hasHighBandEmphasis = !header.isLowSampleRate() && from.get(1);
     scaleFactorStep = from.get(1) ? 4 : 2;
     quadrupleTable = uint8_t(from.get(1));
-    bands = &(blockType != SHORT ? tables.longBands : mixed ? tables.mixedBands : tables.shortBands)[rate];
+    bands = &(blockType != SHORT ? tables.longBands : isMixed ? tables.mixedBands : tables.shortBands)[rateIndex];
 }
 
 // --- Scale factors
@@ -80,9 +81,9 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
     const uint8_t *const lengths = kLengths[granule.scaleFactorCode];
     if (granule.blockType == Layer3Granule::SHORT)
     {
-        const int lower = granule.mixed ? 17 : 18;
-        readFactors(bits, lengths[0], factors, factors + lower);
-        readFactors(bits, lengths[1], factors + lower, factors + numScaleFactors(*granule.bands));
+        const int numLower = granule.isMixed ? 17 : 18;
+        readFactors(bits, lengths[0], factors, factors + numLower);
+        readFactors(bits, lengths[1], factors + numLower, factors + numScaleFactors(*granule.bands));
         return;
     }
     static constexpr uint8_t kGroups[5] = {0, 6, 11, 16, 21};
@@ -93,13 +94,13 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
 
 // At low sampling rates, one number gives the bit lengths of four groups of scale factors. In intensity stereo, the
 // right channel has `positions` between the speakers instead of scale factors, in groups of other sizes.
-static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool positions, uint8_t *factors)
+static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool readsPositions, uint8_t *factors)
 {
     struct Row
     {
         uint16_t end; // the row applies to codes below this one
         uint8_t radix[4];
-        uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
+        uint8_t count[3][4]; // scale factors in each group, for long, short and isMixed blocks
     };
     static constexpr Row kNormal[] = {
         {400, {5, 5, 4, 4}, {{6, 5, 5, 5}, {9, 9, 9, 9}, {6, 9, 9, 9}}},
@@ -111,18 +112,18 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
         {244, {4, 4, 4, 1}, {{6, 6, 6, 3}, {12, 9, 9, 6}, {6, 12, 9, 6}}},
         {256, {4, 3, 1, 1}, {{8, 8, 5, 0}, {15, 12, 9, 0}, {6, 18, 9, 0}}},
     };
-    const Row *row = positions ? kPositions : kNormal;
-    uint32_t code = positions ? granule.scaleFactorCode / 2 : granule.scaleFactorCode;
+    const Row *row = readsPositions ? kPositions : kNormal;
+    uint32_t code = readsPositions ? granule.scaleFactorCode / 2 : granule.scaleFactorCode;
     const Row *const first = row;
     while (code >= row->end)
         ++row;
     code -= row == first ? 0 : row[-1].end;
-    granule.emphasis = !positions && row == first + 2;
+    granule.hasHighBandEmphasis = !readsPositions && row == first + 2;
 
     uint8_t lengths[4];
     for (int i = 3; i >= 0; code /= row->radix[i--])
         lengths[i] = uint8_t(code % row->radix[i]);
-    const uint8_t *const counts = row->count[granule.blockType != Layer3Granule::SHORT ? 0 : granule.mixed ? 2 : 1];
+    const uint8_t *const counts = row->count[granule.blockType != Layer3Granule::SHORT ? 0 : granule.isMixed ? 2 : 1];
     for (int i = 0; i < 4; factors += counts[i++])
         readFactors(bits, lengths[i], factors, factors + counts[i]);
 }
@@ -133,9 +134,9 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 static float readSignedValue(const MPEGTables &tables, uint32_t value, CodeReader &codes)
 {
     const uint32_t hasSign = value != 0;
-    const uint32_t negative = uint32_t(codes.peek() >> 63) & hasSign;
+    const uint32_t isNegative = uint32_t(codes.peek() >> 63) & hasSign;
     codes.skip(hasSign);
-    return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ negative << 31);
+    return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ isNegative << 31);
 }
 
 // Reads the frequency lines, up to the bit position `end`. Returns their number, or -1 when the data end too early.
@@ -162,10 +163,10 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
                 return -1;
             codes.refill(); // enough for a pair, which has at most 47 bits
             uint32_t entry = code.entries[codes.peek() >> (64 - MPEGTables::kFirstBits)];
-            if (entry & MPEGTables::kLonger)
+            if (entry & MPEGTables::kNeedsSecondTable)
             {
-                const uint32_t rest = uint32_t(codes.peek() << MPEGTables::kFirstBits >> 32);
-                entry = code.entries[2 * (entry & 0x7FF) + (rest >> (32 - (entry >> 11 & 15)))];
+                const uint32_t remainingBits = uint32_t(codes.peek() << MPEGTables::kFirstBits >> 32);
+                entry = code.entries[2 * (entry & 0x7FF) + (remainingBits >> (32 - (entry >> 11 & 15)))];
             }
             codes.skip(entry >> 8);
             const auto readValue = [&](uint32_t value)
@@ -204,9 +205,9 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 {
     const ScaleFactorBands &bands = *granule.bands;
     uint8_t *const factors = mScaleFactors[channel];
-    const bool joint = header.mode == MPEGHeader::JOINT_STEREO;
-    if (header.isLowRate())
-        readLowRateScaleFactors(bits, granule, joint && header.modeExtension & 1 && channel == 1, factors);
+    const bool isJoint = header.mode == MPEGHeader::JOINT_STEREO;
+    if (header.isLowSampleRate())
+        readLowRateScaleFactors(bits, granule, isJoint && header.modeExtension & 1 && channel == 1, factors);
     else
         readScaleFactors(bits, granule, factors);
     const int numFactors = numScaleFactors(bands);
@@ -218,16 +219,17 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
     std::fill(lines + count, lines + kSpectrumLines, 0.0f);
 
     // Mid and side are stored with a gain of sqrt(2).
-    const int gain = granule.globalGain - 210 - (joint && header.modeExtension & 2 ? 2 : 0);
+    const int frameExponent = granule.globalGain - 210 - (isJoint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
     for (int band = 0; band < bands.count && line < count; ++band)
     {
         const bool isLong = band < bands.numLong;
-        int quarters = gain - granule.scaleFactorStep *
-                                  (factors[band] + (granule.emphasis && isLong ? kHighBandEmphasis[band] : 0));
+        int exponent =
+            frameExponent - granule.scaleFactorStep *
+                                (factors[band] + (granule.hasHighBandEmphasis && isLong ? kHighBandEmphasis[band] : 0));
         if (!isLong)
-            quarters -= 8 * granule.subblockGain[(band - bands.numLong) % kShortWindows];
-        const float scale = mTables->gain(quarters);
+            exponent -= 8 * granule.subblockGain[(band - bands.numLong) % kShortWindows];
+        const float scale = mTables->gain(exponent);
         for (const int bandEnd = line + bands.width[band]; line < bandEnd; ++line)
             lines[line] *= scale;
     }
@@ -245,13 +247,13 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
 {
     float *const left = lines[0], *const right = lines[1];
     const ScaleFactorBands &bands = *granules[1].bands;
-    const bool midSide = header.modeExtension & 2;
-    const bool intensity = header.modeExtension & 1;
+    const bool isMidSide = header.modeExtension & 2;
+    const bool isIntensity = header.modeExtension & 1;
 
     bool hasOwnLines[39]; // for each band: the right channel has lines in this band or in a higher one
     bool hasLinesAbove[kShortWindows] = {}; // the same for the present band, for each window
     int line = kSpectrumLines;
-    for (int band = bands.count - 1; band >= 0 && intensity; --band)
+    for (int band = bands.count - 1; band >= 0 && isIntensity; --band)
     {
         const int end = line;
         line -= bands.width[band];
@@ -265,7 +267,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
 
     const int active = std::max(granules[0].activeLines, granules[1].activeLines);
     granules[0].activeLines = granules[1].activeLines = active;
-    for (int i = 0; i < active && midSide; ++i)
+    for (int i = 0; i < active && isMidSide; ++i)
     {
         const float mid = left[i], side = right[i];
         left[i] = mid + side;
@@ -273,32 +275,33 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     }
 
     line = 0;
-    for (int band = 0; band < bands.count && line < active && intensity; ++band)
+    for (int band = 0; band < bands.count && line < active && isIntensity; ++band)
     {
         const int end = line + bands.width[band];
         // The last band has no position of its own: it uses the position of the band below.
         const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows);
-        const int position = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
-        if (!hasOwnLines[band] && position != kNoIntensity && (header.isLowRate() || position < kNoIntensity))
+        const int speakerPosition = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
+        if (!hasOwnLines[band] && speakerPosition != kNoIntensity &&
+            (header.isLowSampleRate() || speakerPosition < kNoIntensity))
         {
             float leftGain, rightGain;
-            if (header.isLowRate())
+            if (header.isLowSampleRate())
             {
                 const int step = granules[1].scaleFactorCode % 2 ? 2 : 1;
-                const float lowerGain = mTables->gain(-step * ((position + 1) / 2));
-                leftGain = position % 2 ? lowerGain : 1;
-                rightGain = position % 2 ? 1 : lowerGain;
+                const float quietSideGain = mTables->gain(-step * ((speakerPosition + 1) / 2));
+                leftGain = speakerPosition % 2 ? quietSideGain : 1;
+                rightGain = speakerPosition % 2 ? 1 : quietSideGain;
             }
             else
             {
-                leftGain = mTables->intensityLeft[position];
+                leftGain = mTables->intensityLeft[speakerPosition];
                 rightGain = 1 - leftGain;
             }
             // readGranule() has lowered the gain for mid/side.
-            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1;
+            const float undoMidSideGain = isMidSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {
-                const float both = left[i] * loudness;
+                const float both = left[i] * undoMidSideGain;
                 left[i] = both * leftGain;
                 right[i] = both * rightGain;
             }
@@ -338,26 +341,26 @@ void MPEGDecoder::skip(const MPEGHeader &header)
 void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int stride)
 {
     const int channels = header.channels;
-    const int numGranules = header.isLowRate() ? 1 : 2;
+    const int numGranules = header.isLowSampleRate() ? 1 : 2;
     BitReader side(frameBody(), header.bodyBytes);
     side.skip(header.hasCRC ? 16 : 0);
-    const uint32_t bytesBack = side.get(header.isLowRate() ? 8 : 9);
-    side.skip(header.isLowRate() ? channels : channels == 1 ? 5 : 3);
-    uint8_t shared[2] = {};
-    for (int channel = 0; channel < channels && !header.isLowRate(); ++channel)
-        shared[channel] = uint8_t(side.get(4));
+    const uint32_t bytesInReservoir = side.get(header.isLowSampleRate() ? 8 : 9);
+    side.skip(header.isLowSampleRate() ? channels : channels == 1 ? 5 : 3);
+    uint8_t sharedScaleFactors[2] = {};
+    for (int channel = 0; channel < channels && !header.isLowSampleRate(); ++channel)
+        sharedScaleFactors[channel] = uint8_t(side.get(4));
     Layer3Granule granules[2][2] = {};
     for (int i = 0; i < numGranules; ++i)
         for (int channel = 0; channel < channels; ++channel)
         {
             granules[i][channel].read(side, header, *mTables);
-            granules[i][channel].scaleFactorShared = i ? shared[channel] : 0;
+            granules[i][channel].scaleFactorShared = i ? sharedScaleFactors[channel] : 0;
         }
 
     uint32_t dataBytes = 0;
     const uint8_t *const data = joinMainData(header, &dataBytes);
     BitReader bits(data, dataBytes);
-    int32_t position = 8 * (int32_t(mReservoirBytes) - int32_t(bytesBack));
+    int32_t position = 8 * (int32_t(mReservoirBytes) - int32_t(bytesInReservoir));
     for (int i = 0; i < numGranules; ++i)
     {
         float lines[2][kSpectrumLines];

@@ -24,9 +24,9 @@ struct Layer3Granule
     uint8_t scaleFactorShared; // if bit 3 - n is set, group n uses the scale factors of the first granule
     uint8_t scaleFactorStep;   // 2 or 4: a scale factor n lowers the gain to 2 ^ (-n * step / 4)
     BlockType blockType;
-    bool mixed; // the lowest two subbands have normal blocks
+    bool isMixed; // the lowest two subbands have normal blocks
     uint8_t subblockGain[3];
-    bool emphasis; // adds kHighBandEmphasis to the scale factors
+    bool hasHighBandEmphasis; // adds kHighBandEmphasis to the scale factors
     uint8_t quadrupleTable;
     const ScaleFactorBands *bands;
     int activeLines; // all lines from this index on are 0

@@ -71,55 +71,55 @@ template <class Floats> static inline Floats toSampleRange(const Floats &total)
 }
 
 template <class Floats>
-inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, int16_t *out, int stride)
+inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int channels, int16_t *out, int stride)
 {
     constexpr int kLanes = sizeof(Floats) / sizeof(float);
     using Ints = Lanes<int32_t, kLanes>;
-    constexpr int kRows = kHistory + kLinesPerSubband;
+    constexpr int kRows = kHistory + kValuesPerSubband;
     alignas(16) float sums[2][kRows][kSums];
     alignas(16) float unused[kSums]; // receives the results of unused lanes
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(sums[channel], mSums[channel], sizeof(mSums[channel]));
-    for (int next = 0; next < channels * kLinesPerSubband; next += kLanes)
+    for (int next = 0; next < channels * kValuesPerSubband; next += kLanes)
     {
         const int firstSpectrum = std::min(next, SubbandBlock::kStride - kLanes);
         float *rows[kLanes];
         for (int i = 0; i < kLanes; ++i)
         {
-            const int channel = (firstSpectrum + i) / kLinesPerSubband;
-            rows[i] = channel < channels ? sums[channel][kHistory + (firstSpectrum + i) % kLinesPerSubband] : unused;
+            const int channel = (firstSpectrum + i) / kValuesPerSubband;
+            rows[i] = channel < channels ? sums[channel][kHistory + (firstSpectrum + i) % kValuesPerSubband] : unused;
         }
         calculateCosineSums<Floats>(block, firstSpectrum, mTables->halfSecants, rows);
     }
     for (int channel = 0; channel < channels; ++channel)
-        std::memcpy(mSums[channel], sums[channel][kLinesPerSubband], sizeof(mSums[channel]));
+        std::memcpy(mSums[channel], sums[channel][kValuesPerSubband], sizeof(mSums[channel]));
     if (!out)
         return;
 
-    const auto sample = [&](int channel, int time, int i)
+    const auto sample = [&](int channel, int spectrum, int i)
     {
         Floats sum = {};
         for (int m = 0; m < 16; m += 2)
         {
-            const float *const row = sums[channel][kHistory + time - m] + i;
+            const float *const row = sums[channel][kHistory + spectrum - m] + i;
             const float *const window = mTables->window + m * 32 + i;
             sum += loadLanes<Floats>(row) * loadLanes<Floats>(window) +
                    loadLanes<Floats>(row - kSums + 32) * loadLanes<Floats>(window + 32);
         }
         return __builtin_convertvector(toSampleRange(sum), Ints);
     };
-    for (int time = 0; time < kLinesPerSubband; ++time)
+    for (int spectrum = 0; spectrum < kValuesPerSubband; ++spectrum)
         for (int i = 0; i < kSubbands; i += kLanes, out += kLanes * stride)
         {
             if (channels == 2 && stride == 2)
             {
-                const Ints both = (sample(0, time, i) & 0xFFFF) | (sample(1, time, i) << 16);
+                const Ints both = (sample(0, spectrum, i) & 0xFFFF) | (sample(1, spectrum, i) << 16);
                 std::memcpy(out, &both, sizeof(both));
                 continue;
             }
             for (int channel = 0; channel < channels; ++channel)
             {
-                const Ints samples = sample(channel, time, i);
+                const Ints samples = sample(channel, spectrum, i);
                 for (int lane = 0; lane < kLanes; ++lane)
                     out[lane * stride + channel] = int16_t(samples[lane]);
             }
@@ -127,9 +127,9 @@ inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, i
 }
 ZIRK_WIDE void MPEGDecoder::synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride)
 {
-    synthesiseBy<Float8>(block, channels, out, stride);
+    synthesiseWithLanes<Float8>(block, channels, out, stride);
 }
 void MPEGDecoder::synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride)
 {
-    mIsWide ? synthesiseWide(block, channels, out, stride) : synthesiseBy<Float4>(block, channels, out, stride);
+    mIsWide ? synthesiseWide(block, channels, out, stride) : synthesiseWithLanes<Float4>(block, channels, out, stride);
 }

@@ -294,9 +294,9 @@ void MPEGTables::buildTransforms()
     const auto longSlope = [](int i) { return std::sin(pi / 36 * (i + 0.5)); };
     const auto shortSlope = [](int i) { return std::sin(pi / 12 * (i + 0.5)); };
     const auto missingFactor = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
-    for (int i = 0; i < kLinesPerSubband; ++i)
+    for (int i = 0; i < kValuesPerSubband; ++i)
     {
-        const int back = kLinesPerSubband - 1 - i;
+        const int back = kValuesPerSubband - 1 - i;
         const double start = i < 6 ? 1 : i < 12 ? shortSlope(11 - i) : 0; // slope of the second half
         const double stop = back < 6 ? 1 : back < 12 ? shortSlope(11 - back) : 0;
         const double first[4] = {longSlope(i), longSlope(i), 0, stop};
@@ -346,7 +346,7 @@ void MPEGTables::buildPairs()
             int longest = 0;
             for (; position < groupEnd; position += 1u << (kLongest - (*last++ >> 8)))
                 longest = std::max(longest, *last >> 8);
-            table[first] = uint16_t(kLonger | (longest - kFirstBits) << 11 | size / 2);
+            table[first] = uint16_t(kNeedsSecondTable | (longest - kFirstBits) << 11 | size / 2);
             uint16_t *to = table + size;
             for (; code < last; ++code)
                 to = std::fill_n(to, 1 << (longest - (*code >> 8)), *code);

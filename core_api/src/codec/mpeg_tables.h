@@ -4,8 +4,8 @@
 #include <cstdint>
 
 constexpr int kSubbands = 32;
-constexpr int kLinesPerSubband = 18; // for each subband: frequency lines in a spectrum, or samples in a block
-constexpr int kSpectrumLines = kSubbands * kLinesPerSubband;
+constexpr int kValuesPerSubband = 18; // for each subband: frequency lines in a spectrum, or samples in a block
+constexpr int kSpectrumLines = kSubbands * kValuesPerSubband;
 
 // --- Layer II: the numbers of quantisation levels that the samples of a subband can have
 
@@ -41,10 +41,10 @@ struct MPEGTables
 
     // Huffman tables for pairs of values. The index is the next kFirstBits bits of the data. An entry has the length of
     // the code in its high byte, and the two values in its low byte. Longer codes continue in a second table. Then the
-    // entry consists of the flag kLonger, the number of further bits, and half of the index where the second table
-    // begins.
+    // entry consists of the flag kNeedsSecondTable, the number of further bits, and half of the index where the second
+    // table begins.
     static constexpr int kFirstBits = 9;
-    static constexpr uint16_t kLonger = 0x8000;
+    static constexpr uint16_t kNeedsSecondTable = 0x8000;
     struct PairCode
     {
         const uint16_t *entries; // null: all values are 0
@@ -62,7 +62,7 @@ struct MPEGTables
     static constexpr int kSmallestGain = -400;
     static constexpr int kLargestGain = 48;
     float gains[kLargestGain - kSmallestGain + 1];
-    float gain(int quarters) const { return gains[quarters - kSmallestGain]; }
+    float gain(int exponent) const { return gains[exponent - kSmallestGain]; }
 
     float intensityLeft[7]; // gain of the left channel for each position; the right channel has 1 minus this gain
 
@@ -75,8 +75,8 @@ struct MPEGTables
     // For MPEGDecoder::transform, for each block type: the two halves of the window. They include constant factors of
     // the transform, which its cosine sums omit. Short blocks use shortBlock instead: the whole transform of one short
     // window.
-    float firstHalf[4][kLinesPerSubband];
-    float secondHalf[4][kLinesPerSubband];
+    float firstHalf[4][kValuesPerSubband];
+    float secondHalf[4][kValuesPerSubband];
     float shortBlock[12][6];
     float oddScale[9];
 

@@ -58,34 +58,34 @@ template <class Floats> inline void longSums(const float *oddScale, const Floats
 
 template <class Floats> struct Block
 {
-    Floats first[kLinesPerSubband];
-    Floats second[kLinesPerSubband];
+    Floats firstHalf[kValuesPerSubband];
+    Floats secondHalf[kValuesPerSubband];
 };
 
 template <class Floats>
 inline void transformLong(const MPEGTables &tables, const Floats *x, int type, Block<Floats> &block)
 {
-    Floats y[kLinesPerSubband];
+    Floats y[kValuesPerSubband];
     longSums(tables.oddScale, x, y);
     for (int i = 0; i < 9; ++i)
     {
-        block.first[i] = y[9 + i] * tables.firstHalf[type][i];
-        block.first[9 + i] = y[17 - i] * tables.firstHalf[type][9 + i];
-        block.second[i] = y[8 - i] * tables.secondHalf[type][i];
-        block.second[9 + i] = y[i] * tables.secondHalf[type][9 + i];
+        block.firstHalf[i] = y[9 + i] * tables.firstHalf[type][i];
+        block.firstHalf[9 + i] = y[17 - i] * tables.firstHalf[type][9 + i];
+        block.secondHalf[i] = y[8 - i] * tables.secondHalf[type][i];
+        block.secondHalf[9 + i] = y[i] * tables.secondHalf[type][9 + i];
     }
 }
 
 // Transforms a short block: three windows of 12 samples, which begin at 6, 12 and 18. Their lines are interleaved.
 template <class Floats> void transformShort(const MPEGTables &tables, const Floats *x, Block<Floats> &block)
 {
-    Floats sums[2 * kLinesPerSubband] = {};
+    Floats sums[2 * kValuesPerSubband] = {};
     for (int window = 0; window < 3; ++window)
         for (int i = 0; i < 12; ++i)
             for (int k = 0; k < 6; ++k)
                 sums[6 + 6 * window + i] += x[3 * k + window] * tables.shortBlock[i][k];
-    std::copy_n(sums, kLinesPerSubband, block.first);
-    std::copy_n(sums + kLinesPerSubband, kLinesPerSubband, block.second);
+    std::copy_n(sums, kValuesPerSubband, block.firstHalf);
+    std::copy_n(sums + kValuesPerSubband, kValuesPerSubband, block.secondHalf);
 }
 
 // In each band, a frame stores the lines of the three windows one after the other. This function interleaves them for
@@ -131,16 +131,16 @@ void reduceAliases(float *border)
 } // namespace
 
 template <class Floats>
-inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLines, float *lines, int channel,
-                                     SubbandBlock &block)
+inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int activeLines, float *lines, int channel,
+                                            SubbandBlock &block)
 {
     const bool isShort = granule.blockType == Layer3Granule::SHORT;
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
-    int subbands = (activeLines + kLinesPerSubband - 1) / kLinesPerSubband;
-    const int borders = isShort ? granule.mixed : std::min(subbands, kSubbands - 1);
+    int subbands = (activeLines + kValuesPerSubband - 1) / kValuesPerSubband;
+    const int borders = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
     for (int border = 1; border <= borders; ++border)
-        reduceAliases(lines + border * kLinesPerSubband);
+        reduceAliases(lines + border * kValuesPerSubband);
     subbands = std::max(subbands, std::min(borders + 1, kSubbands));
 
     constexpr int kGroup = sizeof(Floats) / sizeof(float);
@@ -149,47 +149,47 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
         oddSigns[i] = i % 2 ? -1 : 1;
     for (int first = 0; first < kSubbands; first += kGroup)
     {
-        Floats x[kLinesPerSubband];
-        float *const overlap = mOverlap[channel] + first * kLinesPerSubband;
+        Floats x[kValuesPerSubband];
+        float *const overlap = mOverlap[channel] + first * kValuesPerSubband;
         // Where to load four lines of all subbands at a time; the last four overlap with those before.
         constexpr int kStarts[] = {0, 4, 8, 12, 14};
-        Block<Floats> now;
+        Block<Floats> current;
         if (first < subbands)
         {
             for (int start : kStarts)
             {
                 for (int i = 0; i < 4; ++i)
                 {
-                    const float *const from = lines + (first + i) * kLinesPerSubband + start;
-                    x[start + i] = loadHalves<Floats>(from, from + 4 * kLinesPerSubband);
+                    const float *const from = lines + (first + i) * kValuesPerSubband + start;
+                    x[start + i] = loadHalves<Floats>(from, from + 4 * kValuesPerSubband);
                 }
                 transposeLanes(x + start);
             }
             if (isShort)
-                transformShort(*mTables, x, now);
+                transformShort(*mTables, x, current);
             else
-                transformLong(*mTables, x, granule.blockType, now);
-            if (first == 0 && granule.mixed) // the lowest two subbands have normal long blocks
+                transformLong(*mTables, x, granule.blockType, current);
+            if (first == 0 && granule.isMixed) // the lowest two subbands have normal long blocks
             {
                 Block<Floats> normal;
                 transformLong(*mTables, x, 0, normal);
-                for (int i = 0; i < kLinesPerSubband; ++i)
+                for (int i = 0; i < kValuesPerSubband; ++i)
                     for (int subband = 0; subband < 2; ++subband)
                     {
-                        now.first[i][subband] = normal.first[i][subband];
-                        now.second[i][subband] = normal.second[i][subband];
+                        current.firstHalf[i][subband] = normal.firstHalf[i][subband];
+                        current.secondHalf[i][subband] = normal.secondHalf[i][subband];
                     }
             }
         }
         else
-            now = {};
-        Floats timeSamples[kLinesPerSubband];
-        for (int i = 0; i < kLinesPerSubband; ++i)
+            current = {};
+        Floats timeSamples[kValuesPerSubband];
+        for (int i = 0; i < kValuesPerSubband; ++i)
         {
-            timeSamples[i] = now.first[i] + loadLanes<Floats>(overlap + kGroup * i);
+            timeSamples[i] = current.firstHalf[i] + loadLanes<Floats>(overlap + kGroup * i);
             if (i % 2) // the odd subbands have their frequencies in reverse order
                 timeSamples[i] *= oddSigns;
-            storeLanes(overlap + kGroup * i, now.second[i]);
+            storeLanes(overlap + kGroup * i, current.secondHalf[i]);
         }
         for (int start : kStarts)
         {
@@ -198,7 +198,7 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
             transposeLanes(four);
             for (int i = 0; i < 4; ++i)
             {
-                float *const to = block.values[first + i] + channel * kLinesPerSubband + start;
+                float *const to = block.values[first + i] + channel * kValuesPerSubband + start;
                 storeHalves(to, to + 4 * SubbandBlock::kStride, four[i]);
             }
         }
@@ -207,11 +207,11 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
 ZIRK_WIDE void MPEGDecoder::transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel,
                                           SubbandBlock &block)
 {
-    transformBy<Float8>(granule, activeLines, lines, channel, block);
+    transformWithLanes<Float8>(granule, activeLines, lines, channel, block);
 }
 void MPEGDecoder::transform(const Layer3Granule &granule, int activeLines, float *lines, int channel,
                             SubbandBlock &block)
 {
     mIsWide ? transformWide(granule, activeLines, lines, channel, block)
-            : transformBy<Float4>(granule, activeLines, lines, channel, block);
+            : transformWithLanes<Float4>(granule, activeLines, lines, channel, block);
 }

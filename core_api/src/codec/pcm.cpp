@@ -3,27 +3,28 @@
 
 #include <algorithm>
 
-ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead)
+ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead)
 {
     *samplesRead = 0;
-    const uint32_t frame = uint32_t(bytesPerFrame(*codec.waveformat));
-    ZIRK_REQUIRE(frame, ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    const uint32_t frameBytes = uint32_t(bytesPerFrame(*codec.waveformat));
+    ZIRK_REQUIRE(frameBytes, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     uint32_t position = 0;
     ZIRK_TRY(codec.mFile->tell(&position));
     const uint32_t length = codec.waveformat->lengthbytes;
     const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(codec.mDataOffset) + length;
-    const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frame : 0));
+    const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frameBytes : 0));
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
 
     // File::read() converts elements of 2 and 4 bytes to the processor's byte order. 24-bit samples are read as single
     // bytes.
     const uint32_t sampleBytes = bytesPerSample(codec.waveformat->format);
-    const uint32_t element = sampleBytes == 3 ? 1 : sampleBytes;
-    uint32_t elements = 0;
-    const ZIRK_RESULT result = codec.mFile->read(buffer, element, wanted * (frame / element), &elements);
-    *samplesRead = elements / (frame / element);
-    if (sampleBytes == 1 && unsigned8)
-        std::for_each_n(static_cast<uint8_t *>(buffer), elements, [](uint8_t &sample) { sample ^= 0x80; });
+    const uint32_t elementBytes = sampleBytes == 3 ? 1 : sampleBytes;
+    uint32_t numElements = 0;
+    const ZIRK_RESULT result =
+        codec.mFile->read(buffer, elementBytes, wanted * (frameBytes / elementBytes), &numElements);
+    *samplesRead = numElements / (frameBytes / elementBytes);
+    if (sampleBytes == 1 && isUnsigned8)
+        std::for_each_n(static_cast<uint8_t *>(buffer), numElements, [](uint8_t &sample) { sample ^= 0x80; });
     return result == ZIRK_OK && wanted < samples ? ZIRK_ERR_FILE_EOF : result;
 }
 

@@ -3,9 +3,9 @@
 #pragma once
 #include "codec/codec.h"
 
-// Reads `samples` frames; ZIRK_ERR_FILE_EOF at the end of the data. `unsigned8` is true when 8-bit samples are stored
+// Reads `samples` frames; ZIRK_ERR_FILE_EOF at the end of the data. `isUnsigned8` is true when 8-bit samples are stored
 // without sign. The samples in `buffer` are always signed.
-ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
+ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
 // Seeks to a position in frames or raw bytes, at most to the end of the data.
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
 

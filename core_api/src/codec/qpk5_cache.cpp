@@ -102,10 +102,10 @@ bool checkChunk(const Chunk &chunk, const uint8_t *data)
 
 ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool withNames)
 {
-    const uint64_t headers = uint64_t(sizeof(header)) + header.headerChunkSizeBytes + header.namesChunkSizeBytes;
+    const uint64_t headerBytes = uint64_t(sizeof(header)) + header.headerChunkSizeBytes + header.namesChunkSizeBytes;
     uint32_t fileSize = 0;
     ZIRK_TRY(file->getSize(&fileSize));
-    ZIRK_REQUIRE(headers <= fileSize, ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(headerBytes <= fileSize, ZIRK_ERR_FILE_LOAD);
     ZIRK_REQUIRE(uint64_t(header.numSubSounds) * kSubSoundHeaderBytes <= header.headerChunkSizeBytes,
                  ZIRK_ERR_FILE_LOAD);
 
@@ -113,7 +113,7 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     mNumSubSounds = header.numSubSounds;
     mBigEndian = header.flags & QPK5Header::BIG_ENDIAN_DATA;
     mFormat = header.format;
-    mDataOffset = uint32_t(headers);
+    mDataOffset = uint32_t(headerBytes);
     mDataChunkSize = header.dataChunkSizeBytes;
     mDataBytesInFile = fileSize - mDataOffset;
     ZIRK_TRY(readSubSoundChunk(file, header.headerChunkSizeBytes));
@@ -300,14 +300,14 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
     ZIRK_RESULT result = ZIRK_OK;
     const auto add = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
-        const bool named = type == CHUNK_NAMED_SYNC_POINTS;
-        const uint32_t size = named ? sizeof(NamedSyncPoint) : 4;
-        for (const uint8_t *end = data + length; (named || type == CHUNK_SYNC_POINTS) && data < end; data += size)
+        const bool isNamed = type == CHUNK_NAMED_SYNC_POINTS;
+        const uint32_t size = isNamed ? sizeof(NamedSyncPoint) : 4;
+        for (const uint8_t *end = data + length; (isNamed || type == CHUNK_SYNC_POINTS) && data < end; data += size)
         {
             char name[sizeof(NamedSyncPoint::name) + 1] = ""; // a name of 256 bytes has no terminator
-            if (named)
+            if (isNamed)
                 std::memcpy(name, data + 4, sizeof(NamedSyncPoint::name));
-            result = owner->addSyncPoint(load<uint32_t>(data), ZIRK_TIMEUNIT_PCM, named ? name : nullptr, nullptr,
+            result = owner->addSyncPoint(load<uint32_t>(data), ZIRK_TIMEUNIT_PCM, isNamed ? name : nullptr, nullptr,
                                          subsound, false);
             if (result != ZIRK_OK)
                 return false;

@@ -12,7 +12,7 @@ ZIRK_RESULT RateConverter::start(int channels, int fromRate, int toRate)
     mFromRate = fromRate;
     mStep = positionOf(uint32_t(fromRate)) / uint32_t(toRate);
     std::fill_n(mFrames.get(), size_t(channels) * kCapacity, 0.0f);
-    mNumNew = 0;
+    mNumNewFrames = 0;
     mPosition = positionOf(kHistory - 1); // the first output frame is exactly the first input frame
     return ZIRK_OK;
 }

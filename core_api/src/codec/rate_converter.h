@@ -26,18 +26,18 @@ public:
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const samples = &mFrames[size_t(channel) * kCapacity];
-            std::copy_n(samples + mNumNew, kHistory, samples);
+            std::copy_n(samples + mNumNewFrames, kHistory, samples);
             fill(channel, samples + kHistory);
         }
-        mPosition -= positionOf(mNumNew);
-        mNumNew = frames;
+        mPosition -= positionOf(mNumNewFrames);
+        mNumNewFrames = frames;
     }
     // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. For each
     // sample, readOutput() calls `out(channel, frame, value)`, with a value from -1 to 1.
     template <class Store> uint32_t readOutput(uint32_t frames, Store out)
     {
         uint32_t done = 0;
-        for (; mFromRate && done < frames && frameOf(mPosition) < mNumNew; ++done, mPosition += mStep)
+        for (; mFromRate && done < frames && frameOf(mPosition) < mNumNewFrames; ++done, mPosition += mStep)
         {
             const uint32_t first = frameOf(mPosition);
             const float fraction = float(uint32_t(mPosition)) * 0x1p-32f;
@@ -64,7 +64,7 @@ private:
     OwnedArray<float> mFrames; // for each channel, the last kHistory samples of the input before, then the new samples
     int mChannels = 0;
     int mFromRate = 0;
-    uint32_t mNumNew = 0;   // frames that the last addInput() has added
+    uint32_t mNumNewFrames = 0; // frames that the last addInput() has added
     uint64_t mPosition = 0; // in mFrames, of the first of the four frames for the next output frame; 32.32 fixed point
     uint64_t mStep = 0;     // input frames for each output frame; 32.32 fixed point
 };

@@ -16,9 +16,9 @@ static uint16_t formatTag(const WaveFormat &format)
     if (format.tag != WaveFormat::EXTENSIBLE)
         return format.tag;
     const ZIRK_GUID &guid = format.subFormat;
-    const bool known =
+    const bool isStandardSubtype =
         guid.Data1 <= UINT16_MAX && std::memcmp(&guid.Data2, &commonSubFormat.Data2, sizeof(guid) - 4) == 0;
-    return known ? uint16_t(guid.Data1) : 0;
+    return isStandardSubtype ? uint16_t(guid.Data1) : 0;
 }
 
 ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format)
@@ -48,11 +48,11 @@ ZIRK_RESULT RiffWave::read(File *file)
     ZIRK_TRY(file->seek(0, SEEK_FROM_START));
     ChunkHeader riff;
     char form[4];
-    uint32_t got = 0;
-    file->read(&riff, 1, sizeof(riff), &got);
-    ZIRK_REQUIRE(got == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
-    file->read(form, 1, sizeof(form), &got);
-    ZIRK_REQUIRE(got == sizeof(form) && hasId(form, "WAVE"), ZIRK_ERR_FORMAT);
+    uint32_t bytesRead = 0;
+    file->read(&riff, 1, sizeof(riff), &bytesRead);
+    ZIRK_REQUIRE(bytesRead == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
+    file->read(form, 1, sizeof(form), &bytesRead);
+    ZIRK_REQUIRE(bytesRead == sizeof(form) && hasId(form, "WAVE"), ZIRK_ERR_FORMAT);
     const ZIRK_RESULT result =
         parseChunk(file, kChunkHeaderBytes + sizeof(form), kChunkHeaderBytes + uint64_t(riff.size), 0);
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
@@ -67,10 +67,10 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
     while (position < end)
     {
         ChunkHeader chunk;
-        uint32_t got = 0;
+        uint32_t bytesRead = 0;
         ZIRK_TRY(file->goTo(position));
-        const ZIRK_RESULT headerResult = file->read(&chunk, 1, sizeof(chunk), &got);
-        ZIRK_REQUIRE(got == sizeof(chunk), headerResult);
+        const ZIRK_RESULT headerResult = file->read(&chunk, 1, sizeof(chunk), &bytesRead);
+        ZIRK_REQUIRE(bytesRead == sizeof(chunk), headerResult);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n", chunk.id[0], chunk.id[1],
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
@@ -123,8 +123,8 @@ ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
     for (uint32_t i = 0; i < count; ++i)
     {
         uint8_t entry[kCueBytes];
-        uint32_t got = 0;
-        file->read(entry, 1, sizeof(entry), &got);
+        uint32_t bytesRead = 0;
+        file->read(entry, 1, sizeof(entry), &bytesRead);
         if (got < sizeof(entry))
             break;
         CuePoint *point = nullptr;

@@ -239,7 +239,7 @@ void VorbisDecoder::init(const VorbisSetup *setup, int channels, float *memory)
 
 void VorbisDecoder::restart()
 {
-    mStarted = mPreviousLong = mCurrentLong = false;
+    mHasStarted = mIsPreviousLong = mIsCurrentLong = false;
     mAvailable = mFramesRead = 0;
 }
 
@@ -255,18 +255,18 @@ uint32_t VorbisDecoder::blockSize(const VorbisSetup &setup, const void *packet, 
 {
     VorbisBitReader reader(packet, length);
     const VorbisMode *const mode = readMode(setup, reader);
-    return mode ? 2 * valuesIn(mode->longBlock) : 0;
+    return mode ? 2 * valuesIn(mode->isLong) : 0;
 }
 
 // Each packet after the first one gives the samples from the middle of the previous block to the middle of its own
 // block.
-void VorbisDecoder::beginBlock(bool longBlock)
+void VorbisDecoder::beginBlock(bool isLong)
 {
-    mPreviousLong = mCurrentLong;
-    mCurrentLong = longBlock;
-    mAvailable = mStarted ? uint32_t(valuesIn(mPreviousLong) + valuesIn(mCurrentLong)) / 2 : 0;
+    mIsPreviousLong = mIsCurrentLong;
+    mIsCurrentLong = isLong;
+    mAvailable = mHasStarted ? uint32_t(valuesIn(mIsPreviousLong) + valuesIn(mIsCurrentLong)) / 2 : 0;
     mFramesRead = 0;
-    mStarted = true;
+    mHasStarted = true;
 }
 
 void VorbisDecoder::skip(uint32_t blockSize)
@@ -280,11 +280,11 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     const VorbisMode *const mode = readMode(*mSetup, reader);
     if (!mode)
         return false;
-    beginBlock(mode->longBlock);
-    if (mode->longBlock)
+    beginBlock(mode->isLong);
+    if (mode->isLong)
         reader.skip(2); // the sizes of the blocks before and after, which the decoder also gets from their own packets
     const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
-    const int size = valuesIn(mCurrentLong);
+    const int size = valuesIn(mIsCurrentLong);
 
     struct
     {
@@ -294,7 +294,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     bool hasResidue[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
     {
-        std::copy_n(workOf(i), valuesIn(mPreviousLong) / 2, overlapOf(i));
+        std::copy_n(workOf(i), valuesIn(mIsPreviousLong) / 2, overlapOf(i));
         std::fill_n(workOf(i), size, 0.0f);
         const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];
         hasResidue[i] = floors[i].isAudible = readFloor(floor, *mSetup, reader, floors[i].y);
@@ -330,7 +330,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
         }
         else
             std::fill_n(workOf(i), size, 0.0f);
-        overlap(i);
+        overlapBlocks(i);
     }
     return true;
 }
@@ -340,37 +340,37 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 // Crossfades from the end of the previous block to the start of the current one. Of both parts, only one half is
 // stored, because the other half is its mirror image. So one value from each block gives two samples. They are stored
 // in place of the two values, in reverse order.
-void VorbisDecoder::overlap(int channel)
+void VorbisDecoder::overlapBlocks(int channel)
 {
-    const int count = std::min(valuesIn(mPreviousLong), valuesIn(mCurrentLong));
+    const int count = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));
     const float *const window = vorbisWindow(count);
-    float *const before = overlapOf(channel) + count / 2;
-    float *const now = workOf(channel) + valuesIn(mCurrentLong) - count / 2;
+    float *const previousBlock = overlapOf(channel) + count / 2;
+    float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - count / 2;
     for (int i = 0; i < count / 2; i += 4)
     {
         const Float4 rising = loadLanes<Float4>(window + i);
         const Float4 falling = reverseLanes(loadLanes<Float4>(window + count - 4 - i));
-        const Float4 a = reverseLanes(loadLanes<Float4>(before - 4 - i));
-        const Float4 b = loadLanes<Float4>(now + i);
-        storeLanes(before - 4 - i, reverseLanes(a * falling - b * rising));
-        storeLanes(now + i, a * rising + b * falling);
+        const Float4 a = reverseLanes(loadLanes<Float4>(previousBlock - 4 - i));
+        const Float4 b = loadLanes<Float4>(currentBlock + i);
+        storeLanes(previousBlock - 4 - i, reverseLanes(a * falling - b * rising));
+        storeLanes(currentBlock + i, a * rising + b * falling);
     }
 }
 
 void VorbisDecoder::readFrames(float *frames, uint32_t count)
 {
     count = std::min(count, available());
-    const uint32_t half = uint32_t(valuesIn(mPreviousLong)) / 2;
+    const uint32_t half = uint32_t(valuesIn(mIsPreviousLong)) / 2;
     for (int channel = 0; frames && channel < mChannels; ++channel)
     {
-        const float *const before = overlapOf(channel) + half - 1;
-        const float *const now = workOf(channel) + valuesIn(mCurrentLong) - 1 + half;
+        const float *const previousBlock = overlapOf(channel) + half - 1;
+        const float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - 1 + half;
         float *to = frames + channel;
         uint32_t i = mFramesRead;
         for (; i < std::min(mFramesRead + count, half); ++i, to += mChannels)
-            *to = before[-int(i)];
+            *to = previousBlock[-int(i)];
         for (; i < mFramesRead + count; ++i, to += mChannels)
-            *to = now[-int(i)];
+            *to = currentBlock[-int(i)];
     }
     mFramesRead += count;
 }

@@ -39,21 +39,21 @@ private:
     static constexpr int kOverlapSize = 512;
     static constexpr int kWorkSize = 1024;
 
-    void beginBlock(bool longBlock);
-    void overlap(int channel);
+    void beginBlock(bool isLong);
+    void overlapBlocks(int channel);
 
     float *overlapOf(int channel) const { return mOverlap + channel * kOverlapSize; }
     float *workOf(int channel) const { return mWork + channel * kWorkSize; }
     // The number of frequency values in a block: half its number of samples.
-    static int valuesIn(bool longBlock) { return longBlock ? 1024 : 128; }
+    static int valuesIn(bool isLong) { return isLong ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
     float *mOverlap; // for each channel, the part of the previous block that overlaps the current block
     float *mWork;    // for each channel, the current block: first its frequency values, then its samples
     int mChannels;
-    bool mStarted;      // true once a packet was decoded or skipped
-    bool mPreviousLong; // true when the previous block was long; mCurrentLong is the same for the current block
-    bool mCurrentLong;
+    bool mHasStarted;     // true once a packet was decoded or skipped
+    bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block
+    bool mIsCurrentLong;
     uint32_t mAvailable;  // frames that the last packet has given
     uint32_t mFramesRead; // how many of them were read
 };

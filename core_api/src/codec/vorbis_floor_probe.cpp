@@ -64,14 +64,15 @@ static bool skipCodebook(oggpack_buffer &bits)
         i += count;
     }
 
-    const long lookup = oggpack_read(&bits, 4);
-    if (lookup == 0)
+    const long lookupType = oggpack_read(&bits, 4);
+    if (lookupType == 0)
         return true;
     oggpack_read(&bits, 32);
     oggpack_read(&bits, 32);
     const long valueBits = oggpack_read(&bits, 4) + 1;
     oggpack_read(&bits, 1);
-    const long values = lookup == 1 ? vorbisGridSteps(uint32_t(entries), uint32_t(dimensions)) : entries * dimensions;
+    const long values =
+        lookupType == 1 ? vorbisGridSteps(uint32_t(entries), uint32_t(dimensions)) : entries * dimensions;
     for (long i = 0; i < values; ++i)
         if (oggpack_read(&bits, int(valueBits)) < 0)
             return false;

@@ -106,12 +106,12 @@ VorbisCodebook::Slot VorbisCodebook::search(uint32_t bits, uint32_t rank) const
 
 bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
 {
-    const bool ordered = mBits.read(1);
-    if (!ordered)
+    const bool isOrdered = mBits.read(1);
+    if (!isOrdered)
     {
-        const bool sparse = mBits.read(1);
+        const bool isSparse = mBits.read(1);
         for (uint32_t i = 0; i < entries; ++i)
-            lengths[i] = !sparse || mBits.read(1) ? uint8_t(mBits.read(5) + 1) : 0;
+            lengths[i] = !isSparse || mBits.read(1) ? uint8_t(mBits.read(5) + 1) : 0;
         return true;
     }
     uint32_t length = mBits.read(5) + 1;
@@ -138,10 +138,10 @@ static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t u
         const uint32_t length = lengths[i];
         if (!length)
             continue;
-        const uint64_t above = freeDepths & ((uint64_t(2) << length) - 1);
-        if (!above)
+        const uint64_t freeAbove = freeDepths & ((uint64_t(2) << length) - 1);
+        if (!freeAbove)
             return false; // more codewords than the tree has room for
-        uint32_t depth = uint32_t(std::bit_width(above)) - 1;
+        uint32_t depth = uint32_t(std::bit_width(freeAbove)) - 1;
         const uint32_t codeword = node[depth];
         freeDepths &= ~(uint64_t(1) << depth);
         while (depth < length)
@@ -203,8 +203,8 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
 
     OwnedArray<uint16_t> multiplicands;
     uint32_t steps = 0;
-    const uint32_t lookup = mBits.read(4);
-    if (lookup == 1)
+    const uint32_t lookupType = mBits.read(4);
+    if (lookupType == 1)
     {
         book.minimum = unpackFloat(mBits.read(32));
         book.delta = unpackFloat(mBits.read(32));
@@ -218,7 +218,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
             return false;
         std::generate_n(multiplicands.get(), steps, [&] { return uint16_t(mBits.read(book.valueBits)); });
     }
-    if (lookup > 1 || mBits.isPastEnd())
+    if (lookupType > 1 || mBits.isPastEnd())
         return false;
 
     const uint32_t fastBits = std::clamp(5 * vorbisLog(book.usedEntries) / 4, 5u, 8u);
@@ -237,7 +237,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         const uint32_t entry = uint32_t(sorted[rank]);
         codewords[rank] = uint32_t(sorted[rank] >> 32);
         lengthOf[rank] = lengths[entry];
-        payload[rank] = lookup ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
+        payload[rank] = lookupType ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
     }
     // The first bit that is read is the lowest bit of an index into `fast`, but the highest bit of a codeword.
     uint32_t rank = 0;
@@ -393,7 +393,7 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
 
 bool SetupReader::readMode(VorbisMode &mode)
 {
-    mode.longBlock = uint8_t(mBits.read(1));
+    mode.isLong = uint8_t(mBits.read(1));
     const bool isKnown = mBits.read(32) == 0; // types of window and transform
     mode.mapping = uint8_t(mBits.read(8));
     return isKnown && mode.mapping < mSetup->numMappings;

@@ -136,7 +136,7 @@ struct VorbisMapping
 // Each packet has the number of a mode, which sets its block size and mapping.
 struct VorbisMode
 {
-    uint8_t longBlock;
+    uint8_t isLong;
     uint8_t mapping;
 };
 
