@@ -17,7 +17,7 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t reciprocal = 0; // 65536 / levels when a code holds three samples, else 0
+    uint32_t reciprocal = 0; // to divide by `levels` with a multiplication, in 65536ths; 0 when a code holds one sample
     uint8_t scaleParts = 0;  // says which thirds of the frame share a scale factor
     float scale[3] = {};     // one for each third of the frame
 
@@ -29,7 +29,7 @@ struct Quantiser
         reciprocal = isGrouped ? 65536 / levels + 1 : 0;
     }
 
-    // Reads three samples. Their unit is half a quantisation step, so that they are integers with their middle at 0.
+    // Reads three samples, in half quantisation steps: integers from -(levels - 1) to levels - 1.
     void read(BitReader &bits, int32_t *samples) const
     {
         const int32_t middle = int32_t(levels) - 1;
@@ -113,6 +113,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
         if (group % 6 == 5)
         {
             synthesise(block, channels, out, stride);
+            // The block has given as many frames as a spectrum has lines.
             out = out ? out + kSpectrumLines * stride : nullptr;
         }
     }

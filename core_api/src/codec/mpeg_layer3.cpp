@@ -13,7 +13,7 @@
 #include <numbers>
 
 constexpr int kShortWindows = 3;
-constexpr int kNoIntensity = 7; // position that means: this band is not in intensity stereo
+constexpr int kNoIntensity = 7; // instead of a position between the speakers: this band is not in intensity stereo
 
 void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
 {
@@ -61,7 +61,7 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
 
 // --- Scale factors
 
-// The last band has no scale factor. In short blocks, this is the last band of each window.
+// The last band has no scale factor; in short blocks, the last band of each of the three windows has none.
 static int numScaleFactors(const ScaleFactorBands &bands)
 {
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
@@ -92,8 +92,9 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
             readFactors(bits, lengths[group / 2], factors + kGroups[group], factors + kGroups[group + 1]);
 }
 
-// At low sampling rates, one number gives the bit lengths of four groups of scale factors. In intensity stereo, the
-// right channel has `positions` between the speakers instead of scale factors, in groups of other sizes.
+// At low sampling rates, one number gives the bit lengths of four groups of scale factors. If `readsPositions`, the
+// groups have other sizes, and contain positions between the speakers instead: the right channel has them in intensity
+// stereo.
 static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool readsPositions, uint8_t *factors)
 {
     struct Row
@@ -218,7 +219,7 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
         return false;
     std::fill(lines + count, lines + kSpectrumLines, 0.0f);
 
-    // Mid and side are stored with a gain of sqrt(2).
+    // The gain is 2 ^ (exponent / 4). Mid and side are stored with a gain of sqrt(2).
     const int frameExponent = granule.globalGain - 210 - (isJoint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
     for (int band = 0; band < bands.count && line < count; ++band)
@@ -251,7 +252,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     const bool isIntensity = header.modeExtension & 1;
 
     bool hasOwnLines[39]; // for each band: the right channel has lines in this band or in a higher one
-    bool hasLinesAbove[kShortWindows] = {}; // the same for the present band, for each window
+    bool hasLinesAbove[kShortWindows] =
+        {}; // for each window: the right channel has lines in the present band or in a higher one
     int line = kSpectrumLines;
     for (int band = bands.count - 1; band >= 0 && isIntensity; --band)
     {
@@ -297,7 +299,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
                 leftGain = mTables->intensityLeft[speakerPosition];
                 rightGain = 1 - leftGain;
             }
-            // readGranule() has lowered the gain for mid/side.
+            // readGranule() has lowered the gain of all bands for mid/side stereo. This band is not in mid/side stereo:
+            // undo that.
             const float undoMidSideGain = isMidSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {

@@ -1,5 +1,5 @@
-// A granule is a part of a layer III frame: 576 frequency lines of one channel. This is its side information, which
-// says how the lines are stored. Only the decoder uses this file.
+// A granule is a part of a layer III frame: 576 frequency lines of one channel. Layer3Granule is the side information
+// of a granule, which says how the lines are stored. Only the decoder uses this file.
 #pragma once
 #include "codec/mpeg_decoder.h"
 

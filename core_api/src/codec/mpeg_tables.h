@@ -66,7 +66,7 @@ struct MPEGTables
 
     float intensityLeft[7]; // gain of the left channel for each position; the right channel has 1 minus this gain
 
-    ScaleFactorBands longBands[9]; // by rate index, like the next two
+    ScaleFactorBands longBands[9]; // by MPEGHeader::rateIndex, like the next two
     ScaleFactorBands shortBands[9];
     ScaleFactorBands mixedBands[9];
 
@@ -78,7 +78,7 @@ struct MPEGTables
     float firstHalf[4][kValuesPerSubband];
     float secondHalf[4][kValuesPerSubband];
     float shortBlock[12][6];
-    float oddScale[9];
+    float oddScale[9]; // for the odd lines: corrects their cosine sums
 
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
     // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine

@@ -338,8 +338,8 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 // --- From blocks to samples
 
 // Crossfades from the end of the previous block to the start of the current one. Of both parts, only one half is
-// stored, because the other half is its mirror image. So one value from each block gives two samples. They are stored
-// in place of the two values, in reverse order.
+// stored, because the other half is its mirror image. So one value from each block gives two samples. These two samples
+// replace the two values, in reverse order.
 void VorbisDecoder::overlapBlocks(int channel)
 {
     const int count = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));
