@@ -21,7 +21,7 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
     const uint16_t *const longStarts = kLongBands[rateIndex];
     bits = from.get(12);
     const uint32_t pairedLines = 2 * from.get(9);
-    valid = pairedLines <= kSpectrumLines;
+    isValid = pairedLines <= kSpectrumLines;
     globalGain = uint8_t(from.get(8));
     scaleFactorCode = uint16_t(from.get(header.isLowSampleRate() ? 9 : 4));
     blockType = NORMAL;
@@ -31,7 +31,7 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
     if (from.get(1)) // not a normal block
     {
         blockType = BlockType(from.get(2));
-        valid &= blockType != NORMAL;
+        isValid &= blockType != NORMAL;
         isMixed = from.get(1);
         for (int i = 0; i < 2; ++i)
             table[i] = uint8_t(from.get(5));
@@ -101,7 +101,7 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
     {
         uint16_t end; // the row applies to codes below this one
         uint8_t radix[4];
-        uint8_t count[3][4]; // scale factors in each group, for long, short and isMixed blocks
+        uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
     static constexpr Row kNormal[] = {
         {400, {5, 5, 4, 4}, {{6, 5, 5, 5}, {9, 9, 9, 9}, {6, 9, 9, 9}}},
@@ -252,8 +252,8 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     const bool isIntensity = header.modeExtension & 1;
 
     bool hasOwnLines[39]; // for each band: the right channel has lines in this band or in a higher one
-    bool hasLinesAbove[kShortWindows] =
-        {}; // for each window: the right channel has lines in the present band or in a higher one
+    // For each window: the right channel has lines in the present band or in a higher one.
+    bool hasLinesAbove[kShortWindows] = {};
     int line = kSpectrumLines;
     for (int band = bands.count - 1; band >= 0 && isIntensity; --band)
     {
@@ -371,7 +371,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         {
             Layer3Granule &granule = granules[i][channel];
             const int32_t end = position + int32_t(granule.bits);
-            bool isComplete = granule.valid && position >= 0 && uint32_t(end) <= bits.end();
+            bool isComplete = granule.isValid && position >= 0 && uint32_t(end) <= bits.end();
             if (isComplete)
             {
                 bits.seek(uint32_t(position));

@@ -15,7 +15,7 @@ struct Layer3Granule
 
     void read(BitReader &bits, const MPEGHeader &header, const MPEGTables &tables);
 
-    bool valid;
+    bool isValid;
     uint32_t bits;         // number of bits that the scale factors and lines have together
     uint16_t regionEnd[3]; // lines are coded in pairs, in three regions; each region has its own Huffman table
     uint8_t table[3];
