@@ -60,11 +60,11 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         mBuffer = nullptr;
         return result;
     }
-    mOpened = true;
+    mIsOpen = true;
     if (name && has(KEEP_NAME))
     {
-        const uint32_t length = ZIRK_strlen(name), room = sizeof(mName) - 1;
-        ZIRK_strcpy_safe(mName, name + (length > room ? length - room : 0), sizeof(mName));
+        const uint32_t length = ZIRK_strlen(name), maxLength = sizeof(mName) - 1;
+        ZIRK_strcpy_safe(mName, name + (length > maxLength ? length - maxLength : 0), sizeof(mName));
     }
     if (!has(SEEKABLE))
     {
@@ -86,21 +86,21 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         mLength = length ? length : kUnknownLength;
     else
     {
-        const uint32_t rest = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
-        if (mLength > rest)
+        const uint32_t available = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
+        if (mLength > available)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
                      "File offset: %d + length: %d > actual file size %d, truncating length.\n", int(mStartOffset),
                      int(mLength), int(mFileSize));
-        mLength = mLength ? std::min<uint32_t>(mLength, rest) : rest;
+        mLength = mLength ? std::min<uint32_t>(mLength, available) : available;
     }
     return ZIRK_OK;
 }
 
 ZIRK_RESULT File::close()
 {
-    if (!mOpened)
+    if (!mIsOpen)
         return ZIRK_OK;
-    mOpened = false;
+    mIsOpen = false;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
     abortReads();
     waitForFills();
@@ -173,26 +173,27 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         return ZIRK_ERR_FILE_LOAD;
     }
 
-    const uint64_t begin = mCurrentPosition;
-    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - begin));
+    const uint64_t startPosition = mCurrentPosition;
+    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - startPosition));
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t done = 0;
     ZIRK_RESULT result = ZIRK_OK;
     while (done < total && result == ZIRK_OK)
     {
-        const uint32_t rest = total - done;
-        const bool direct = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && rest > mBlockSize &&
-                                            mCurrentPosition % mBlockSize == 0);
-        uint32_t got = 0;
-        result = direct ? readDirect(out + done, rest, &got) : readBuffered(out + done, rest, &got);
-        done += got;
-        mCurrentPosition = mCurrentPosition + got;
+        const uint32_t remaining = total - done;
+        const bool isDirect = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && remaining > mBlockSize &&
+                                              mCurrentPosition % mBlockSize == 0);
+        uint32_t bytesRead = 0;
+        result =
+            isDirect ? readDirect(out + done, remaining, &bytesRead) : readBuffered(out + done, remaining, &bytesRead);
+        done += bytesRead;
+        mCurrentPosition = mCurrentPosition + bytesRead;
     }
 
     // When the medium is inserted again, the caller repeats the whole read. So the position must not move now.
     if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
-        mCurrentPosition = begin;
+        mCurrentPosition = startPosition;
         return result;
     }
     if (has(BYTE_SWAP) && size == 2)
@@ -387,16 +388,16 @@ ZIRK_RESULT File::flip(bool blocking)
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && slot.end < blockEnd)
     {
-        uint32_t got = 0;
+        uint32_t bytesRead = 0;
         result = mFilePosition < end && mFilePosition < windowEnd()
-                     ? readSource(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &got, blocking)
+                     ? readSource(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &bytesRead, blocking)
                      : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
         {
             set(FILL_REQUESTED);
             return result;
         }
-        slot.end += got;
+        slot.end += bytesRead;
         mFillEnd.store(slot.end, std::memory_order_release);
     }
 
@@ -485,20 +486,20 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     ZIRK_REQUIRE(origin >= SEEK_FROM_START && origin <= SEEK_FROM_END, ZIRK_ERR_BAD_ARGUMENT);
     mCancelled = false;
     ZIRK_REQUIRE(origin != SEEK_FROM_END || mLength != kUnknownLength, ZIRK_ERR_SEEK_FAILED);
-    const int64_t from = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
+    const int64_t base = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
                          : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
                                                     : int64_t(windowEnd());
     const uint64_t highest = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
-    const int64_t last = int64_t(std::min(windowEnd(), highest));
-    const uint64_t target = uint64_t(std::clamp(from + offset, std::min<int64_t>(mStartOffset, last), last));
+    const int64_t maxTarget = int64_t(std::min(windowEnd(), highest));
+    const uint64_t target = uint64_t(std::clamp(base + offset, std::min<int64_t>(mStartOffset, maxTarget), maxTarget));
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
         // A source that can't seek can only go to bytes that are in the buffer, or less than one block ahead of the
         // source's position.
-        const bool reachable =
+        const bool isReachable =
             slotOf(target).holds(target) || (target >= mFilePosition && target - mFilePosition < mBlockSize);
-        ZIRK_REQUIRE(reachable, ZIRK_ERR_SEEK_FAILED);
+        ZIRK_REQUIRE(isReachable, ZIRK_ERR_SEEK_FAILED);
     }
     mCurrentPosition = target;
     if (mKeyLength)
@@ -576,14 +577,14 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     if (!mBlockSize || isDoubleBuffered())
         return ZIRK_OK;
     const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
-    const uint32_t block = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(block) * 2 + 1, MEMORY_FILE_BUFFER);
+    const uint32_t newBlockSize = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
+    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(newBlockSize) * 2 + 1, MEMORY_FILE_BUFFER);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     Slot oldSlots[2] = {mSlot[0], mSlot[1]};
     if (oldSlots[0].begin > oldSlots[1].begin)
         std::swap(oldSlots[0], oldSlots[1]);
     const uint32_t oldSize = mBufferSize;
-    setBlocks(block, 2);
+    setBlocks(newBlockSize, 2);
     mSlot[0] = mSlot[1] = {};
     for (const Slot &oldSlot : oldSlots)
     {
@@ -592,7 +593,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
         std::memcpy(memory.get() + oldSlot.begin % mBufferSize, mBuffer + oldSlot.begin % oldSize,
                     oldSlot.end - oldSlot.begin);
         Slot &slot = slotOf(oldSlot.begin);
-        if (slot.end != oldSlot.begin || oldSlot.begin % block == 0)
+        if (slot.end != oldSlot.begin || oldSlot.begin % newBlockSize == 0)
             slot.begin = oldSlot.begin;
         slot.end = oldSlot.end;
     }

@@ -219,8 +219,8 @@ private:
     uint32_t bufferedFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
-        const bool filling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
-        const Slot slot = filling ? Slot{mFillBegin, mFillEnd.load(std::memory_order_acquire)} : mSlot[index];
+        const bool isFilling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
+        const Slot slot = isFilling ? Slot{mFillBegin, mFillEnd.load(std::memory_order_acquire)} : mSlot[index];
         return slot.holds(position) ? uint32_t(slot.end - position) : 0;
     }
     // True when the next `bytes` bytes are in the buffer, also when they begin in one block and end in the next.
@@ -281,7 +281,7 @@ private:
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
-    bool mOpened = false;
+    bool mIsOpen = false;
     FileThread *mFileThread = nullptr;      // fills the buffer ahead of the reader; null without a double buffer
     uint64_t mLastFillPass = 0;             // number of the file thread's last pass that filled this file
     uint64_t mUnplayableLimit = UINT64_MAX; // position in the source: see extendUnplayableLimit()

@@ -41,10 +41,10 @@ ZIRK_RESULT MemoryFile::copyHostMemory(uint32_t offset, uint32_t size)
     const uint32_t length = mLength;
     ZIRK_REQUIRE(!mOwnCopy && offset <= length, ZIRK_ERR_BAD_ARGUMENT);
     size = std::min(size, length - offset);
-    OwnedArray<uint8_t> kept = makeArray<uint8_t>(size, MEMORY_SAMPLE_DATA);
-    ZIRK_REQUIRE(kept, ZIRK_ERR_NO_MEMORY);
-    std::memcpy(kept.get(), mMemory + mStartOffset + offset, size);
-    mOwnCopy = std::move(kept);
+    OwnedArray<uint8_t> copy = makeArray<uint8_t>(size, MEMORY_SAMPLE_DATA);
+    ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
+    std::memcpy(copy.get(), mMemory + mStartOffset + offset, size);
+    mOwnCopy = std::move(copy);
     mMemory = mOwnCopy.get();
     mMemoryStart = mStartOffset + offset;
     mFileSize = mMemoryStart + size;

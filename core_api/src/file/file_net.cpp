@@ -96,10 +96,10 @@ static ZIRK_RESULT failWithStatus(int status)
     };
     const auto *const found =
         std::find_if(std::begin(kReasons), std::end(kReasons), [&](const auto &row) { return row.status == status; });
-    const bool known = found != std::end(kReasons);
+    const bool isKnown = found != std::end(kReasons);
     ZIRK_LOG(status / 100 == 3 ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR, "FileNet", "openAsHTTP",
-             "HTTP Error %d : %s.\n", status, known ? found->reason : "Refer to error code");
-    return known ? found->result : ZIRK_ERR_HTTP_OTHER;
+             "HTTP Error %d : %s.\n", status, isKnown ? found->reason : "Refer to error code");
+    return isKnown ? found->result : ZIRK_ERR_HTTP_OTHER;
 }
 
 // Sends the request and follows redirects until a server sends the audio. User name and password are only sent to the
@@ -123,9 +123,9 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 206:
             // A server that ignores the range sends the whole file, which would play from the wrong position.
             ZIRK_REQUIRE(!startOffset || head.status == 206, ZIRK_ERR_SEEK_FAILED);
-            mTitleInterval = mBytesToTitles = head.titleInterval;
-            mChunked = head.isChunked;
-            mChunkLeft = 0;
+            mTitleInterval = mBytesToNextTitle = head.titleInterval;
+            mIsChunked = head.isChunked;
+            mChunkBytesLeft = 0;
             mPosition = startOffset;
             return ZIRK_OK;
         case 301:
@@ -135,11 +135,11 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 307:
         case 308:
         {
-            const URL from = mTarget;
+            const URL previousTarget = mTarget;
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
-            if (mTarget.isSameServer(from) && ZIRK_strcmp(mTarget.path, from.path) == 0)
+            if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
                              sizeof mTarget.credentials);
@@ -189,9 +189,9 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
 
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);
-    const NetServer &peer = usesProxy ? proxy : mTarget;
+    const NetServer &nextServer = usesProxy ? proxy : mTarget;
     const ZIRK_RESULT result =
-        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
+        ZIRK_OS_Net_Connect(nextServer.host, nextServer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
     // The send buffer of a new socket takes the whole request at once.
@@ -244,11 +244,11 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
     while (result == ZIRK_OK && uint64_t(mReceived.count()) < wanted)
     {
         const int receivedBytes = mReceived.count();
-        uint32_t got = 0;
+        uint32_t bytesReceived = 0;
         ZIRK_TRY(mReceived.ensureCapacity(receivedBytes + int(kMaxBytesPerRead)));
         ZIRK_TRY(mReceived.resize(receivedBytes + int(kMaxBytesPerRead)));
-        result = download(&mReceived[receivedBytes], kMaxBytesPerRead, &got);
-        ZIRK_TRY(mReceived.resize(receivedBytes + int(got)));
+        result = download(&mReceived[receivedBytes], kMaxBytesPerRead, &bytesReceived);
+        ZIRK_TRY(mReceived.resize(receivedBytes + int(bytesReceived)));
     }
     const uint32_t receivedBytes = uint32_t(mReceived.count());
     *read = std::min(size, receivedBytes - std::min(mReadPosition, receivedBytes));
@@ -298,16 +298,16 @@ ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
 // Reads audio bytes, at most up to the next song title. Reads a title first if one is next.
 ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 {
-    if (mTitleInterval && !mBytesToTitles)
+    if (mTitleInterval && !mBytesToNextTitle)
     {
-        ZIRK_REQUIRE_OK(readTitles());
-        mBytesToTitles = mTitleInterval;
+        ZIRK_REQUIRE_OK(readTitle());
+        mBytesToNextTitle = mTitleInterval;
     }
     if (mTitleInterval)
-        size = std::min(size, mBytesToTitles);
+        size = std::min(size, mBytesToNextTitle);
     const ZIRK_RESULT result = readBody(buffer, size, read);
     mPosition += *read;
-    mBytesToTitles -= mTitleInterval ? *read : 0;
+    mBytesToNextTitle -= mTitleInterval ? *read : 0;
     return result;
 }
 
@@ -315,24 +315,25 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
     const NetWait wait(&mReadCancelled);
-    if (!mChunked)
+    if (!mIsChunked)
         return ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait);
     *read = 0;
     while (*read < size)
     {
         char line[256];
-        if (!mChunkLeft)
+        if (!mChunkBytesLeft)
         {
             ZIRK_REQUIRE_OK(ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait));
-            ZIRK_REQUIRE(readChunkLength(line, &mChunkLeft), ZIRK_ERR_HTTP_OTHER);
-            ZIRK_REQUIRE(mChunkLeft, ZIRK_ERR_FILE_EOF);
+            ZIRK_REQUIRE(readChunkLength(line, &mChunkBytesLeft), ZIRK_ERR_HTTP_OTHER);
+            ZIRK_REQUIRE(mChunkBytesLeft, ZIRK_ERR_FILE_EOF);
         }
-        uint32_t got = 0;
-        const uint32_t wanted = uint32_t(std::min<uint64_t>(size - *read, mChunkLeft));
-        ZIRK_RESULT result = ZIRK_Net_ReadTimeout(mSocket, static_cast<char *>(buffer) + *read, wanted, &got, wait);
-        *read += got;
-        mChunkLeft -= got;
-        if (result == ZIRK_OK && !mChunkLeft)
+        uint32_t bytesReceived = 0;
+        const uint32_t wanted = uint32_t(std::min<uint64_t>(size - *read, mChunkBytesLeft));
+        ZIRK_RESULT result =
+            ZIRK_Net_ReadTimeout(mSocket, static_cast<char *>(buffer) + *read, wanted, &bytesReceived, wait);
+        *read += bytesReceived;
+        mChunkBytesLeft -= bytesReceived;
+        if (result == ZIRK_OK && !mChunkBytesLeft)
             result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // the line end after each chunk
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
@@ -340,14 +341,14 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 }
 
 // A title is one byte with the length of the text / 16, then the text. The byte is 0 when the title has not changed.
-ZIRK_RESULT FileNet::readTitles()
+ZIRK_RESULT FileNet::readTitle()
 {
     uint8_t blocks = 0;
-    uint32_t got = 0;
-    const ZIRK_RESULT result = readBody(&blocks, 1, &got);
+    uint32_t bytesRead = 0;
+    const ZIRK_RESULT result = readBody(&blocks, 1, &bytesRead);
     ZIRK_REQUIRE(result == ZIRK_OK && blocks, result);
     char text[kMaxTitleBytes + 1] = {};
-    ZIRK_REQUIRE_OK(readBody(text, blocks * 16u, &got));
+    ZIRK_REQUIRE_OK(readBody(text, blocks * 16u, &bytesRead));
     SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
     if (!mTags)
         mTags = make<Metadata>();

@@ -37,7 +37,7 @@ private:
     ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
-    ZIRK_RESULT readTitles();
+    ZIRK_RESULT readTitle();
     void resetCancel();
     void disconnect();
 
@@ -47,11 +47,11 @@ private:
     std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the present read
     uint64_t mPosition = 0;                   // bytes of audio received, from the start of the file
     uint32_t mSize = kUnknownLength;
-    uint32_t mTitleInterval = 0; // bytes of audio between two song titles; 0: the server sends no titles
-    uint32_t mBytesToTitles = 0; // bytes of audio before the next title
-    bool mChunked = false;       // the server sends the data in chunks, each with its length before it
-    uint64_t mChunkLeft = 0;     // bytes of the present chunk that were not read yet
-    bool mHasRanges = false;     // a request may start in the middle of the file
+    uint32_t mTitleInterval = 0;    // bytes of audio between two song titles; 0: the server sends no titles
+    uint32_t mBytesToNextTitle = 0; // bytes of audio before the next title
+    bool mIsChunked = false;        // the server sends the data in chunks, each with its length before it
+    uint64_t mChunkBytesLeft = 0;   // bytes of the present chunk that were not read yet
+    bool mHasRanges = false;        // a request may start in the middle of the file
     bool mKeepsAllData = false;
     DynamicArray<uint8_t> mReceived; // with keepAllData(): the file from its start; otherwise empty
     uint32_t mReadPosition = 0;      // the reader's position in mReceived

@@ -2,9 +2,9 @@
 #include "core/systemcore.h"
 #include "runtime/debug.h"
 
-template <class Callback> static Callback callbackOr(Callback own, Callback systemCallbacks)
+template <class Callback> static Callback callbackOr(Callback soundCallback, Callback systemCallback)
 {
-    return own ? own : systemCallbacks;
+    return soundCallback ? soundCallback : systemCallback;
 }
 
 UserFile::UserFile(const FileCallbacks &soundCallbacks, const FileCallbacks &systemCallbacks, void *userData)

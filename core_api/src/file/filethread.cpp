@@ -56,11 +56,11 @@ ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
     const MemoryTracking::SharedScope shared;
-    Owned<FileThread> made = make<FileThread>();
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->mCrit.create());
-    ZIRK_TRY(made->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, owner, true));
-    *thread = made.release();
+    Owned<FileThread> newThread = make<FileThread>();
+    ZIRK_REQUIRE(newThread, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newThread->mCrit.create());
+    ZIRK_TRY(newThread->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, owner, true));
+    *thread = newThread.release();
     return ZIRK_OK;
 }
 
@@ -76,8 +76,8 @@ ZIRK_RESULT FileThread::stopAndDelete(FileThread *thread)
 
 bool FileThread::isStalled() const
 {
-    const uint32_t since = mFillStartMs;
-    return since && nowMs() - since > kStalledMs;
+    const uint32_t startMs = mFillStartMs;
+    return startMs && nowMs() - startMs > kStalledMs;
 }
 
 ZIRK_RESULT FileThread::wakeHelper()
@@ -123,14 +123,14 @@ File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 // removed meanwhile. So each search starts again from the first file.
 ZIRK_RESULT FileThread::threadFunction()
 {
-    FileThread &owner = *mServedThread;
-    CritScope scope(owner.mCrit);
-    const uint64_t pass = ++owner.mPassCount;
+    FileThread &servedThread = *mServedThread;
+    CritScope scope(servedThread.mCrit);
+    const uint64_t pass = ++servedThread.mPassCount;
     scope.leave();
     for (bool mustRetry = false;;)
     {
-        CritScope search(owner.mCrit);
-        File *const file = owner.nextToFill(pass, &mustRetry);
+        CritScope search(servedThread.mCrit);
+        File *const file = servedThread.nextToFill(pass, &mustRetry);
         search.leave();
         if (!file)
         {

@@ -21,10 +21,10 @@ static const char *headerValue(const char *line, const char *name)
 }
 
 // Whether the line holds the header `name`, with a value that starts with `begin`.
-static bool headerStartsWith(const char *line, const char *name, const char *begin)
+static bool headerStartsWith(const char *line, const char *name, const char *valuePrefix)
 {
     const char *const value = headerValue(line, name);
-    return value && ZIRK_strnicmp(value, begin, int(std::strlen(begin))) == 0;
+    return value && ZIRK_strnicmp(value, valuePrefix, int(std::strlen(valuePrefix))) == 0;
 }
 
 ZIRK_RESULT HttpHead::readStatus(const char *line)

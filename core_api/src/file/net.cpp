@@ -104,10 +104,10 @@ ZIRK_RESULT ZIRK_Net_ReadTimeout(ZIRK_OS_SOCKET socket, void *buffer, uint32_t s
     while (*bytesRead < size)
     {
         ZIRK_REQUIRE_OK(wait.forData(socket));
-        uint32_t got = 0;
+        uint32_t bytesReceived = 0;
         const ZIRK_RESULT result =
-            ZIRK_OS_Net_Read(socket, static_cast<char *>(buffer) + *bytesRead, size - *bytesRead, &got);
-        *bytesRead += got;
+            ZIRK_OS_Net_Read(socket, static_cast<char *>(buffer) + *bytesRead, size - *bytesRead, &bytesReceived);
+        *bytesRead += bytesReceived;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_NET_PENDING, result);
     }
     return ZIRK_OK;
@@ -119,8 +119,8 @@ ZIRK_RESULT ZIRK_Net_ReadLine(ZIRK_OS_SOCKET socket, char *buffer, uint32_t size
     ZIRK_RESULT result;
     uint32_t length = 0;
     char next = 0;
-    uint32_t got;
-    while ((result = ZIRK_Net_ReadTimeout(socket, &next, 1, &got, wait)) == ZIRK_OK && next != '\n')
+    uint32_t bytesReceived;
+    while ((result = ZIRK_Net_ReadTimeout(socket, &next, 1, &bytesReceived, wait)) == ZIRK_OK && next != '\n')
         if (next != '\r' && length < size - 1)
             buffer[length++] = next;
     buffer[length] = 0;

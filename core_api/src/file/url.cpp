@@ -60,16 +60,16 @@ ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
     *this = {};
     ZIRK_REQUIRE(!hasControls(text, length), ZIRK_ERR_BAD_ARGUMENT);
     const char *const end = text + length;
-    const char *const name = skipCredentials(text, end);
-    if (name > text)
+    const char *const hostStart = skipCredentials(text, end);
+    if (hostStart > text)
     {
-        const uint32_t loginLength = uint32_t(name - text) - 1;
+        const uint32_t loginLength = uint32_t(hostStart - text) - 1;
         ZIRK_REQUIRE(loginLength <= kLongestCredentials, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_TRY(ZIRK_Net_EncodeBase64(text, loginLength, credentials, sizeof credentials));
     }
-    const char *const colon = std::find(name, end, ':');
-    ZIRK_REQUIRE(colon > name && colon - name < int(sizeof host), ZIRK_ERR_BAD_ARGUMENT);
-    std::copy(name, colon, host);
+    const char *const colon = std::find(hostStart, end, ':');
+    ZIRK_REQUIRE(colon > hostStart && colon - hostStart < int(sizeof host), ZIRK_ERR_BAD_ARGUMENT);
+    std::copy(hostStart, colon, host);
     if (colon != end)
     {
         const auto [stop, error] = std::from_chars(colon + 1, end, port);
@@ -87,13 +87,13 @@ ZIRK_RESULT URL::parse(const char *url)
     const char *end = server + std::strlen(server);
     while (end > server && std::strchr(" \t\n", end[-1]))
         --end;
-    const char *const rest = std::find(server, end, '/');
-    ZIRK_TRY(NetServer::parse(server, uint32_t(rest - server)));
+    const char *const pathStart = std::find(server, end, '/');
+    ZIRK_TRY(NetServer::parse(server, uint32_t(pathStart - server)));
 
-    const uint32_t length = uint32_t(end - rest);
-    ZIRK_REQUIRE(length < sizeof path && !hasControls(rest, length), ZIRK_ERR_BAD_ARGUMENT);
+    const uint32_t length = uint32_t(end - pathStart);
+    ZIRK_REQUIRE(length < sizeof path && !hasControls(pathStart, length), ZIRK_ERR_BAD_ARGUMENT);
     path[0] = '/';
-    std::copy(rest, end, path);
+    std::copy(pathStart, end, path);
     path[std::max(length, 1u)] = 0;
     return ZIRK_OK;
 }
