@@ -100,8 +100,9 @@ ZIRK_RESULT FileThread::wakeHelper()
     return ZIRK_OK;
 }
 
-// Finds a file that has requested a fill and was not filled in this `pass` or a later one. Sets `mustRetry` when a file
-// must wait because the host has reserved the disk. The caller has locked mCrit.
+// Finds a file that has requested a fill and was not filled in this `pass` or a later one. Sets `mustRetry` when such a
+// file can't be read now because the host has reserved the disk: then the thread must search again later. The caller
+// has locked mCrit.
 File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 {
     for (File *file : mFiles)

@@ -27,13 +27,14 @@ private:
     static ZIRK_RESULT create(ThreadOwner *owner, FileThread **thread);
     static ZIRK_RESULT stopAndDelete(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
+    // Finds a file that has requested a fill and was not filled in this pass yet: see threadFunction().
     File *nextToFill(uint64_t pass, bool *mustRetry);
 
     OwnedCrit mCrit;
     IntrusiveList<File> mFiles;    // guarded by mCrit
     uint64_t mPassCount = 0;       // guarded by mCrit; how often a thread has searched mFiles for requested fills
     bool mServesOneStream = false; // true in the thread of a network stream
-    // The thread that owns the files which this thread fills: `this`, but in a helper the shared thread.
+    // This thread fills the files of mServedThread: its own files, or in a helper thread those of the shared thread.
     FileThread *mServedThread = this;
     FileThread *mHelpers[kFileThreads - 1] = {}; // guarded by mCrit
     std::atomic<uint32_t> mFillStartMs = 0;      // when the present fill began; 0 while idle

@@ -20,7 +20,7 @@ static const char *headerValue(const char *line, const char *name)
     return line + length + 1 + std::strspn(line + length + 1, " \t");
 }
 
-// Whether the line holds the header `name`, with a value that starts with `begin`.
+// Whether the line holds the header `name`, with a value that starts with `valuePrefix`.
 static bool headerStartsWith(const char *line, const char *name, const char *valuePrefix)
 {
     const char *const value = headerValue(line, name);

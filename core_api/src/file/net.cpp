@@ -10,7 +10,7 @@
 constexpr int kDefaultTimeoutMs = 5000;
 constexpr uint32_t kCancelCheckMs = 10; // how often a waiting thread checks for a cancel
 
-// Guarded by gGlobal.mAsyncCrit.
+// Guarded by gGlobal.mAsyncCrit, a lock for several settings and lists of the process.
 static int gInitCount = 0;
 static char gProxy[1024];
 
@@ -93,6 +93,7 @@ ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
         ZIRK_REQUIRE(!mCancelled || !*mCancelled, ZIRK_ERR_FILE_EOF);
         ZIRK_REQUIRE(waited <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
         const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kCancelCheckMs, mTimeoutMs - waited + 1));
+        // ZIRK_ERR_NET_PENDING: no data yet. All other results end the wait, also ZIRK_OK.
         ZIRK_REQUIRE(result == ZIRK_ERR_NET_PENDING, result);
     }
 }
