@@ -169,8 +169,9 @@ void CodecDLS::resolveLinks()
 {
     for (uint32_t &link : mLinks)
     {
-        const DLSWave *const wave = std::lower_bound(
-            mWaves.begin(), mWaves.end(), link, [](const DLSWave &a, uint32_t place) { return a.poolOffset < place; });
+        const DLSWave *const wave =
+            std::lower_bound(mWaves.begin(), mWaves.end(), link,
+                             [](const DLSWave &a, uint32_t offset) { return a.poolOffset < offset; });
         if (wave == mWaves.end() || wave->poolOffset != link)
             return;
         link = uint32_t(wave - mWaves.begin());

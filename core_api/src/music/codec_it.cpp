@@ -86,11 +86,11 @@ struct CodecIT::Offsets
     uint32_t at[kMaxRecords] = {}; // 0: this element doesn't exist in the file
     int count = 0;
 
-    void read(ModuleReader &file, uint16_t stated)
+    void read(ModuleReader &file, uint16_t statedCount)
     {
-        count = std::min<int>(stated, kMaxRecords);
+        count = std::min<int>(statedCount, kMaxRecords);
         file.copy(at, 4 * uint32_t(count));
-        file.skip(4 * uint32_t(stated - count));
+        file.skip(4 * uint32_t(statedCount - count));
     }
     uint32_t first(uint32_t end) const
     {
@@ -135,39 +135,40 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
     file.seek(offsetof(Header, name));
     file.getName(mTitle, sizeof header.name);
     file.seek(sizeof(Header));
-    int patterns = readOrders(file, header.orders);
+    int numPatterns = readOrders(file, header.orders);
 
-    Offsets instruments, samples, stored;
-    instruments.read(file, header.instruments);
-    samples.read(file, header.samples);
-    stored.read(file, header.patterns);
+    Offsets instrumentOffsets, sampleOffsets, patternOffsets;
+    instrumentOffsets.read(file, header.instrumentOffsets);
+    sampleOffsets.read(file, header.sampleOffsets);
+    patternOffsets.read(file, header.numPatterns);
     const uint32_t message = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
-    ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI, instruments.first(samples.first(stored.first(message)))));
+    ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI,
+                            instrumentOffsets.first(sampleOffsets.first(patternOffsets.first(message)))));
     ZIRK_TRY(readMessage(file, header.messageOffset, header.messageLength));
     ZIRK_TRY(tagChannels(kMaxMusicChannels));
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read instrument information..\n");
-    ZIRK_TRY(mInstruments.resize(instruments.count));
-    for (int i = 0; i < instruments.count; ++i)
+    ZIRK_TRY(mInstruments.resize(instrumentOffsets.count));
+    for (int i = 0; i < instrumentOffsets.count; ++i)
     {
-        file.seek(instruments.at[i]);
+        file.seek(instrumentOffsets.at[i]);
         ZIRK_REQUIRE_OK(readInstrument(file, &mInstruments[i]));
     }
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read pattern information..\n");
-    patterns = std::max(patterns, stored.count);
-    ZIRK_TRY(createPatterns(patterns));
-    for (int i = 0; i < patterns; ++i)
-        ZIRK_TRY(readPattern(file, stored.at[i], &mPatterns[i]));
+    numPatterns = std::max(numPatterns, patternOffsets.count);
+    ZIRK_TRY(createPatterns(numPatterns));
+    for (int i = 0; i < numPatterns; ++i)
+        ZIRK_TRY(readPattern(file, patternOffsets.at[i], &mPatterns[i]));
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read sample information..\n");
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "load sample data..\n");
-    ZIRK_TRY(mSamples.resize(samples.count));
-    for (int i = 0; i < samples.count; ++i)
+    ZIRK_TRY(mSamples.resize(sampleOffsets.count));
+    for (int i = 0; i < sampleOffsets.count; ++i)
     {
         mSamples[i] = make<ITSample>();
         ZIRK_REQUIRE(mSamples[i], ZIRK_ERR_NO_MEMORY);
-        file.seek(samples.at[i]);
+        file.seek(sampleOffsets.at[i]);
         ZIRK_REQUIRE_OK(readSample(file, i, header.compatibleVersion >= kDoubleDeltaVersion, mSamples[i].get()));
     }
     return ZIRK_OK;
@@ -216,9 +217,9 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
 {
     const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };
     const uint32_t start = file.position();
-    const uint32_t history = 8u * file.get<uint16_t>();
-    if (fits(history))
-        file.skip(history);
+    const uint32_t historyBytes = 8u * file.get<uint16_t>();
+    if (fits(historyBytes))
+        file.skip(historyBytes);
     else
         file.seek(start);
     if (hasMidi && fits(kMidiSettingsBytes))
@@ -271,9 +272,9 @@ static void readEnvelope(ModuleReader &file, ITEnvelope *envelope)
     envelope->nodeCount = std::min<int>(nodes, kMaxITNodes);
     const auto readLoop = [&](bool isOn) -> ITEnvelope::Loop
     {
-        const int last = std::max(envelope->nodeCount - 1, 0);
+        const int lastNode = std::max(envelope->nodeCount - 1, 0);
         const int begin = file.get<uint8_t>(), end = file.get<uint8_t>();
-        return {isOn, uint8_t(std::min(begin, last)), uint8_t(std::min(end, last))};
+        return {isOn, uint8_t(std::min(begin, lastNode)), uint8_t(std::min(end, lastNode))};
     };
     envelope->loop = readLoop(flags & LOOP);
     envelope->sustain = readLoop(flags & SUSTAIN);
@@ -399,8 +400,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool mayUseDouble
 
 // Reads first the left and then the right channel, as they are stored. If the file is truncated, the rest is silent.
 template <class Sample>
-static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool mayUseDoubleDelta,
-                        ITSample &sample)
+static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, int flags, int convertFlags,
+                                bool mayUseDoubleDelta, ITSample &sample)
 {
     const int channels = sample.mChannels;
     const uint32_t frames = sample.mLength;
@@ -409,23 +410,23 @@ static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flag
         Sample *out = reinterpret_cast<Sample *>(sample.data()) + channel;
         if (flags & SAMPLE_COMPRESSED)
         {
-            const bool isDoubleDelta = mayUseDoubleDelta && convert & CONVERT_DELTA;
+            const bool isDoubleDelta = mayUseDoubleDelta && convertFlags & CONVERT_DELTA;
             ZIRK_REQUIRE(ITCompression::decompress(&data, out, frames, isDoubleDelta, channels) == ZIRK_OK,
                          ZIRK_ERR_FORMAT);
             continue;
         }
-        const Sample middle = convert & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
+        const Sample signBit = convertFlags & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
         const uint64_t first = length * channel * sizeof(Sample);
         const uint64_t available = first < data.size() ? (data.size() - first) / sizeof(Sample) : 0;
         for (uint32_t i = 0; i < std::min<uint64_t>(frames, available); ++i, out += channels)
-            *out = Sample(load<Sample>(&data[first + i * sizeof(Sample)]) ^ middle);
+            *out = Sample(load<Sample>(&data[first + i * sizeof(Sample)]) ^ signBit);
     }
     return ZIRK_OK;
 }
 
 // Limits the number of frames to what the rest of the file can contain.
-ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool mayUseDoubleDelta,
-                                    ITSample *sample)
+ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convertFlags,
+                                    bool mayUseDoubleDelta, ITSample *sample)
 {
     const bool is16Bit = flags & SAMPLE_16BIT;
     const int channels = flags & SAMPLE_STEREO ? 2 : 1;
@@ -437,8 +438,8 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
         return ZIRK_OK;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
     const std::span<const uint8_t> data = file.take(file.left());
-    return is16Bit ? fill<int16_t>(data, length, flags, convert, mayUseDoubleDelta, *sample)
-                   : fill<int8_t>(data, length, flags, convert, mayUseDoubleDelta, *sample);
+    return is16Bit ? copyChannels<int16_t>(data, length, flags, convertFlags, mayUseDoubleDelta, *sample)
+                   : copyChannels<int8_t>(data, length, flags, convertFlags, mayUseDoubleDelta, *sample);
 }
 
 // --- Patterns. Layout: size of the packed rows (2 bytes), number of rows (2), unused (4), packed rows. The rows stay

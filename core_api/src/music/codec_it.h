@@ -48,11 +48,11 @@ private:
     ITVoice &voiceOf(const ITChannel &channel) { return static_cast<ITVoice &>(MusicSong::voiceOf(channel)); }
 
     // --- Commands
-    void processFlowCommands(ITChannel &channel, bool *jumped);
-    void breakPattern(int row, bool jumped);
+    void processFlowCommands(ITChannel &channel, bool *hasJumped);
+    void breakPattern(int row, bool hasJumped);
     void slideTempo(const ITCell &cell);
     void processChannel(ITChannel &channel);
-    void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst);
+    void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick);
     void storeParameters(ITChannel &channel);
     void processCommand(ITChannel &channel, ITVoice &voice);
     void processSpecial(ITChannel &channel, ITVoice &voice);
@@ -83,7 +83,7 @@ private:
     void endNote(ITVoice &voice, ITNoteAction action);
     void releaseNote(ITVoice &voice);
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
-    void startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument);
+    void startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument);
     void processVoice(ITChannel &channel, ITVoice &voice);
     void processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument);
     void processAutoVibrato(ITVoice &voice);

@@ -12,7 +12,7 @@
 constexpr uint32_t kHeaderBytes = 14;
 constexpr uint32_t kDefaultTempo = 500000; // microseconds per quarter note
 constexpr int kDefaultVoices = 64;
-constexpr int kMostVoices = 2048; // one for each key of each channel: 16 * 128
+constexpr int kMaxVoices = 2048; // one for each key of each channel: 16 * 128
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
 
@@ -52,7 +52,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     ZIRK_REQUIRE(bankResult == ZIRK_OK, bankResult);
     ZIRK_TRY(mData.load(*mFile));
     ZIRK_TRY(readTracks());
-    ZIRK_TRY(createVoices(std::min(voices, kMostVoices)));
+    ZIRK_TRY(createVoices(std::min(voices, kMaxVoices)));
 
     mWaveFormat = {};
     mWaveFormat.format = exinfo && bytesPerSample(exinfo->format) ? exinfo->format : ZIRK_SOUND_FORMAT_PCMFLOAT;
@@ -251,16 +251,16 @@ CodecMIDIVoice *CodecMIDI::takeVoice()
     if (mFreeVoices.isEmpty())
     {
         CodecMIDIVoice *quietest = nullptr;
-        float least = INFINITY;
+        float lowestLevel = INFINITY;
         for (const Owned<CodecMIDIVoice> &voice : mVoices)
         {
             const float level = voice->loudness();
             const bool isBetter = !quietest || voice->isFading() > quietest->isFading() ||
-                                  (voice->isFading() == quietest->isFading() && level < least);
+                                  (voice->isFading() == quietest->isFading() && level < lowestLevel);
             if (isBetter)
             {
                 quietest = voice.get();
-                least = level;
+                lowestLevel = level;
             }
         }
         freeVoice(quietest);

@@ -24,8 +24,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 
 int CodecMOD::channelsFromSignature(const uint8_t *signature)
 {
-    for (const char *four : {"M.K.", "M!K!", "FLT4"})
-        if (hasId(signature, four))
+    for (const char *signatureOfFour : {"M.K.", "M!K!", "FLT4"})
+        if (hasId(signature, signatureOfFour))
             return 4;
     // For any other character, the result is so low that openInternal() refuses the file.
     const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };
@@ -186,10 +186,10 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         channel.notePeriod = periodOf(cell.note, sample);
         channel.vibrato.restart();
         channel.tremolo.restart();
-        const int sliding = voice.period;
+        const int currentPeriod = voice.period;
         startNote(channel, voice);
         if (slides)
-            voice.period = sliding;
+            voice.period = currentPeriod;
     }
     if (cell.instrument)
         voice.volume = sample.mVolume;

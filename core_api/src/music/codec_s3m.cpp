@@ -43,7 +43,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int version = file.get<uint16_t>() & 0xFFF;
     mMovesLoopStarts = mResetsLoopStarts = true;
     // A flag; the first versions of the tracker always had fast slides.
-    mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
+    mHasFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
     mInitialSpeed = file.get<int8_t>();
@@ -65,7 +65,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     if (!isStereo)
         std::fill_n(mInitialPan, mChannels.count(), uint8_t(128));
 
-    const auto goTo = [&](int index)
+    const auto findRecord = [&](int index)
     {
         file.seek(pointers + 2 * uint64_t(index));
         const uint32_t pointer = file.get<uint16_t>();
@@ -74,14 +74,14 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     };
     ZIRK_TRY(mSamples.resize(std::min(instruments, kMaxSamples)));
     for (int i = 0; i < mSamples.count(); ++i)
-        if (goTo(i))
+        if (findRecord(i))
             ZIRK_TRY(readInstrument(file, i));
     const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
     ZIRK_TRY(createPatterns(lastPlayed + 1));
     for (int i = 0; i <= lastPlayed; ++i)
     {
         ZIRK_TRY(createCells(mPatterns[i], kRows));
-        if (i < patterns && goTo(instruments + i)) // otherwise the pattern is empty
+        if (i < patterns && findRecord(instruments + i)) // otherwise the pattern is empty
             ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     return ZIRK_OK;
@@ -135,7 +135,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     file.skip(12);
     const uint64_t high = file.get<uint8_t>();
     const uint64_t data = (high << 16 | file.get<uint16_t>()) * 16;
-    const uint32_t wanted = file.get<uint32_t>();
+    const uint32_t statedFrames = file.get<uint32_t>();
     const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
     const int volume = file.get<uint8_t>();
     file.skip(2);
@@ -149,8 +149,8 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     sample.mFileRate = rate;
     file.seek(data);
     const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
-    const uint32_t held = type == kSampled ? file.left() / (bytes * channels) : 0;
-    const uint32_t length = file.limitFrames(std::min(wanted, held), bytes * channels);
+    const uint32_t availableFrames = type == kSampled ? file.left() / (bytes * channels) : 0;
+    const uint32_t length = file.limitFrames(std::min(statedFrames, availableFrames), bytes * channels);
     if (!length)
         return ZIRK_OK;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
@@ -326,7 +326,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     {
         const int slide = TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
         const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
-        changeVolume(voice, isFine ? firstTickSlide(slide) : mFastSlides ? laterTickSlide(slide) : 0);
+        changeVolume(voice, isFine ? firstTickSlide(slide) : mHasFastSlides ? laterTickSlide(slide) : 0);
         break;
     }
     case SLIDE_DOWN:

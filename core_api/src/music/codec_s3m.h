@@ -36,6 +36,6 @@ private:
     int mChannelOfSetting[kSettings] = {};
     // The file's list of orders contains markers, mOrders doesn't: index in mOrders for each entry of the file.
     uint8_t mOrderOfPosition[kMaxMusicOrders] = {};
-    int mNumPositions = 0;    // number of entries in the file's list
-    bool mFastSlides = false; // volume slides also act on the first tick of a row
+    int mNumPositions = 0;       // number of entries in the file's list
+    bool mHasFastSlides = false; // volume slides also act on the first tick of a row
 };

@@ -39,12 +39,12 @@ ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
 
 ZIRK_RESULT CodecXM::load(ModuleReader &file)
 {
-    constexpr uint32_t kHeader = 60;
+    constexpr uint32_t kHeaderOffset = 60;
     constexpr int kLinearPeriods = 1;
     file.seek(17);
     file.getName(mTitle, 20);
     ZIRK_REQUIRE(file.get<uint8_t>() == 0x1A, ZIRK_ERR_FORMAT);
-    file.seek(kHeader);
+    file.seek(kHeaderOffset);
     const uint64_t headerSize = file.get<uint32_t>();
     mNumOrders = file.get<uint16_t>();
     mRestartOrder = file.get<uint16_t>();
@@ -76,7 +76,7 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
             count = std::max(count, order + 1);
         }
     ZIRK_TRY(createPatterns(count));
-    file.seek(kHeader + headerSize);
+    file.seek(kHeaderOffset + headerSize);
     for (int i = 0; i < patterns; ++i)
         ZIRK_TRY(readPattern(file, i, isPlayed[i]));
     for (int i = patterns; i < count; ++i)
@@ -101,13 +101,13 @@ ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
     ZIRK_REQUIRE(!isWhole || (rows > 0 && rows <= kMaxMusicRows), ZIRK_ERR_FORMAT);
     ZIRK_TRY(createCells(mPatterns[index], std::clamp(rows, 1, kMaxMusicRows)));
     const std::span<const uint8_t> packed = file.take(size);
-    size_t at = 0;
-    const auto next = [&] { return at < packed.size() ? packed[at++] : uint8_t(0); };
+    size_t position = 0;
+    const auto next = [&] { return position < packed.size() ? packed[position++] : uint8_t(0); };
     for (int row = 0; row < mPatterns[index].rows; ++row)
-        for (int channel = 0; channel < mChannels.count() && at < packed.size(); ++channel)
+        for (int channel = 0; channel < mChannels.count() && position < packed.size(); ++channel)
         {
             constexpr int kAll = 0x1F;
-            const int first = packed[at];
+            const int first = packed[position];
             const int mask = first & 0x80 ? next() : kAll;
             MusicCell &cell = cellAt(mPatterns[index], row, channel);
             int bit = 1;
@@ -134,7 +134,7 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *pointIn
     };
     envelope.count = std::min(count, XMEnvelope::kMaxPoints);
     envelope.isOn = flags & ON && count >= 2;
-    const auto point = [&](int mark, int flag) { return flags & flag && mark < envelope.count ? mark : -1; };
+    const auto point = [&](int index, int flag) { return flags & flag && index < envelope.count ? index : -1; };
     envelope.sustain = point(pointIndices[0], SUSTAIN);
     envelope.loopStart = point(pointIndices[1], LOOP);
     envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(pointIndices[2], LOOP);
@@ -145,7 +145,7 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *pointIn
 // value, 2 bytes each), and then the values that are read below.
 ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 {
-    constexpr uint32_t kSampleHeader = 40;
+    constexpr uint32_t kSampleHeaderBytes = 40;
     XMInstrument &instrument = mInstruments[index];
     const uint64_t start = file.position();
     const uint32_t size = file.get<uint32_t>();
@@ -175,10 +175,10 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     instrument.numSamples = std::min(count, XMInstrument::kMaxSamples);
     ZIRK_TRY(mXMSamples.resize(instrument.firstSample + instrument.numSamples));
     const uint64_t headers = start + size;
-    uint64_t data = headers + uint64_t(count) * kSampleHeader;
+    uint64_t data = headers + uint64_t(count) * kSampleHeaderBytes;
     for (int i = 0; i < count; ++i)
     {
-        file.seek(headers + uint64_t(i) * kSampleHeader);
+        file.seek(headers + uint64_t(i) * kSampleHeaderBytes);
         const uint32_t length = file.get<uint32_t>();
         const uint32_t loopStart = file.get<uint32_t>(), loopLength = file.get<uint32_t>();
         if (i < instrument.numSamples)
@@ -209,10 +209,10 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 template <class Value> static void decodeDeltas(uint8_t *to, std::span<const uint8_t> data)
 {
     Value sum = 0;
-    for (size_t at = 0; at + sizeof(Value) <= data.size(); at += sizeof(Value))
+    for (size_t position = 0; position + sizeof(Value) <= data.size(); position += sizeof(Value))
     {
-        sum = Value(sum + load<Value>(&data[at]));
-        std::memcpy(to + at, &sum, sizeof(Value));
+        sum = Value(sum + load<Value>(&data[position]));
+        std::memcpy(to + position, &sum, sizeof(Value));
     }
 }
 
@@ -234,7 +234,7 @@ ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> d
 // Some trackers compress samples as Ogg Vorbis. If a sample can't be decoded, it is silent.
 ZIRK_RESULT CodecXM::decodeOgg(XMSample &sample, std::span<const uint8_t> data)
 {
-    constexpr uint32_t kMostFrames = 1 << 27;
+    constexpr uint32_t kMaxFrames = 1 << 27;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *CodecOggVorbis::getDescription();
     Codec *codec = nullptr;
     ZIRK_TRY(Codec::create(description, mSystem, &codec));
@@ -248,7 +248,7 @@ ZIRK_RESULT CodecXM::decodeOgg(XMSample &sample, std::span<const uint8_t> data)
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(codec->getWaveFormat(0, &format));
         ZIRK_REQUIRE(format.channels > 0 && format.channels <= MusicSource::kMaxChannels &&
-                         format.lengthpcm <= kMostFrames,
+                         format.lengthpcm <= kMaxFrames,
                      ZIRK_ERR_FORMAT);
         ZIRK_TRY(sample.allocate(format.format, format.channels, format.lengthpcm));
         uint32_t read = 0;

@@ -10,25 +10,25 @@
 #include <algorithm>
 #include <cmath>
 
-ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank **found)
+ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank **result)
 {
     SystemCrit list(system, CRIT_SAMPLEBANK);
     for (DLSBank *bank : system->mDLSBanks)
         if (ZIRK_strcmp(bank->mName.get(), name) == 0)
         {
-            ++bank->mUsers;
-            *found = bank;
+            ++bank->mNumUsers;
+            *result = bank;
             return ZIRK_OK;
         }
-    Owned<DLSBank> made = make<DLSBank>();
-    ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    made->mSystem = system;
-    made->mName.reset(ZIRK_strdup(name));
-    ZIRK_REQUIRE(made->mName, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->mLoadLock.create());
-    ZIRK_TRY(system->mDLSBanks.pushBack(made.get()));
-    made->mUsers = 1;
-    *found = made.release();
+    Owned<DLSBank> newBank = make<DLSBank>();
+    ZIRK_REQUIRE(newBank, ZIRK_ERR_NO_MEMORY);
+    newBank->mSystem = system;
+    newBank->mName.reset(ZIRK_strdup(name));
+    ZIRK_REQUIRE(newBank->mName, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(newBank->mLoadLock.create());
+    ZIRK_TRY(system->mDLSBanks.pushBack(newBank.get()));
+    newBank->mNumUsers = 1;
+    *result = newBank.release();
     return ZIRK_OK;
 }
 
@@ -51,7 +51,7 @@ ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFi
 bool DLSBank::removeUser()
 {
     const SystemCrit list(mSystem, CRIT_SAMPLEBANK);
-    if (--mUsers)
+    if (--mNumUsers)
         return false;
     IntrusiveList<DLSBank>::unlink(this);
     return true;
@@ -76,7 +76,7 @@ ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
 {
     const DiskLoan loan; // another thread may hold the lock while it reads the file
     const CritScope loading(mLoadLock);
-    if (!std::exchange(mTriedToOpen, true))
+    if (!std::exchange(mHasTriedToOpen, true))
         mResult = open(ignoreFileSystem);
     return mResult;
 }
@@ -90,8 +90,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
     bool network = false;
     ZIRK_TRY(mSystem->createDiskFile(mName.get(), &info, &file, &network));
     Owned<File> owned(file);
-    const ZIRK_RESULT opened = file->open(mName.get(), 0, 0, nullptr);
-    ZIRK_REQUIRE(opened == ZIRK_OK, opened);
+    const ZIRK_RESULT openResult = file->open(mName.get(), 0, 0, nullptr);
+    ZIRK_REQUIRE(openResult == ZIRK_OK, openResult);
 
     Codec *codec = nullptr;
     ZIRK_TRY(Codec::create(*CodecDLS::getDescription(), mSystem, &codec));
@@ -104,13 +104,13 @@ ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
     return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-void DLSBank::loadWaves(const bool *needed)
+void DLSBank::loadWaves(const bool *isNeeded)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
     const DiskLoan loan;
     const CritScope loading(mLoadLock);
     for (int i = 0; i < waves().count(); ++i)
-        if (needed[i] && !mSamples[i])
+        if (isNeeded[i] && !mSamples[i])
             mSamples[i] = loadWave(i).release();
 }
 
@@ -123,16 +123,16 @@ Owned<MusicSample> DLSBank::loadWave(int index)
     sample->mDefaultFrequency = float(format.frequency);
     if (format.mode & ZIRK_LOOP_NORMAL)
         sample->setLoop(ZIRK_LOOP_NORMAL, format.loopstart, format.loopend - format.loopstart + 1);
-    uint32_t got = 0; // may be less than the length, if the file is truncated
+    uint32_t framesRead = 0; // may be less than the length, if the file is truncated
     if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
-        mCodec->read(sample->data(), format.lengthpcm, &got);
+        mCodec->read(sample->data(), format.lengthpcm, &framesRead);
     // One NaN or infinite sample could silence the whole mix until the system is closed.
     if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT)
         std::replace_if(
             reinterpret_cast<float *>(sample->data()),
-            reinterpret_cast<float *>(sample->data()) + size_t(got) * size_t(format.channels),
+            reinterpret_cast<float *>(sample->data()) + size_t(framesRead) * size_t(format.channels),
             [](float value) { return !std::isfinite(value); }, 0.0f);
-    return got ? std::move(sample) : nullptr;
+    return framesRead ? std::move(sample) : nullptr;
 }
 
 MusicSample *DLSBank::wave(uint32_t index) const

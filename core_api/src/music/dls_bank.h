@@ -18,7 +18,7 @@ public:
     const DynamicArray<DLSInstrument> &instruments() const { return mCodec->mInstruments; }
     const DynamicArray<DLSWave> &waves() const { return mCodec->mWaves; }
     // Loads the waves whose flag in `needed` is set. A wave that can't be loaded is silent.
-    void loadWaves(const bool *needed);
+    void loadWaves(const bool *isNeeded);
     // Returns null if the wave is not loaded. Any thread may call this.
     MusicSample *wave(uint32_t index) const;
 
@@ -27,7 +27,7 @@ public:
 
 private:
     // Gets the bank with this file name from SystemCore::mDLSBanks, or adds a new one.
-    static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **found);
+    static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **bank);
     bool removeUser(); // returns true for the last user, who must free the bank
     ZIRK_RESULT openOnce(bool ignoreFileSystem);
     ZIRK_RESULT open(bool ignoreFileSystem);
@@ -35,9 +35,9 @@ private:
 
     SystemCore *mSystem = nullptr;
     OwnedArray<char> mName;
-    int mUsers = 0;      // guarded by CRIT_SAMPLEBANK, like SystemCore::mDLSBanks
+    int mNumUsers = 0;   // guarded by CRIT_SAMPLEBANK, like SystemCore::mDLSBanks
     OwnedCrit mLoadLock; // guards mCodec and its file
-    bool mTriedToOpen = false;
+    bool mHasTriedToOpen = false;
     ZIRK_RESULT mResult = ZIRK_OK; // result of open()
     CodecDLS *mCodec = nullptr;
     OwnedArray<std::atomic<MusicSample *>> mSamples;

@@ -53,10 +53,10 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
 {
     if (packed->size() < sizeof(uint16_t))
         return *packed = {};
-    const size_t stated = load<uint16_t>(packed->data());
-    const std::span<const uint8_t> rest = packed->subspan(sizeof(uint16_t));
-    const std::span<const uint8_t> block = rest.first(std::min(stated, rest.size()));
-    *packed = rest.subspan(block.size());
+    const size_t statedSize = load<uint16_t>(packed->data());
+    const std::span<const uint8_t> afterSize = packed->subspan(sizeof(uint16_t));
+    const std::span<const uint8_t> block = afterSize.first(std::min(statedSize, afterSize.size()));
+    *packed = afterSize.subspan(block.size());
     return block;
 }
 
@@ -72,7 +72,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
     constexpr uint32_t kWidthCodes = kSampleBits; // number of values in that range
     BitReader bits(block);
     int width = kFullWidth;
-    Sample first = 0, second = 0;
+    Sample deltaSum = 0, doubleDeltaSum = 0;
     while (frames)
     {
         const uint32_t code = bits.get(width);
@@ -105,9 +105,9 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
 
         const int unused = 32 - std::min(width, kSampleBits);
         const int difference = width ? int(code << unused) >> unused : 0;
-        first = Sample(first + difference);
-        second = Sample(second + first);
-        *out = isDoubleDelta ? second : first;
+        deltaSum = Sample(deltaSum + difference);
+        doubleDeltaSum = Sample(doubleDeltaSum + deltaSum);
+        *out = isDoubleDelta ? doubleDeltaSum : deltaSum;
         out += stride;
         frames--;
     }

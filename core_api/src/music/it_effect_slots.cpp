@@ -61,20 +61,20 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
     if (!system || chunk.size() < kData || mSlots[number].unit)
         return ZIRK_OK;
     const size_t dataSize = load<uint32_t>(&chunk[kDataSize]);
-    const auto *known = std::find_if(std::begin(kKnownEffects), std::end(kKnownEffects),
-                                     [&](const KnownEffect &effect) {
-                                         return hasId(&chunk[kLibraryName], effect.name) &&
-                                                dataSize == effect.parameters * sizeof(float);
-                                     });
-    if (known == std::end(kKnownEffects) || chunk.size() - kData < dataSize)
+    const auto *knownEffect = std::find_if(std::begin(kKnownEffects), std::end(kKnownEffects),
+                                           [&](const KnownEffect &effect) {
+                                               return hasId(&chunk[kLibraryName], effect.name) &&
+                                                      dataSize == effect.parameters * sizeof(float);
+                                           });
+    if (knownEffect == std::end(kKnownEffects) || chunk.size() - kData < dataSize)
         return ZIRK_OK;
 
     float parameters[8];
     std::memcpy(parameters, &chunk[kData], dataSize);
     Slot &slot = mSlots[number];
-    ZIRK_TRY(system->createDSPByType(known->type, &slot.unit));
+    ZIRK_TRY(system->createDSPByType(knownEffect->type, &slot.unit));
     slot.unit->mJob.set(DSP_OUTSIDE_GRAPH);
-    known->set(*slot.unit, parameters);
+    knownEffect->set(*slot.unit, parameters);
     const uint32_t routing = load<uint32_t>(&chunk[kInputRouting]);
     slot.isMaster = routing & 1;
     slot.isBypassed = routing & 2;

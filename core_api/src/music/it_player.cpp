@@ -111,28 +111,28 @@ void CodecIT::unpackRow()
     for (int i = 0; i < mChannels.count(); ++i)
         channel(i).cell = {};
     mHasTempoSlide = false;
-    const uint8_t *next = mNextPackedRow;
-    while (const uint8_t begin = *next++)
+    const uint8_t *nextByte = mNextPackedRow;
+    while (const uint8_t channelByte = *nextByte++)
     {
-        const int index = (begin - 1) & 63;
+        const int index = (channelByte - 1) & 63;
         LastCell &last = mLastCells[index];
-        if (begin & 0x80)
-            last.mask = *next++;
+        if (channelByte & 0x80)
+            last.mask = *nextByte++;
         const uint8_t mask = last.mask;
         if (mask & 0x1)
         {
-            const uint8_t note = *next++;
+            const uint8_t note = *nextByte++;
             last.cell.note = note < kITNotes ? note + 1 : std::max(note, kITNoteFade);
         }
         if (mask & 0x2)
-            last.cell.instrument = *next++;
+            last.cell.instrument = *nextByte++;
         if (mask & 0x4)
-            last.cell.volume = uint8_t(*next++ + 1);
+            last.cell.volume = uint8_t(*nextByte++ + 1);
         if (mask & 0x8)
         {
-            const uint8_t command = *next++;
+            const uint8_t command = *nextByte++;
             last.cell.command = command >= 1 && command <= 26 ? char('A' + command - 1) : 0;
-            last.cell.parameter = *next++;
+            last.cell.parameter = *nextByte++;
         }
 
         ITCell &cell = channel(index).cell;
@@ -149,14 +149,14 @@ void CodecIT::unpackRow()
         }
         mHasTempoSlide |= cell.command == 'T' && cell.parameter < 0x20;
     }
-    mNextPackedRow = next;
+    mNextPackedRow = nextByte;
 }
 
 void CodecIT::updateRow(bool isAudible)
 {
-    bool jumped = false;
+    bool hasJumped = false;
     for (int i = 0; i < mChannels.count(); ++i)
-        processFlowCommands(channel(i), &jumped);
+        processFlowCommands(channel(i), &hasJumped);
     if (isAudible)
         updateEffects();
 }
@@ -170,7 +170,7 @@ static uint8_t storeParameter(uint8_t *memory, uint8_t parameter)
 }
 
 // Processes the commands that set speed and tempo, or jump to another row.
-void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
+void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
 {
     const ITCell &cell = channel.cell;
     switch (cell.command)
@@ -182,10 +182,10 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
     case 'B': // jump to an order
         mNextRow = 0;
         mNextOrder = cell.parameter < mNumOrders ? cell.parameter : 0;
-        *jumped = true;
+        *hasJumped = true;
         break;
     case 'C': // pattern break
-        breakPattern(cell.parameter, *jumped);
+        breakPattern(cell.parameter, *hasJumped);
         break;
     case 'T': // tempo, or tempo slide
         if (cell.parameter >= 0x20)
@@ -212,10 +212,10 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
 
 // The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
 // followed by an end marker. After the last order of a song, continues at the first order of the same song.
-void CodecIT::breakPattern(int row, bool jumped)
+void CodecIT::breakPattern(int row, bool hasJumped)
 {
     mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
-    if (jumped)
+    if (hasJumped)
         return;
     int next = mOrder + 1;
     if (next < kMaxMusicOrders && mOrders[next] == kITOrderEnd)
@@ -278,28 +278,28 @@ void CodecIT::processChannel(ITChannel &channel)
 // Returns the change by a slide in this tick: up by the upper 4 bits of `parameter`, or down by the lower 4 bits. The
 // other 4 bits are 0 for slides that act on all ticks except the first, and 15 for those that act only on the first
 // tick.
-static int slide(uint8_t parameter, bool isFirst)
+static int slide(uint8_t parameter, bool isFirstTick)
 {
-    const int up = parameter >> 4, down = parameter & 15, other = isFirst ? 15 : 0;
-    return down == other ? up : up == other ? -down : 0;
+    const int up = parameter >> 4, down = parameter & 15, otherHalf = isFirstTick ? 15 : 0;
+    return down == otherHalf ? up : up == otherHalf ? -down : 0;
 }
 
 // Returns the change of the period by a pitch slide in this tick. Parameters from 0xE0 on are fine slides, which act
 // only on the first tick; the others act on all later ticks.
-static int portamento(uint8_t parameter, bool isFirst)
+static int portamento(uint8_t parameter, bool isFirstTick)
 {
     const int fine = parameter & 15;
     if (parameter < 0xE0)
-        return isFirst ? 0 : 4 * parameter;
-    return !isFirst ? 0 : parameter >= 0xF0 ? 4 * fine : fine;
+        return isFirstTick ? 0 : 4 * parameter;
+    return !isFirstTick ? 0 : parameter >= 0xF0 ? 4 * fine : fine;
 }
 
-static void addToVolume(int *volume, int change, int full = kFullVolume)
+static void addToVolume(int *volume, int change, int maxVolume = kFullVolume)
 {
-    *volume = std::clamp(*volume + change, 0, full);
+    *volume = std::clamp(*volume + change, 0, maxVolume);
 }
 
-void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst)
+void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick)
 {
     const int value = channel.cell.volume - 1;
     // Values 0 to 64 set the volume, 128 to 192 the pan. The values after these two groups are effects, ten values for
@@ -308,17 +308,17 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     const int upperRange = (value - 193) / 10, upperAmount = (value - 193) % 10;
     if (value <= 64)
     {
-        if (isFirst)
+        if (isFirstTick)
             channel.volume = value;
     }
     else if (range < 2) // fine volume slide up, down
     {
-        if (isFirst)
+        if (isFirstTick)
             addToVolume(&channel.volume, range == 0 ? amount : -amount);
     }
     else if (range < 4) // volume slide up, down
     {
-        if (isFirst)
+        if (isFirstTick)
             storeParameter(&channel.columnSlide, uint8_t(amount));
         else
             addToVolume(&channel.volume, range == 2 ? channel.columnSlide : -channel.columnSlide);
@@ -331,12 +331,12 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
     else if (value >= 128 && value <= 192)
     {
-        if (isFirst)
+        if (isFirstTick)
             setPan(channel, voice, value - 128);
     }
     else if (value >= 193 && upperRange == 0) // tone portamento
     {
-        if (!isFirst)
+        if (!isFirstTick)
             tonePortamento(channel, voice);
         else
         {
@@ -346,12 +346,12 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
     else if (value >= 193 && upperRange == 1) // vibrato with this depth
     {
-        if (isFirst && upperAmount)
+        if (isFirstTick && upperAmount)
         {
             channel.vibrato.depth = upperAmount;
             channel.vibratoIsFine = false;
         }
-        if (!voice.isBackground && !(isFirst && mHasOldEffects))
+        if (!voice.isBackground && !(isFirstTick && mHasOldEffects))
             vibrato(channel, voice);
     }
 }
@@ -426,8 +426,8 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 {
     constexpr std::string_view kCommandsWithoutVoice = "MOSVWX";
     const ITCell &cell = channel.cell;
-    const bool isFirst = mTick == 0;
-    if (isFirst)
+    const bool isFirstTick = mTick == 0;
+    if (isFirstTick)
         storeParameters(channel);
     if (voice.isBackground && kCommandsWithoutVoice.find(cell.command) == std::string_view::npos)
         return;
@@ -435,21 +435,21 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
     switch (cell.command)
     {
     case 'D': // volume slide
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
         break;
     case 'E': // pitch slide down
-        slidePitch(voice, portamento(channel.portamento, isFirst));
+        slidePitch(voice, portamento(channel.portamento, isFirstTick));
         break;
     case 'F': // pitch slide up
-        slidePitch(voice, -portamento(channel.portamento, isFirst));
+        slidePitch(voice, -portamento(channel.portamento, isFirstTick));
         break;
     case 'G': // tone portamento: slides to the new note
-        if (!isFirst)
+        if (!isFirstTick)
             tonePortamento(channel, voice);
         break;
     case 'H': // vibrato
     case 'U': // fine vibrato
-        if (!isFirst || !mHasOldEffects)
+        if (!isFirstTick || !mHasOldEffects)
             vibrato(channel, voice);
         break;
     case 'I': // tremor: switches the note on and off
@@ -459,30 +459,30 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
         arpeggio(channel, voice);
         break;
     case 'K': // vibrato and volume slide
-        if (!isFirst || !mHasOldEffects)
+        if (!isFirstTick || !mHasOldEffects)
             vibrato(channel, voice);
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
         break;
     case 'L': // tone portamento and volume slide
-        if (!isFirst)
+        if (!isFirstTick)
             tonePortamento(channel, voice);
-        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirst));
+        addToVolume(&channel.volume, slide(channel.volumeSlide, isFirstTick));
         break;
     case 'M': // channel volume
-        if (isFirst)
+        if (isFirstTick)
             channel.channelVolume = std::min<int>(cell.parameter, kFullVolume);
         break;
     case 'N': // channel volume slide
-        addToVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirst));
+        addToVolume(&channel.channelVolume, slide(channel.channelVolumeSlide, isFirstTick));
         break;
     case 'O': // sample offset
-        if (isFirst)
+        if (isFirstTick)
             setOffset(channel, voice);
         break;
     case 'P': // pan slide
         // The upper 4 bits move the pan to the left on later ticks, but to the right on the first tick.
-        if (const int change = slide(channel.panSlide, isFirst))
-            setPan(channel, voice, std::clamp(channel.pan + (isFirst ? change : -change), 0, kFullPan));
+        if (const int change = slide(channel.panSlide, isFirstTick))
+            setPan(channel, voice, std::clamp(channel.pan + (isFirstTick ? change : -change), 0, kFullPan));
         break;
     case 'Q': // retrigger
         retrigger(channel, voice);
@@ -494,14 +494,14 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
         processSpecial(channel, voice);
         break;
     case 'V': // global volume
-        if (isFirst)
+        if (isFirstTick)
             mGlobalVolume = std::min<int>(cell.parameter, kFullGlobalVolume);
         break;
     case 'W': // global volume slide
-        addToVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirst), kFullGlobalVolume);
+        addToVolume(&mGlobalVolume, slide(mGlobalVolumeSlide, isFirstTick), kFullGlobalVolume);
         break;
     case 'X': // pan
-        if (isFirst)
+        if (isFirstTick)
             setPan(channel, voice, cell.parameter / 4);
         break;
     case 'Y': // panbrello
@@ -599,8 +599,8 @@ void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
 void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 {
     const int notes[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
-    if (const int up = notes[mTick % 3]; up && voice.sample)
-        voice.periodDelta -= mPitch.periodDifference(channel.note, 2 * up, voice.sample->mMiddleCRate);
+    if (const int semitones = notes[mTick % 3]; semitones && voice.sample)
+        voice.periodDelta -= mPitch.periodDifference(channel.note, 2 * semitones, voice.sample->mMiddleCRate);
 }
 
 // --- Oscillators. Their positions are -32 to 31, but 0 to 255 for the panbrello (a vibrato of the pan).
@@ -615,10 +615,10 @@ static void advance(ITChannel::Oscillator *lfo)
 // Returns the absolute value of the wave, 0 to 255. If the position is negative, the caller must negate the result.
 static int halfWave(const ITChannel::Oscillator &lfo)
 {
-    const int at = lfo.position & 31;
+    const int step = lfo.position & 31;
     if (lfo.wave == 1)
-        return lfo.position < 0 ? 255 - 8 * at : 8 * at;
-    return lfo.wave == 2 ? 255 : kMusicSine[at];
+        return lfo.position < 0 ? 255 - 8 * step : 8 * step;
+    return lfo.wave == 2 ? 255 : kMusicSine[step];
 }
 
 void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
@@ -626,17 +626,17 @@ void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
     constexpr int kRandomWave = 3;
     ITChannel::Oscillator &lfo = channel.vibrato;
     const int wave = lfo.wave == kRandomWave ? int(mRandom() & 255) : halfWave(lfo);
-    const int doubled = mHasOldEffects ? 2 : 1;
+    const int oldEffectsFactor = mHasOldEffects ? 2 : 1;
     const bool wasNegative = lfo.position < 0;
     advance(&lfo);
     if (channel.vibratoIsFine)
     {
-        const int change = lfo.depth * wave / 128 * doubled;
+        const int change = lfo.depth * wave / 128 * oldEffectsFactor;
         voice.periodDelta += wasNegative ? -change : change;
     }
     else
     {
-        const int change = (lfo.depth * wave / 64 & ~1) * doubled;
+        const int change = (lfo.depth * wave / 64 & ~1) * oldEffectsFactor;
         voice.periodDelta += lfo.position < 0 ? change : -change;
     }
 }
@@ -661,22 +661,24 @@ void CodecIT::tremor(ITChannel &channel)
 void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
 {
     ITChannel::Oscillator &lfo = channel.panbrello;
-    const int at = lfo.position;
-    const int wave = lfo.wave == 1 ? (128 - at) >> 1 : lfo.wave == 2 ? (at < 128 ? 64 : -64) : musicWave(at);
+    const int position = lfo.position;
+    const int wave = lfo.wave == 1   ? (128 - position) >> 1
+                     : lfo.wave == 2 ? (position < 128 ? 64 : -64)
+                                     : musicWave(position);
     voice.panDelta = std::min(lfo.depth * wave >> 5, kFullPan - voice.pan);
-    lfo.position = (at + lfo.speed) & 255;
+    lfo.position = (position + lfo.speed) & 255;
 }
 
 // The command S7x. `kind` 0 to 2: ends the background voices of the channel. 3 to 6: sets what happens to this voice at
 // the next note. 7 and 8: switch its volume envelope off and on.
 void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
-    constexpr ITNoteAction kPast[] = {ITNoteAction::CUT, ITNoteAction::NOTE_OFF, ITNoteAction::FADE};
+    constexpr ITNoteAction kBackgroundActions[] = {ITNoteAction::CUT, ITNoteAction::NOTE_OFF, ITNoteAction::FADE};
     if (kind < 3)
     {
         for (MusicVoice *each = channel.voice; each; each = each->next)
-            if (ITVoice &past = static_cast<ITVoice &>(*each); past.isBackground)
-                endNote(past, kPast[kind]);
+            if (ITVoice &background = static_cast<ITVoice &>(*each); background.isBackground)
+                endNote(background, kBackgroundActions[kind]);
     }
     else if (kind < 7)
         voice.newNoteAction = ITNoteAction(kind - 3);

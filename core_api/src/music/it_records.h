@@ -60,7 +60,7 @@ struct ITInstrument
     };
 
     ITNoteAction newNoteAction = ITNoteAction::CUT;
-    ITDuplicateCheck duplicate = ITDuplicateCheck::OFF;
+    ITDuplicateCheck duplicateCheck = ITDuplicateCheck::OFF;
     ITNoteAction duplicateAction = ITNoteAction::CUT;
     int fadeout = 0;       // decrease of the volume per tick while a note fades out; 1024 is full volume
     int panSeparation = 0; // change of the pan per semitone, in eighths

@@ -58,9 +58,9 @@ void CodecIT::playNote(ITChannel &channel)
 
     // A tone portamento slides the playing voice to the new note, instead of starting a new voice.
     const ITCell &cell = channel.cell;
-    const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
-    const bool hadVoice = channel.voice, keepsVoice = slides && hadVoice;
-    const ITVoice before = voiceOf(channel);
+    const bool slidesToNote = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
+    const bool hadVoice = channel.voice, keepsVoice = slidesToNote && hadVoice;
+    const ITVoice previousVoice = voiceOf(channel);
     ITVoice &voice = keepsVoice ? voiceOf(channel) : takeVoice(channel);
     if (!keepsVoice)
     {
@@ -80,14 +80,14 @@ void CodecIT::playNote(ITChannel &channel)
     if (!keepsVoice)
         startVoice(channel, voice, instrument);
     if (!keepsVoice || mHasOwnTonePortamento)
-        startEnvelopes(voice, hadVoice ? &before : nullptr, instrument);
+        startEnvelopes(voice, hadVoice ? &previousVoice : nullptr, instrument);
 }
 
 void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
 {
     const auto isDuplicate = [&](const ITVoice &voice)
     {
-        switch (instrument.duplicate)
+        switch (instrument.duplicateCheck)
         {
         case ITDuplicateCheck::NOTE:
             return voice.note == channel.note;
@@ -126,7 +126,7 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
 
 void CodecIT::freeBackgroundVoice()
 {
-    ITChannel *owner = nullptr;
+    ITChannel *channelOfQuietest = nullptr;
     ITVoice *quietest = nullptr;
     for (int i = 0; i < mChannels.count(); ++i)
         for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
@@ -136,11 +136,11 @@ void CodecIT::freeBackgroundVoice()
                                    (voice.level == quietest->level && voice.ticks > quietest->ticks);
             if (!voice.isBackground || !isQuieter)
                 continue;
-            owner = &channel(i);
+            channelOfQuietest = &channel(i);
             quietest = &voice;
         }
     if (quietest)
-        releaseVoice(*owner, *quietest);
+        releaseVoice(*channelOfQuietest, *quietest);
 }
 
 void CodecIT::endNote(ITVoice &voice, ITNoteAction action)
@@ -187,7 +187,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
 
 // Starts the envelopes of a note. An envelope with the flag isCarried continues at the position of the previous note's
 // envelope.
-void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
+void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *previousVoice, const ITInstrument *instrument)
 {
     voice.isReleased = voice.isFading = false;
     voice.fadeout = kFullFadeout;
@@ -196,8 +196,8 @@ void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInst
         return;
     const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int output)
     {
-        const bool isCarriedOver = before && envelope.isCarried && voice.newNoteAction != ITNoteAction::CUT;
-        voice.*state = isCarriedOver ? before->*state : MusicEnvelope{.value = output * 65536, .output = output};
+        const bool isCarriedOver = previousVoice && envelope.isCarried && voice.newNoteAction != ITNoteAction::CUT;
+        voice.*state = isCarriedOver ? previousVoice->*state : MusicEnvelope{.value = output * 65536, .output = output};
         (voice.*state).finished = false;
     };
     start(&MusicVoice::volumeEnvelope, instrument->volumeEnvelope, 64);
@@ -274,21 +274,21 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
     const auto &sample = static_cast<const ITSample &>(*voice.sample);
     if (!sample.vibratoDepth)
         return;
-    const int at = voice.vibratoPosition;
-    const int wave = sample.vibratoWave == 1   ? (128 - ((at + 128) & 255)) >> 1
-                     : sample.vibratoWave == 2 ? (at < 128 ? 64 : -64)
-                                               : musicWave(at);
+    const int position = voice.vibratoPosition;
+    const int wave = sample.vibratoWave == 1   ? (128 - ((position + 128) & 255)) >> 1
+                     : sample.vibratoWave == 2 ? (position < 128 ? 64 : -64)
+                                               : musicWave(position);
     voice.periodDelta -= -(sample.vibratoDepth * voice.vibratoSweep * wave) >> 22;
     voice.vibratoSweep = std::min(voice.vibratoSweep + 16 * sample.vibratoRate, kFullSweep);
-    voice.vibratoPosition = (at + sample.vibratoSpeed) & 255;
+    voice.vibratoPosition = (position + sample.vibratoSpeed) & 255;
 }
 
 // --- The source of a voice
 
 CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
 {
-    const int first = 2 * voice.index;
-    return mOutputs[voice.source == mSources[first].get() ? first : first + 1];
+    const int firstSource = 2 * voice.index;
+    return mOutputs[voice.source == mSources[firstSource].get() ? firstSource : firstSource + 1];
 }
 
 void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)
@@ -352,11 +352,11 @@ void CodecIT::render(float *mix, uint32_t frames)
         Output &output = mOutputs[i];
         if (!source.isPlaying())
             continue;
-        float *const to = output.slot ? output.slot : mix;
+        float *const destination = output.slot ? output.slot : mix;
         if (!mix)
             source.play(nullptr, frames);
         else if (!output.cutoff)
-            source.mix(to, mScratch.get(), frames);
+            source.mix(destination, mScratch.get(), frames);
         else
         {
             float *const played = mScratch.get();
@@ -364,7 +364,7 @@ void CodecIT::render(float *mix, uint32_t frames)
             source.play(played, frames);
             for (int channel = 0; channel < channels; ++channel)
                 output.history[channel].run(output.filter, played + channel, frames, channels);
-            source.add(played, to, frames);
+            source.add(played, destination, frames);
         }
     }
     if (mix)

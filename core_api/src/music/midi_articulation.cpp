@@ -7,7 +7,7 @@
 
 constexpr float kSilentDb = -96;
 constexpr float kShortestReleaseMs = 50; // a shorter release would click
-constexpr double kUnit = 65536;          // 1.0 in DLSConnection::scale
+constexpr double kScaleUnit = 65536;     // 1.0 in DLSConnection::scale
 
 enum Source : uint16_t // values of DLSConnection::source and DLSConnection::control
 {
@@ -62,8 +62,8 @@ float MIDIEnvelope::gain() const
 
 void MIDIEnvelope::release()
 {
-    const bool rising = mTime < double(attackMs);
-    const float level = rising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
+    const bool isRising = mTime < double(attackMs);
+    const float level = isRising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
     mTime = double(level / kSilentDb * releaseMs);
     mReleased = true;
 }
@@ -97,19 +97,19 @@ template <class Takes>
 static std::optional<int32_t> sumConnections(std::span<const DLSConnection> connections, Destination destination,
                                              const MIDIControls &controls, Takes accepts)
 {
-    bool found = false;
+    bool hasConnection = false;
     int64_t total = 0;
     for (const DLSConnection &each : connections)
     {
         if (each.destination != destination || !accepts(each.source))
             continue;
-        found = true;
-        const bool isNote = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
-        const float factor = factorOf(each.control, controls) * (isNote ? factorOf(each.source, controls) : 1);
+        hasConnection = true;
+        const bool isNoteSource = each.source == SOURCE_VELOCITY || each.source == SOURCE_KEY;
+        const float factor = factorOf(each.control, controls) * (isNoteSource ? factorOf(each.source, controls) : 1);
         if (each.transform != kConcave)
             total += int64_t(double(each.scale) * double(factor));
     }
-    if (!found)
+    if (!hasConnection)
         return std::nullopt;
     return int32_t(std::clamp<int64_t>(total, INT32_MIN, INT32_MAX));
 }
@@ -125,7 +125,7 @@ template <Source wanted> static bool isSource(uint16_t source)
 }
 
 // Converts a time of a connection to milliseconds. Rounds it to one of 128 logarithmic steps between 1 ms and 42 s.
-static float milliseconds(int32_t timecents)
+static float timecentsToMs(int32_t timecents)
 {
     if (timecents == INT32_MIN)
         return 0;
@@ -133,40 +133,40 @@ static float milliseconds(int32_t timecents)
     return float(1000 * std::exp2(std::trunc(index) * 31 / 256 - 10));
 }
 
-void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDIControls &controls)
+void MIDIArticulation::set(std::span<const DLSConnection> newConnections, const MIDIControls &controls)
 {
     *this = {};
-    connections = blocks;
+    connections = newConnections;
     const auto value = [&](Destination destination)
-    { return sumConnections(blocks, destination, controls, isConstantSource); };
+    { return sumConnections(newConnections, destination, controls, isConstantSource); };
     // A time is only set if there is a connection without a source. Other connections, for example from the velocity,
     // can only change this time.
     const auto setTime = [&](Destination destination, float *ms, auto accepts)
     {
-        if (sumConnections(blocks, destination, controls, isSource<SOURCE_NONE>))
-            *ms = milliseconds(*sumConnections(blocks, destination, controls, accepts));
+        if (sumConnections(newConnections, destination, controls, isSource<SOURCE_NONE>))
+            *ms = timecentsToMs(*sumConnections(newConnections, destination, controls, accepts));
     };
     setTime(TO_VOLUME_ATTACK, &volume.attackMs, isConstantSource);
     setTime(TO_VOLUME_DECAY, &volume.decayMs, isConstantSource);
     setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isConstantSource);
     volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
     if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // 1000 is full volume
-        volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kUnit)), double(kSilentDb), 0.0));
+        volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kScaleUnit)), double(kSilentDb), 0.0));
 
-    if (const auto depth = sumConnections(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
+    if (const auto depth = sumConnections(newConnections, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
     {
-        pitchDepth = float(*depth / kUnit);
+        pitchDepth = float(*depth / kScaleUnit);
         setTime(TO_PITCH_ATTACK, &pitchAttackMs, isSource<SOURCE_NONE>);
         setTime(TO_PITCH_DECAY, &pitchDecayMs, isSource<SOURCE_NONE>);
-        if (const auto sustain = sumConnections(blocks, TO_PITCH_SUSTAIN, controls, isSource<SOURCE_NONE>))
-            pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
+        if (const auto sustain = sumConnections(newConnections, TO_PITCH_SUSTAIN, controls, isSource<SOURCE_NONE>))
+            pitchSustain = float(std::clamp(*sustain / (1000 * kScaleUnit), 0.0, 1.0));
     }
 
     if (const auto frequency = value(TO_LFO_FREQUENCY)) // in cents, relative to the frequency of MIDI key 0 (8.18 Hz)
-        lfoFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
+        lfoFrequency = float(440 * std::exp2(*frequency / kScaleUnit / 1200 - 5.75));
     if (const auto delay = value(TO_LFO_DELAY))
-        lfoDelayMs = milliseconds(*delay);
-    hasLFO = std::any_of(blocks.begin(), blocks.end(),
+        lfoDelayMs = timecentsToMs(*delay);
+    hasLFO = std::any_of(newConnections.begin(), newConnections.end(),
                          [](const DLSConnection &each)
                          { return each.source == SOURCE_LFO && each.destination <= TO_PITCH; });
 }
@@ -189,7 +189,7 @@ float MIDIArticulation::lfo(double ms) const
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 {
     const auto depth = sumConnections(connections, TO_VOLUME, controls, isSource<SOURCE_LFO>);
-    const double decibels = depth ? std::clamp<double>(*depth / (10 * kUnit), kSilentDb, -kSilentDb) : 0;
+    const double decibels = depth ? std::clamp<double>(*depth / (10 * kScaleUnit), kSilentDb, -kSilentDb) : 0;
     return float(1 - std::pow(10, decibels / -20));
 }
 

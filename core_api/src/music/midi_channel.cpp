@@ -20,7 +20,7 @@ enum Controller : uint8_t
     PARAMETER_HIGH = 101
 };
 
-constexpr uint16_t kBendRange = 0;
+constexpr uint16_t kPitchBendRangeParameter = 0;
 constexpr uint16_t kNoParameter = 0x7F7F;
 
 void CodecMIDIChannel::init(CodecMIDI *song, int number)
@@ -55,7 +55,7 @@ void CodecMIDIChannel::processEvent(uint8_t message, uint8_t data1, uint8_t data
     case MIDI_NOTE_ON:
         return data2 ? noteOn(data1, data2, pass) : noteOff(data1);
     case MIDI_CONTROL:
-        return control(data1, data2);
+        return changeController(data1, data2);
     case MIDI_PROGRAM:
         mProgram = data1;
         if (isDrums() && !mSong->findInstrument(DLSInstrument::kDrums, mProgram))
@@ -114,11 +114,11 @@ void CodecMIDIChannel::control(uint8_t controller, uint8_t value)
         mRegisteredParameter = kNoParameter;
         break;
     case DATA_HIGH:
-        if (mRegisteredParameter == kBendRange)
+        if (mRegisteredParameter == kPitchBendRangeParameter)
             setHigh(&mPitchBendRange, value);
         break;
     case DATA_LOW:
-        if (mRegisteredParameter == kBendRange)
+        if (mRegisteredParameter == kPitchBendRangeParameter)
             setLow(&mPitchBendRange, value);
         break;
     default:
@@ -186,9 +186,9 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
         return;
 
     static constexpr DLSSampleInfo kDefaultInfo = {.unityNote = 60};
-    const DLSSampleInfo &ofWave = bank.waves()[int(region->wave)].sampleInfo;
+    const DLSSampleInfo &waveInfo = bank.waves()[int(region->wave)].sampleInfo;
     MIDINote note = {.key = key, .velocity = velocity, .keyGroup = region->header.keyGroup, .wave = wave};
-    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : ofWave.size ? ofWave : kDefaultInfo;
+    note.sampleInfo = region->sampleInfo.size ? region->sampleInfo : waveInfo.size ? waveInfo : kDefaultInfo;
     const auto &connections = instrument->articulation.isEmpty() ? region->articulation : instrument->articulation;
     note.articulation = {connections.data(), size_t(connections.count())};
     CodecMIDIVoice *const voice = mSong->takeVoice();

@@ -37,7 +37,7 @@ public:
     Relaxed<float> mVolume = 1;            // set by the host
 
 private:
-    void control(uint8_t controller, uint8_t value);
+    void changeController(uint8_t controller, uint8_t value);
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
     // Releases the newest held note of this key.
     void noteOff(uint8_t key);

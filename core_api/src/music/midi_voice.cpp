@@ -19,7 +19,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     mArticulation.set(note.articulation, mControls);
 
     if (source().isPlaying())
-        mCurrent = !mCurrent;
+        mCurrentSource = !mCurrentSource;
     source().start(*note.wave, 0);
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;

@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    MusicSource &source() { return mSources[mCurrent]; }
+    MusicSource &source() { return mSources[mCurrentSource]; }
     // The level of the note. `envelope` is the gain of the volume envelope. Doesn't include the channel volume that the
     // host has set.
     float level(float envelope) const;
@@ -67,5 +67,6 @@ private:
     bool mReleased = false;
     double mAge = 0; // time since the start of the note in ms
     MusicSource mSources[2];
-    int mCurrent = 0; // index of the source that plays the note; the other one may still fade out the previous note
+    int mCurrentSource =
+        0; // index of the source that plays the note; the other one may still fade out the previous note
 };

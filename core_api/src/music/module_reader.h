@@ -46,8 +46,8 @@ public:
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
         constexpr uint32_t kMaxFactor = 16;
-        const uint64_t room = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mGrantedBytes, INT32_MAX);
-        const uint64_t frames = std::min(wanted, room / frameBytes);
+        const uint64_t allowedBytes = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mGrantedBytes, INT32_MAX);
+        const uint64_t frames = std::min(wanted, allowedBytes / frameBytes);
         mGrantedBytes += frames * frameBytes;
         return uint32_t(frames);
     }

@@ -351,12 +351,12 @@ void MusicSong::endTick(int ticksOfRow)
 void MusicSong::applyHostSpeed()
 {
     constexpr uint32_t kTickDelay = 64;
-    const float before = std::exchange(mAppliedSpeed, mSpeedFactor);
+    const float previousSpeed = std::exchange(mAppliedSpeed, mSpeedFactor);
     if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    if (mAppliedSpeed == before)
+    if (mAppliedSpeed == previousSpeed)
         return;
-    if (before != 1)
+    if (previousSpeed != 1)
         mTickDelay = kTickDelay;
     mPosition = positionAt(mTime);
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
@@ -390,7 +390,8 @@ void MusicSong::recordRow()
 MusicSong::PlayedRow MusicSong::audibleRow() const
 {
     const uint32_t count = mNumRecordedRows;
-    const uint64_t read = mFramesRead, audibleFrame = read - std::min<uint64_t>(read, mDecodedFramesAhead);
+    const uint64_t framesRead = mFramesRead,
+                   audibleFrame = framesRead - std::min<uint64_t>(framesRead, mDecodedFramesAhead);
     PlayedRow result = {.order = uint8_t(mOrder), .row = uint8_t(mRow)};
     for (uint32_t i = 1; i <= std::min(count, kRowHistorySize); ++i)
     {
@@ -466,10 +467,10 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     reset(false);
     mOrder = order;
     skipMarkers();
-    if (const uint32_t firstSource = mPlaying ? mFirstTickOfOrder[mOrder] : 0)
+    if (const uint32_t firstTick = mPlaying ? mFirstTickOfOrder[mOrder] : 0)
     {
         order = mOrder;
-        for (uint32_t tick = 1; tick < firstSource; ++tick)
+        for (uint32_t tick = 1; tick < firstTick; ++tick)
             skipTick();
         mOrder = order;
         return ZIRK_OK;

@@ -20,12 +20,12 @@ void MusicSource::start(SoundData &sound, uint32_t offset)
     setSound(&sound);
     setPositionInternal(positionOf(offset));
     mIsNew = true;
-    mFadesOut = false;
+    mIsFadingOut = false;
 }
 
 void MusicSource::setLevel(float volume, float pan)
 {
-    if (mFadesOut)
+    if (mIsFadingOut)
         return;
     pan = std::clamp(pan, -1.0f, 1.0f);
     mTarget = {volume * std::sqrt((1 - pan) * 0.5f), volume * std::sqrt((1 + pan) * 0.5f)};
@@ -38,7 +38,7 @@ void MusicSource::setLevel(float volume, float pan)
 void MusicSource::fadeOut()
 {
     setLevel(0, 0);
-    mFadesOut = true;
+    mIsFadingOut = true;
     if (!mRampLeft)
         stop();
 }
@@ -48,14 +48,14 @@ void MusicSource::play(float *out, uint32_t frames)
     perform(out, frames);
     if (out)
         return;
-    if (mFadesOut)
+    if (mIsFadingOut)
         stop();
     const uint32_t ramped = std::min(frames, mRampLeft);
     if (ramped)
     {
-        const float part = float(ramped) / float(mRampLeft);
-        mGains.left += (mTarget.left - mGains.left) * part;
-        mGains.right += (mTarget.right - mGains.right) * part;
+        const float fraction = float(ramped) / float(mRampLeft);
+        mGains.left += (mTarget.left - mGains.left) * fraction;
+        mGains.right += (mTarget.right - mGains.right) * fraction;
         mRampLeft -= ramped;
     }
 }
@@ -88,7 +88,7 @@ template <int channels> void MusicSource::addSound(const float *played, float *s
     const uint32_t ramped = std::min(frames, mRampLeft);
     if (ramped)
         addRamp<channels>(played, sum, ramped);
-    if (mFadesOut && !mRampLeft)
+    if (mIsFadingOut && !mRampLeft)
         stop();
     else if (mGains.left != 0 || mGains.right != 0)
         addAtConstantLevel<channels>(played + channels * ramped, sum + 2 * ramped, frames - ramped);
@@ -104,7 +104,7 @@ void MusicSource::add(const float *played, float *sum, uint32_t frames)
 
 void MusicSource::mix(float *sum, float *scratch, uint32_t frames)
 {
-    if (mFadesOut)
+    if (mIsFadingOut)
         frames = std::min(frames, mRampLeft);
     play(scratch, frames);
     add(scratch, sum, frames);

@@ -33,7 +33,7 @@ public:
         mRampLeft = mIsNew ? 0 : kRampFrames;
     }
     bool isPlaying() const { return !isAvailable(); }
-    bool isFadingOut() const { return mFadesOut; }
+    bool isFadingOut() const { return mIsFadingOut; }
 
     // `pan` is from -1 (left) to 1 (right), with equal power: at 0, each side has 0.71 times `volume`. For a stereo
     // sound, `pan` only changes the levels of its two channels.
@@ -61,7 +61,7 @@ private:
     Gains mTarget;
     uint32_t mRampLeft = 0; // remaining frames of the ramp from mGains to mTarget
     bool mIsNew = false;    // setLevel() was not called since start()
-    bool mFadesOut = false;
+    bool mIsFadingOut = false;
 };
 
 // When a song loops, the notes that still sound must fade out. MusicTail stores this fade-out, and mixes it into the
@@ -75,7 +75,7 @@ public:
     float *begin()
     {
         std::fill_n(mFrames, 2 * kFrames, 0.0f);
-        mLeft = kFrames;
+        mFramesLeft = kFrames;
         return mFrames;
     }
     // Called before a seek of the host. Seeks without this call are loops.
@@ -83,20 +83,20 @@ public:
     // Called at each seek. Discards the last fade-out. Returns whether the seek is a loop.
     bool discardAtSeek()
     {
-        mLeft = 0;
+        mFramesLeft = 0;
         return !std::exchange(mIsHostSeek, false);
     }
     void mixInto(float *mix, uint32_t frames)
     {
-        const float *from = mFrames + 2 * (kFrames - mLeft);
-        frames = std::min(frames, mLeft);
-        mLeft -= frames;
+        const float *from = mFrames + 2 * (kFrames - mFramesLeft);
+        frames = std::min(frames, mFramesLeft);
+        mFramesLeft -= frames;
         for (uint32_t i = 0; i < 2 * frames; ++i)
             mix[i] += from[i];
     }
 
 private:
     float mFrames[2 * kFrames];
-    uint32_t mLeft = 0;
+    uint32_t mFramesLeft = 0;
     bool mIsHostSeek = false;
 };

@@ -218,16 +218,16 @@ void TrackerSong::slideToNote(const TrackerChannel &channel, MusicVoice &voice)
     voice.update |= MUSIC_FREQUENCY;
 }
 
-int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool fine)
+int TrackerSong::vibratoDelta(const MusicOscillator &wave, bool isFine)
 {
     const int product = wave.depth * wave.level(wave.waveform(), mRandom);
-    const int delta = fine ? product >> 7 : product >> 5 & ~(kSlideStep - 1);
+    const int delta = isFine ? product >> 7 : product >> 5 & ~(kSlideStep - 1);
     return wave.position < 0 ? -delta : delta;
 }
 
-void TrackerSong::vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine)
+void TrackerSong::vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine)
 {
-    voice.periodDelta = vibratoDelta(channel.vibrato, fine);
+    voice.periodDelta = vibratoDelta(channel.vibrato, isFine);
     voice.update |= MUSIC_FREQUENCY;
     channel.vibrato.advance();
 }
@@ -244,9 +244,9 @@ void TrackerSong::tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscil
 void TrackerSong::tremor(TrackerChannel &channel, MusicVoice &voice)
 {
     MusicTremor &tremor = channel.tremor;
-    if (tremor.count >= tremor.on)
+    if (tremor.count >= tremor.onTicks)
         voice.volumeDelta = -voice.volume;
-    if (++tremor.count >= tremor.on + tremor.off)
+    if (++tremor.count >= tremor.onTicks + tremor.offTicks)
         tremor.count = 0;
     voice.update |= MUSIC_VOLUME;
 }

@@ -61,13 +61,13 @@ struct MusicTremor
     {
         if (!cell.parameter)
             return;
-        on = uint8_t(cell.high() + 1);
-        off = uint8_t(cell.low() + 1);
+        onTicks = uint8_t(cell.high() + 1);
+        offTicks = uint8_t(cell.low() + 1);
     }
 
     uint8_t count = 0;
-    uint8_t on = 0; // duration in ticks, like `off`
-    uint8_t off = 0;
+    uint8_t onTicks = 0; // duration in ticks, like `offTicks`
+    uint8_t offTicks = 0;
 };
 
 struct TrackerChannel : MusicChannel
@@ -180,8 +180,8 @@ protected:
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
     // Returns the change of a period by the vibrato. Without `fine`, the result is a multiple of kSlideStep, as in MOD
     // files.
-    int vibratoDelta(const MusicOscillator &wave, bool fine);
-    void vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine = false);
+    int vibratoDelta(const MusicOscillator &wave, bool isFine);
+    void vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
     static void tremor(TrackerChannel &channel, MusicVoice &voice);
 

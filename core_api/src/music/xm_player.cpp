@@ -93,8 +93,8 @@ void XMEnvelope::seek(MusicEnvelope &state, int tick) const
     }
     state.tick = tick;
     state.delta = delta(point);
-    const int64_t moved = int64_t(tick - points[point].tick) * state.delta;
-    state.value = int(std::clamp<int64_t>(value(point) + moved, 0, 64 << 16));
+    const int64_t change = int64_t(tick - points[point].tick) * state.delta;
+    state.value = int(std::clamp<int64_t>(value(point) + change, 0, 64 << 16));
     state.output = state.value >> 16;
     state.point = point + 1;
 }
@@ -137,8 +137,8 @@ void CodecXM::reset(bool newSeed)
 
 void CodecXM::skipMarkers()
 {
-    int left = mNumOrders; // a limit, because the list of orders may contain only markers
-    while (mOrders[mOrder] >= kSkippedOrder && left--)
+    int ordersLeft = mNumOrders; // a limit, because the list of orders may contain only markers
+    while (mOrders[mOrder] >= kSkippedOrder && ordersLeft--)
     {
         const bool isEnd = mOrders[mOrder] == kLastOrder;
         if (!isEnd && mOrder + 1 >= mNumOrders)
@@ -158,8 +158,9 @@ CodecXM::CellContext CodecXM::contextOf(XMChannel &channel, const MusicCell &cel
 {
     const bool exists = channel.instrument < mInstruments.count();
     const XMInstrument &instrument = exists ? mInstruments[channel.instrument] : mNoInstrument;
-    const int slot = instrument.sampleOfKey[channel.key];
-    XMSample &sample = slot < instrument.numSamples ? mXMSamples[instrument.firstSample + slot] : mNoXMSample;
+    const int sampleNumber = instrument.sampleOfKey[channel.key];
+    XMSample &sample =
+        sampleNumber < instrument.numSamples ? mXMSamples[instrument.firstSample + sampleNumber] : mNoXMSample;
     return {channel, static_cast<XMVoice &>(voiceOf(channel)), instrument, sample, cell};
 }
 
