@@ -105,8 +105,8 @@ private:
     DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false; // if false, cells contain sample numbers instead of instrument numbers
-    bool mHasOldEffects = false;
+    bool mHasInstruments = false;       // if false, cells contain sample numbers instead of instrument numbers
+    bool mHasOldEffects = false;        // some effects work as in older versions of the tracker
     bool mHasOwnTonePortamento = false; // command G stores its parameter separately from E and F
     bool mHasWideFilter = false;        // filter cutoffs cover a wider range of frequencies
     int mMixingVolume = 128;

@@ -65,6 +65,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     if (!isStereo)
         std::fill_n(mInitialPan, mChannels.count(), uint8_t(128));
 
+    // Goes to an instrument or pattern. Returns false if the file doesn't contain it.
     const auto findRecord = [&](int index)
     {
         file.seek(pointers + 2 * uint64_t(index));

@@ -17,7 +17,7 @@ public:
 
     const DynamicArray<DLSInstrument> &instruments() const { return mCodec->mInstruments; }
     const DynamicArray<DLSWave> &waves() const { return mCodec->mWaves; }
-    // Loads the waves whose flag in `needed` is set. A wave that can't be loaded is silent.
+    // Loads the waves whose flag in `isNeeded` is set. A wave that can't be loaded is silent.
     void loadWaves(const bool *isNeeded);
     // Returns null if the wave is not loaded. Any thread may call this.
     MusicSample *wave(uint32_t index) const;

@@ -69,7 +69,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
                                int stride)
 {
     constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kMinRangeWidth = 7;
-    constexpr uint32_t kWidthCodes = kSampleBits; // number of values in that range
+    constexpr uint32_t kWidthCodes = kSampleBits; // in the last two cases: how many values set the width
     BitReader bits(block);
     int width = kFullWidth;
     Sample deltaSum = 0, doubleDeltaSum = 0;

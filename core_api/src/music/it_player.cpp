@@ -670,7 +670,7 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
 }
 
 // The command S7x. `kind` 0 to 2: ends the background voices of the channel. 3 to 6: sets what happens to this voice at
-// the next note. 7 and 8: switch its volume envelope off and on.
+// the next note. 7 and 8: switch the volume envelope of this voice off and on.
 void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
     constexpr ITNoteAction kBackgroundActions[] = {ITNoteAction::CUT, ITNoteAction::NOTE_OFF, ITNoteAction::FADE};

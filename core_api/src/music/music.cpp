@@ -6,7 +6,7 @@
 #include <algorithm>
 
 constexpr uint32_t kBlockFrames = 256;                 // streams read this many frames at a time
-constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // a float sample can't be longer
+constexpr uint64_t kMaxSongFrames = uint64_t(1) << 28; // as stereo floats, this is 2 GB
 constexpr int kVoiceFadeout = 1024;
 
 // Each line is an octave, with half the periods of the octave below. Some values are rounded up, as in the first

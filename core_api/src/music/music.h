@@ -102,7 +102,7 @@ struct MusicVoice
     MusicEnvelope volumeEnvelope;
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
-    int fadeout = 0;
+    int fadeout = 0;         // volume factor, which falls after the release of the note; the format sets its scale
     bool isSilenced = false; // a seek backwards has silenced the voice; reset when the voice starts again
 };
 

@@ -178,8 +178,8 @@ protected:
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
-    // Returns the change of a period by the vibrato. Without `fine`, the result is a multiple of kSlideStep, as in MOD
-    // files.
+    // Returns the change of a period by the vibrato. Without `isFine`, the result is a multiple of kSlideStep, as in
+    // MOD files.
     int vibratoDelta(const MusicOscillator &wave, bool isFine);
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool isFine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
