@@ -138,9 +138,9 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
     int numPatterns = readOrders(file, header.orders);
 
     Offsets instrumentOffsets, sampleOffsets, patternOffsets;
-    instrumentOffsets.read(file, header.instrumentOffsets);
-    sampleOffsets.read(file, header.sampleOffsets);
-    patternOffsets.read(file, header.numPatterns);
+    instrumentOffsets.read(file, header.instruments);
+    sampleOffsets.read(file, header.samples);
+    patternOffsets.read(file, header.patterns);
     const uint32_t message = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
     ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI,
                             instrumentOffsets.first(sampleOffsets.first(patternOffsets.first(message)))));
@@ -324,7 +324,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     if (record.newNoteAction <= uint8_t(ITNoteAction::FADE))
         instrument->newNoteAction = ITNoteAction(record.newNoteAction);
     if (record.duplicate <= uint8_t(ITDuplicateCheck::INSTRUMENT))
-        instrument->duplicate = ITDuplicateCheck(record.duplicate);
+        instrument->duplicateCheck = ITDuplicateCheck(record.duplicate);
     if (record.duplicateAction == 1 || record.duplicateAction == 2)
         // + 1, because this field has no value for CONTINUE.
         instrument->duplicateAction = ITNoteAction(record.duplicateAction + 1);

@@ -29,7 +29,7 @@ private:
     ZIRK_RESULT readMessage(ModuleReader &file, uint32_t offset, uint32_t length);
     ZIRK_RESULT readInstrument(ModuleReader &file, ITInstrument *instrument);
     ZIRK_RESULT readSample(ModuleReader &file, int index, bool mayUseDoubleDelta, ITSample *sample);
-    ZIRK_RESULT readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool mayUseDoubleDelta,
+    ZIRK_RESULT readSampleData(ModuleReader &file, uint32_t length, int flags, int convertFlags, bool mayUseDoubleDelta,
                                ITSample *sample);
     ZIRK_RESULT readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern);
 

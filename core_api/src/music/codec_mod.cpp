@@ -24,8 +24,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 
 int CodecMOD::channelsFromSignature(const uint8_t *signature)
 {
-    for (const char *signatureOfFour : {"M.K.", "M!K!", "FLT4"})
-        if (hasId(signature, signatureOfFour))
+    for (const char *fourChannelSignature : {"M.K.", "M!K!", "FLT4"})
+        if (hasId(signature, fourChannelSignature))
             return 4;
     // For any other character, the result is so low that openInternal() refuses the file.
     const auto digit = [](uint8_t c) { return c >= '0' && c <= '9' ? c - '0' : -1000; };

@@ -78,7 +78,7 @@ struct XMChannel : TrackerChannel
 
 struct XMVoice : MusicVoice
 {
-    bool keyOff = false;
+    bool keyOff = false;         // the note was released
     uint8_t vibratoPosition = 0; // phase of the instrument's automatic vibrato, 0 to 255
     uint8_t vibratoTicks = 0;    // ticks since the start of the note, up to vibratoSweep
 };

@@ -67,6 +67,6 @@ private:
     bool mReleased = false;
     double mAge = 0; // time since the start of the note in ms
     MusicSource mSources[2];
-    int mCurrentSource =
-        0; // index of the source that plays the note; the other one may still fade out the previous note
+    // Index of the source that plays the note. The other one may still fade out the previous note.
+    int mCurrentSource = 0;
 };
