@@ -326,7 +326,7 @@ ZIRK_RESULT CodecOggVorbis::addComments(bool isOpening)
             continue;
         comments.comment_lengths[i] = 0; // marks the comment as added
         if (hasName)
-            ZIRK_TRY(addVorbisComment(*this, comment, !opening));
+            ZIRK_TRY(addVorbisComment(*this, comment, !isOpening));
         else
             ZIRK_TRY(metaData(ZIRK_TAGTYPE_VORBISCOMMENT, "NONAME", comment.data(), uint32_t(comment.size() + 1),
                               ZIRK_TAGDATATYPE_UTF8, true));

@@ -125,7 +125,7 @@ ZIRK_RESULT RiffWave::readCuePoints(File *file, uint32_t size)
         uint8_t entry[kCueBytes];
         uint32_t bytesRead = 0;
         file->read(entry, 1, sizeof(entry), &bytesRead);
-        if (got < sizeof(entry))
+        if (bytesRead < sizeof(entry))
             break;
         CuePoint *point = nullptr;
         ZIRK_TRY(mCuePoints.pushBack(&point));

@@ -196,5 +196,5 @@ float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 float MIDIArticulation::vibratoDepth(const MIDIControls &controls) const
 {
     const auto depth = sumConnections(connections, TO_PITCH, controls, isSource<SOURCE_LFO>);
-    return depth ? float(*depth / kUnit) : 0;
+    return depth ? float(*depth / kScaleUnit) : 0;
 }

@@ -78,7 +78,7 @@ static void setLow(uint16_t *value, uint8_t low)
     *value = uint16_t((*value & 0xFF00) | low);
 }
 
-void CodecMIDIChannel::control(uint8_t controller, uint8_t value)
+void CodecMIDIChannel::changeController(uint8_t controller, uint8_t value)
 {
     switch (controller)
     {
