@@ -139,14 +139,14 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 
     mIsRead = true;
     uint8_t *const out = static_cast<uint8_t *>(buffer);
-    uint32_t done = 0;
+    uint32_t totalRead = 0;
     ZIRK_RESULT result = ZIRK_OK;
-    while (done < samples && result == ZIRK_OK)
+    while (totalRead < samples && result == ZIRK_OK)
     {
         if (mFile)
             mFile->extendUnplayableLimit();
-        const uint32_t framesLeft = samples - done;
-        uint8_t *const destination = out ? out + uint64_t(done) * frameBytes : nullptr;
+        const uint32_t framesLeft = samples - totalRead;
+        uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;
         uint32_t framesRead = 0;
         if (mStaging && (framesLeft < mStagingLength || mStagingRead < mStagingValid || !out))
         {
@@ -171,14 +171,14 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
             result = mDescription.read(this, destination, wanted, &framesRead);
             framesRead = std::min(framesRead, wanted);
         }
-        done += framesRead;
+        totalRead += framesRead;
         if (!framesRead)
             break;
     }
 
-    if (done && mFile)
+    if (totalRead && mFile)
         getMetadataFromFile();
-    give(samplesRead, done);
+    give(samplesRead, totalRead);
     return result;
 }
 

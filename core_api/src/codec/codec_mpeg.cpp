@@ -546,9 +546,10 @@ uint32_t CodecMPEG::estimateOffset(uint32_t frame)
     if (mHasTableOfContents)
     {
         const double percent = std::min(100.0 * frame / double(frames), 100.0);
-        const int part = std::min(int(percent), 99);
-        const double from = mTableOfContents[part], to = part < 99 ? mTableOfContents[part + 1] : 256;
-        offset = uint64_t(std::max((from + (to - from) * (percent - part)) / 256, 0.0) * double(length));
+        const int wholePercent = std::min(int(percent), 99);
+        const double from = mTableOfContents[wholePercent],
+                     to = wholePercent < 99 ? mTableOfContents[wholePercent + 1] : 256;
+        offset = uint64_t(std::max((from + (to - from) * (percent - wholePercent)) / 256, 0.0) * double(length));
     }
     else
     {

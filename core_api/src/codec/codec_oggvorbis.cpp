@@ -294,10 +294,11 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     while (framesLeft > 0)
     {
         float **dropped = nullptr;
-        const long got = ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(framesLeft, INT32_MAX)), nullptr);
-        if (got <= 0 && got != OV_HOLE)
+        const long framesOrError =
+            ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(framesLeft, INT32_MAX)), nullptr);
+        if (framesOrError <= 0 && framesOrError != OV_HOLE)
             break;
-        framesLeft -= std::max(got, 0l);
+        framesLeft -= std::max(framesOrError, 0l);
     }
     return status;
 }

@@ -125,12 +125,12 @@ private:
         {
             if (mResult != ZIRK_OK || mTotalBytes >= kMaxFileBytes)
                 return -1;
-            uint32_t got = 0;
-            mResult = mFile->read(mBytes, 1, sizeof mBytes, &got);
+            uint32_t bytesRead = 0;
+            mResult = mFile->read(mBytes, 1, sizeof mBytes, &bytesRead);
             // Skips the byte order mark of UTF-8.
-            mNextIndex = !mTotalBytes && got >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
-            mTotalBytes += got;
-            mNumBytes = int(got);
+            mNextIndex = !mTotalBytes && bytesRead >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
+            mTotalBytes += bytesRead;
+            mNumBytes = int(bytesRead);
             if (mNextIndex == mNumBytes)
                 return -1;
         }
@@ -292,11 +292,11 @@ ZIRK_RESULT CodecPlaylist::readNames(PlaylistText &text)
 // Returns the value of the element's first attribute; null when there is none.
 static const char *quotedValue(PlaylistElement &element)
 {
-    char *const begin = std::strchr(element.tag, '"');
-    if (!begin)
+    char *const quote = std::strchr(element.tag, '"');
+    if (!quote)
         return nullptr;
-    begin[1 + std::strcspn(begin + 1, "\"")] = 0;
-    return replaceEntities(begin + 1);
+    quote[1 + std::strcspn(quote + 1, "\"")] = 0;
+    return replaceEntities(quote + 1);
 }
 
 ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)

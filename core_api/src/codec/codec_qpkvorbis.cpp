@@ -89,9 +89,9 @@ static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels
 ZIRK_RESULT CodecVorbis::addCodecSetup(int channels, int, uint32_t hash)
 {
     const CritScope lock(gGlobal.mAsyncCrit);
-    if (CodecSetup *const known = findCodecSetup(hash))
+    if (CodecSetup *const existingSetup = findCodecSetup(hash))
     {
-        ++known->refCount;
+        ++existingSetup->refCount;
         return ZIRK_OK;
     }
     const MemoryTracking::SharedScope shared;

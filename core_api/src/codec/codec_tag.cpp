@@ -40,10 +40,10 @@ ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 
 ZIRK_RESULT CodecTag::readExactly(void *buffer, uint32_t size)
 {
-    uint32_t got = 0;
-    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &got);
+    uint32_t bytesRead = 0;
+    const ZIRK_RESULT result = mFile->read(buffer, 1, size, &bytesRead);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-    return got == size ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+    return bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
 ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)

@@ -71,8 +71,8 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
     ZIRK_ASSERT(samples_out, ZIRK_ERR_BAD_ARGUMENT);
     *samples_out = 0;
     const int channels = waveformat->channels;
-    uint32_t begin = 0;
-    ZIRK_TRY(mFile->tell(&begin));
+    uint32_t startPosition = 0;
+    ZIRK_TRY(mFile->tell(&startPosition));
     for (int channel = 0; channel < channels; ++channel)
     {
         uint8_t copy[kBlockBytes];
@@ -82,7 +82,7 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
         {
             const ZIRK_RESULT result = mFile->read(copy, 1, kBlockBytes, nullptr);
             if (result == ZIRK_ERR_MEDIA_EJECTED) // when the medium is inserted again, all channels must be read again
-                ZIRK_TRY(mFile->seek(begin, SEEK_FROM_START));
+                ZIRK_TRY(mFile->seek(startPosition, SEEK_FROM_START));
             ZIRK_REQUIRE(result == ZIRK_OK, result);
             block = copy;
         }

@@ -67,10 +67,10 @@ static int numScaleFactors(const ScaleFactorBands &bands)
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
 }
 
-static void readFactors(BitReader &bits, int length, uint8_t *first, uint8_t *end)
+static void readFactors(BitReader &bits, int length, uint8_t *factor, uint8_t *end)
 {
-    for (; first < end; ++first)
-        *first = uint8_t(bits.get(length));
+    for (; factor < end; ++factor)
+        *factor = uint8_t(bits.get(length));
 }
 
 static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint8_t *factors)
@@ -115,11 +115,11 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
     };
     const Row *row = readsPositions ? kPositions : kNormal;
     uint32_t code = readsPositions ? granule.scaleFactorCode / 2 : granule.scaleFactorCode;
-    const Row *const first = row;
+    const Row *const firstRow = row;
     while (code >= row->end)
         ++row;
-    code -= row == first ? 0 : row[-1].end;
-    granule.hasHighBandEmphasis = !readsPositions && row == first + 2;
+    code -= row == firstRow ? 0 : row[-1].end;
+    granule.hasHighBandEmphasis = !readsPositions && row == firstRow + 2;
 
     uint8_t lengths[4];
     for (int i = 3; i >= 0; code /= row->radix[i--])

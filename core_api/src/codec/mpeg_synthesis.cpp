@@ -46,9 +46,9 @@ static inline void calculateCosineSums(const SubbandBlock &block, int firstSpect
         spectrum[subband] = loadLanes<Floats>(block.values[subband] + firstSpectrum);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
     sums[kSubbands] = Floats{};
-    const auto storeSums = [&](int i, int first, int step)
+    const auto storeSums = [&](int i, int firstSum, int step)
     {
-        Floats four[4] = {sums[first], sums[first + step], sums[first + 2 * step], sums[first + 3 * step]};
+        Floats four[4] = {sums[firstSum], sums[firstSum + step], sums[firstSum + 2 * step], sums[firstSum + 3 * step]};
         transposeLanes(four);
         for (int row = 0; row < 4; ++row)
             storeHalves(rows[row] + i, rows[(row + 4) % kLanes] + i, four[row]);

@@ -255,9 +255,9 @@ MPEGTables::MPEGTables()
                 bands.width[bands.count++] = uint8_t(kLongBands[rate][i + 1] - kLongBands[rate][i]);
             bands.numLong = uint8_t(count);
         };
-        const auto addShort = [&](ScaleFactorBands &bands, int first)
+        const auto addShort = [&](ScaleFactorBands &bands, int firstBand)
         {
-            for (int i = first; i < 13; ++i)
+            for (int i = firstBand; i < 13; ++i)
                 for (int window = 0; window < 3; ++window)
                     bands.width[bands.count++] = uint8_t(kShortBands[rate][i + 1] - kShortBands[rate][i]);
         };
@@ -332,23 +332,23 @@ void MPEGTables::buildPairs()
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)
         {
-            const uint32_t first = position >> (kLongest - kFirstBits);
+            const uint32_t firstIndex = position >> (kLongest - kFirstBits);
             const int length = *code >> 8;
             if (length <= kFirstBits)
             {
-                std::fill_n(table + first, 1 << (kFirstBits - length), *code++);
+                std::fill_n(table + firstIndex, 1 << (kFirstBits - length), *code++);
                 position += 1u << (kLongest - length);
                 continue;
             }
             // A second table for all codes that begin with the same kFirstBits bits.
-            const uint32_t groupEnd = (first + 1) << (kLongest - kFirstBits);
-            const uint16_t *last = code;
+            const uint32_t groupEnd = (firstIndex + 1) << (kLongest - kFirstBits);
+            const uint16_t *groupEndCode = code;
             int longest = 0;
-            for (; position < groupEnd; position += 1u << (kLongest - (*last++ >> 8)))
-                longest = std::max(longest, *last >> 8);
-            table[first] = uint16_t(kNeedsSecondTable | (longest - kFirstBits) << 11 | size / 2);
+            for (; position < groupEnd; position += 1u << (kLongest - (*groupEndCode++ >> 8)))
+                longest = std::max(longest, *groupEndCode >> 8);
+            table[firstIndex] = uint16_t(kNeedsSecondTable | (longest - kFirstBits) << 11 | size / 2);
             uint16_t *to = table + size;
-            for (; code < last; ++code)
+            for (; code < groupEndCode; ++code)
                 to = std::fill_n(to, 1 << (longest - (*code >> 8)), *code);
             size = uint32_t(to - table);
         }

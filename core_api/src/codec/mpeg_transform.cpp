@@ -96,7 +96,7 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
     int start = 0;
     for (int band = 0; band < bands.numLong; ++band)
         start += bands.width[band];
-    const int first = start;
+    const int shortStart = start;
     for (int band = bands.numLong; band < bands.count && start < activeLines; band += 3)
     {
         const int width = bands.width[band];
@@ -105,7 +105,7 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
                 ordered[start + 3 * i + window] = lines[start + window * width + i];
         start += 3 * width;
     }
-    std::copy(ordered + first, ordered + start, lines + first);
+    std::copy(ordered + shortStart, ordered + start, lines + shortStart);
     return std::max(start, activeLines);
 }
 
@@ -147,20 +147,20 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     Floats oddSigns; // reverses the frequencies in the odd subbands
     for (int i = 0; i < kGroup; ++i)
         oddSigns[i] = i % 2 ? -1 : 1;
-    for (int first = 0; first < kSubbands; first += kGroup)
+    for (int firstSubband = 0; firstSubband < kSubbands; firstSubband += kGroup)
     {
         Floats x[kValuesPerSubband];
-        float *const overlap = mOverlap[channel] + first * kValuesPerSubband;
+        float *const overlap = mOverlap[channel] + firstSubband * kValuesPerSubband;
         // Where to load four lines of all subbands at a time; the last four overlap with those before.
         constexpr int kStarts[] = {0, 4, 8, 12, 14};
         Block<Floats> current;
-        if (first < subbands)
+        if (firstSubband < subbands)
         {
             for (int start : kStarts)
             {
                 for (int i = 0; i < 4; ++i)
                 {
-                    const float *const from = lines + (first + i) * kValuesPerSubband + start;
+                    const float *const from = lines + (firstSubband + i) * kValuesPerSubband + start;
                     x[start + i] = loadHalves<Floats>(from, from + 4 * kValuesPerSubband);
                 }
                 transposeLanes(x + start);
@@ -169,7 +169,7 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
                 transformShort(*mTables, x, current);
             else
                 transformLong(*mTables, x, granule.blockType, current);
-            if (first == 0 && granule.isMixed) // the lowest two subbands have normal long blocks
+            if (firstSubband == 0 && granule.isMixed) // the lowest two subbands have normal long blocks
             {
                 Block<Floats> normal;
                 transformLong(*mTables, x, 0, normal);
@@ -198,7 +198,7 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
             transposeLanes(four);
             for (int i = 0; i < 4; ++i)
             {
-                float *const to = block.values[first + i] + channel * kValuesPerSubband + start;
+                float *const to = block.values[firstSubband + i] + channel * kValuesPerSubband + start;
                 storeHalves(to, to + 4 * SubbandBlock::kStride, four[i]);
             }
         }

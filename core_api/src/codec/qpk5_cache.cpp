@@ -265,12 +265,12 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     const uint32_t next = forEachChunk(index, apply);
 
     // The sound's data end where the next sound's data begin.
-    const uint64_t begin = dataOffset(header);
-    const uint64_t end = std::min<uint64_t>(
+    const uint64_t dataStart = dataOffset(header);
+    const uint64_t dataEnd = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
     // A damaged bank may state any length. Without this limit, the engine could allocate far more memory than the file
     // has samples for.
-    const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataBytesInFile), begin) - begin;
+    const uint64_t bytes = std::max(std::min<uint64_t>(dataEnd, mDataBytesInFile), dataStart) - dataStart;
     format.lengthbytes = uint32_t(bytes);
     const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
     format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * samplesPerByte));

@@ -36,15 +36,15 @@ public:
     // sample, readOutput() calls `out(channel, frame, value)`, with a value from -1 to 1.
     template <class Store> uint32_t readOutput(uint32_t frames, Store out)
     {
-        uint32_t done = 0;
-        for (; mFromRate && done < frames && frameOf(mPosition) < mNumNewFrames; ++done, mPosition += mStep)
+        uint32_t framesDone = 0;
+        for (; mFromRate && framesDone < frames && frameOf(mPosition) < mNumNewFrames; ++framesDone, mPosition += mStep)
         {
-            const uint32_t first = frameOf(mPosition);
+            const uint32_t firstFrame = frameOf(mPosition);
             const float fraction = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
-                out(channel, done, interpolate(&mFrames[size_t(channel) * kCapacity + first], fraction));
+                out(channel, framesDone, interpolate(&mFrames[size_t(channel) * kCapacity + firstFrame], fraction));
         }
-        return done;
+        return framesDone;
     }
 
 private:

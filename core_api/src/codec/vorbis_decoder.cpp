@@ -186,9 +186,9 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
     uint8_t classes[kVorbisMaxPartitions];
     const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
     for (int stage = 0; stage < residue.stages; ++stage)
-        for (uint32_t first = 0; first < partitions; first += classBook.dimensions)
+        for (uint32_t firstPartition = 0; firstPartition < partitions; firstPartition += classBook.dimensions)
         {
-            const uint32_t last = std::min(first + classBook.dimensions, partitions);
+            const uint32_t endPartition = std::min(firstPartition + classBook.dimensions, partitions);
             for (int i = 0; stage == 0 && i < vectors; ++i)
             {
                 if (!hasResidue(i))
@@ -196,11 +196,12 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
                 uint32_t word = classBook.decode(reader);
                 if (word == kVorbisPacketEnd)
                     return;
-                for (uint32_t k = first + classBook.dimensions; k-- > first; word /= residue.classifications)
-                    if (k < last)
+                for (uint32_t k = firstPartition + classBook.dimensions; k-- > firstPartition;
+                     word /= residue.classifications)
+                    if (k < endPartition)
                         classes[uint32_t(i) * partitions + k] = uint8_t(word % residue.classifications);
             }
-            for (uint32_t k = first; k < last; ++k)
+            for (uint32_t k = firstPartition; k < endPartition; ++k)
                 for (int i = 0; i < vectors; ++i)
                 {
                     if (!hasResidue(i))

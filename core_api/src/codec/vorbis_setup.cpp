@@ -243,10 +243,10 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     uint32_t rank = 0;
     for (uint32_t i = 0; i < 1u << fastBits; ++i)
     {
-        const uint32_t first = i << (32 - fastBits); // the smallest codeword that begins with these bits
-        while (rank + 1 < book.usedEntries && codewords[rank + 1] <= first)
+        const uint32_t smallestCodeword = i << (32 - fastBits); // the smallest codeword that begins with these bits
+        while (rank + 1 < book.usedEntries && codewords[rank + 1] <= smallestCodeword)
             ++rank;
-        fast[reverseBits(first)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};
+        fast[reverseBits(smallestCodeword)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};
     }
     book.fastMask = (1u << fastBits) - 1;
     book.fast = fast;

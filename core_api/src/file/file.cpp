@@ -174,19 +174,19 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     }
 
     const uint64_t startPosition = mCurrentPosition;
-    const uint32_t total = uint32_t(std::min(wanted, windowEnd() - startPosition));
+    const uint32_t readableBytes = uint32_t(std::min(wanted, windowEnd() - startPosition));
     uint8_t *const out = static_cast<uint8_t *>(buffer);
-    uint32_t done = 0;
+    uint32_t totalRead = 0;
     ZIRK_RESULT result = ZIRK_OK;
-    while (done < total && result == ZIRK_OK)
+    while (totalRead < readableBytes && result == ZIRK_OK)
     {
-        const uint32_t remaining = total - done;
+        const uint32_t remaining = readableBytes - totalRead;
         const bool isDirect = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && remaining > mBlockSize &&
                                               mCurrentPosition % mBlockSize == 0);
         uint32_t bytesRead = 0;
-        result =
-            isDirect ? readDirect(out + done, remaining, &bytesRead) : readBuffered(out + done, remaining, &bytesRead);
-        done += bytesRead;
+        result = isDirect ? readDirect(out + totalRead, remaining, &bytesRead)
+                          : readBuffered(out + totalRead, remaining, &bytesRead);
+        totalRead += bytesRead;
         mCurrentPosition = mCurrentPosition + bytesRead;
     }
 
@@ -197,15 +197,15 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         return result;
     }
     if (has(BYTE_SWAP) && size == 2)
-        for (uint32_t i = 0; i + 2 <= done; i += 2)
+        for (uint32_t i = 0; i + 2 <= totalRead; i += 2)
             std::swap(out[i], out[i + 1]);
     if (has(BYTE_SWAP) && size == 4)
-        for (uint32_t i = 0; i + 4 <= done; i += 4)
+        for (uint32_t i = 0; i + 4 <= totalRead; i += 4)
             std::reverse(out + i, out + i + 4);
     if (mKeyLength)
-        decrypt(out, done);
+        decrypt(out, totalRead);
     if (countRead && size)
-        *countRead = done / size;
+        *countRead = totalRead / size;
     return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
 }
 

@@ -52,14 +52,14 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT FileThread::create(ThreadOwner *owner, FileThread **thread)
+ZIRK_RESULT FileThread::create(ThreadOwner *system, FileThread **thread)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
     const MemoryTracking::SharedScope shared;
     Owned<FileThread> newThread = make<FileThread>();
     ZIRK_REQUIRE(newThread, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(newThread->mCrit.create());
-    ZIRK_TRY(newThread->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, owner, true));
+    ZIRK_TRY(newThread->initThread("ZIRK file thread", nullptr, nullptr, ZIRK_THREAD_TYPE_FILE, true, 0, system, true));
     *thread = newThread.release();
     return ZIRK_OK;
 }

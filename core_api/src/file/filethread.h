@@ -24,7 +24,7 @@ private:
     friend ZIRK_RESULT shutDownFileThreads();
 
     static ZIRK_RESULT getFileThread(File *file, FileThread **thread);
-    static ZIRK_RESULT create(ThreadOwner *owner, FileThread **thread);
+    static ZIRK_RESULT create(ThreadOwner *system, FileThread **thread);
     static ZIRK_RESULT stopAndDelete(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
     // Finds a file that has requested a fill and was not filled in this pass yet: see threadFunction().

@@ -416,10 +416,10 @@ static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, 
             continue;
         }
         const Sample signBit = convertFlags & CONVERT_SIGNED ? 0 : Sample(1 << (8 * sizeof(Sample) - 1));
-        const uint64_t first = length * channel * sizeof(Sample);
-        const uint64_t available = first < data.size() ? (data.size() - first) / sizeof(Sample) : 0;
+        const uint64_t channelStart = length * channel * sizeof(Sample);
+        const uint64_t available = channelStart < data.size() ? (data.size() - channelStart) / sizeof(Sample) : 0;
         for (uint32_t i = 0; i < std::min<uint64_t>(frames, available); ++i, out += channels)
-            *out = Sample(load<Sample>(&data[first + i * sizeof(Sample)]) ^ signBit);
+            *out = Sample(load<Sample>(&data[channelStart + i * sizeof(Sample)]) ^ signBit);
     }
     return ZIRK_OK;
 }

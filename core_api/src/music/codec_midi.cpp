@@ -287,9 +287,9 @@ void CodecMIDI::update(MIDIPass pass)
     while (nextTick() <= nearestTick())
         processNextTrack(pass);
 
-    const double now = tick(), endOfTick = std::floor(nearestTick()) + 1;
+    const double currentTick = tick(), endOfTick = std::floor(nearestTick()) + 1;
     const auto samplesTo = [&](double tick)
-    { return std::max(saturate<uint32_t>((tick - now) * mSamplesPerTick + 0.5), 1u); };
+    { return std::max(saturate<uint32_t>((tick - currentTick) * mSamplesPerTick + 0.5), 1u); };
     mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(endOfTick) : mGranularity;
     const double ms = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
@@ -335,9 +335,9 @@ void CodecMIDI::renderTail()
 
 // If the exact length is known, the caller stops reading at the end of the song. Otherwise this function returns
 // ZIRK_ERR_FILE_EOF there.
-ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done)
+ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *framesDone)
 {
-    for (*done = 0; samples;)
+    for (*framesDone = 0; samples;)
     {
         ZIRK_REQUIRE(mSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
         if (!mSamplesLeft)
@@ -356,7 +356,7 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, ui
         samples -= count;
         mSamplesLeft -= count;
         mPosition += count;
-        *done += count;
+        *framesDone += count;
     }
     return ZIRK_OK;
 }

@@ -134,11 +134,11 @@ ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
 // patterns than the list of orders requires. Then the samples are at the end of the file.
 void CodecMOD::readSamples(ModuleReader &file)
 {
-    uint32_t total = 0;
+    uint32_t totalBytes = 0;
     for (const MusicSample &sample : mSamples)
-        total += sample.mDataBytes;
-    if (file.left() < total && file.size() > total + kSignatureOffset)
-        file.seek(file.size() - total);
+        totalBytes += sample.mDataBytes;
+    if (file.left() < totalBytes && file.size() > totalBytes + kSignatureOffset)
+        file.seek(file.size() - totalBytes);
     for (MusicSample &sample : mSamples)
         file.copy(sample.data(), sample.mDataBytes);
 }

@@ -107,8 +107,8 @@ ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
         for (int channel = 0; channel < mChannels.count() && position < packed.size(); ++channel)
         {
             constexpr int kAll = 0x1F;
-            const int first = packed[position];
-            const int mask = first & 0x80 ? next() : kAll;
+            const int firstByte = packed[position];
+            const int mask = firstByte & 0x80 ? next() : kAll;
             MusicCell &cell = cellAt(mPatterns[index], row, channel);
             int bit = 1;
             for (uint8_t *field : {&cell.note, &cell.instrument, &cell.volume, &cell.effect, &cell.parameter})

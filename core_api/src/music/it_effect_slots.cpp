@@ -128,13 +128,13 @@ void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
         count = std::min(frames - done, longest);
         int inChannels = 2, outChannels = 2;
         unsigned int mask = 0;
-        float *from = samples + 2 * done, *to = mOutput.get();
-        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
-        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
+        float *blockStart = samples + 2 * done, *blockOutput = mOutput.get();
+        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &blockStart, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &blockOutput, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_STATE *const state = &slot.unit->mState;
         if (slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK &&
             slot.unit->mProcess(state, count, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM) == ZIRK_OK)
-            std::copy_n(to, 2 * count, from);
+            std::copy_n(blockOutput, 2 * count, blockStart);
     }
 }
 
