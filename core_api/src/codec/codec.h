@@ -31,7 +31,7 @@ enum CodecKind : uint32_t
 struct CodecContextInfo
 {
     uint32_t size = 0;        // bytes of memory for each decoder
-    uint32_t blockLength = 0; // frames decoded at once; below 2: any number
+    uint32_t blockLength = 0; // frames that are always decoded together; 0 or 1: any number of frames
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
 };
 

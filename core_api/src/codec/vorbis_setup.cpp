@@ -243,7 +243,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     uint32_t rank = 0;
     for (uint32_t i = 0; i < 1u << fastBits; ++i)
     {
-        const uint32_t smallestCodeword = i << (32 - fastBits); // the smallest codeword that begins with these bits
+        const uint32_t smallestCodeword = i << (32 - fastBits);
         while (rank + 1 < book.usedEntries && codewords[rank + 1] <= smallestCodeword)
             ++rank;
         fast[reverseBits(smallestCodeword)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};

@@ -239,7 +239,7 @@ private:
     // The highest position that is ever read. A source without a length, such as a radio station, may play for days.
     uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
 
-    // The steps of a read: see file.cpp. flip() does a fill.
+    // The steps of a read: see file.cpp. checkBufferedStatus() waits for the next byte, flip() does a fill.
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT checkBufferedStatus();

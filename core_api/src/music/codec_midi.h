@@ -66,8 +66,8 @@ private:
     // Processes the events at nextTick() of one track.
     void processNextTrack(MIDIPass pass);
     void renderTail();
-    // Renders up to `samples` frames to `out`. If `out` is null, only advances the song. `done` gets the number of
-    // frames.
+    // Renders up to `samples` frames to `out`. If `out` is null, only advances the song. `framesDone` gets the number
+    // of frames.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *framesDone);
     void render(float *mix, uint32_t frames);
     template <class Visit> void forEachNote(Visit visit);
