@@ -206,7 +206,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         decrypt(out, totalRead);
     if (countRead && size)
         *countRead = totalRead / size;
-    return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
+    return result == ZIRK_OK && readableBytes < wanted ? ZIRK_ERR_FILE_EOF : result;
 }
 
 // In an encrypted file, each byte was XORed with the next byte of the key, and then its bits were reversed.
