@@ -372,7 +372,7 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
 }
 
 // Reads one frame for each pair of channels. Without `decodes`, the frames only go into the bit reservoir.
-ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesRead)
+ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead)
 {
     *samplesRead = 0;
     ZIRK_REQUIRE(numPairs() <= mPairCapacity, ZIRK_ERR_INTERNAL_FAULT);
@@ -387,7 +387,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
         if (pair.storedBytes > header.frameBytes())
             ZIRK_TRY(mFile->seek(int(pair.storedBytes - header.frameBytes()), SEEK_FROM_HERE));
 
-        if (!decodes)
+        if (!shouldDecode)
         {
             pair.decoder.skip(header);
             continue;

@@ -43,7 +43,7 @@ private:
     bool shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames);
     ZIRK_RESULT findLength(bool shouldCount, uint32_t statedFrames);
 
-    ZIRK_RESULT readFrames(void *buffer, bool decodes, uint32_t *samplesRead);
+    ZIRK_RESULT readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
     // `position` counts from the start of the data. ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
