@@ -26,8 +26,8 @@ enum CodecKind : uint32_t
     CODEC_KIND_ZADPCM = 6
 };
 
-// What a decoder needs to play compressed samples. getcontextinfo fills this in for the data of `codec`; when `codec`
-// is null, for the most demanding data of this kind.
+// What a decoder needs to play compressed samples. getcontextinfo fills in this record for the data of its parameter
+// `codec`. If `codec` is null, the record fits the most demanding data of this kind.
 struct CodecContextInfo
 {
     uint32_t size = 0;        // bytes of memory for each decoder
@@ -104,7 +104,7 @@ public:
     // Clears the decoder's state and the staging buffer before a seek. Otherwise old frames would be heard after the
     // seek.
     ZIRK_RESULT reset();
-    // Attaches this decoder to a subsound of `source`, and detaches it.
+    // bind() attaches this decoder to a subsound of `source`, unbind() detaches it.
     ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
     // Frees the decoder and the buffers when no more data will be read. Tags and formats can still be used.
@@ -122,7 +122,7 @@ public:
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
     // Logs that the file has another format: "'RIFF' ID check failed [....]", with the four bytes that were found
-    // instead.
+    // instead. `idSuffix` is the text after the id, such as " etc" when there are other valid ids.
     void logWrongId(const char *codec, const char *id, const char *idSuffix, const uint8_t *found) const;
 
     // Allocates mContext, the decoder's memory. bind() gives it to the decoder.

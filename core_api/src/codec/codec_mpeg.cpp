@@ -76,8 +76,8 @@ ZIRK_RESULT CodecMPEG::findDataInWave()
     return ZIRK_OK;
 }
 
-// Finds the first frame. A header is accepted only if another frame with the same rate and channels follows, or the end
-// of the file.
+// Finds the first frame. A header is accepted only if another frame with the same sample rate and number of channels
+// follows, or the end of the file.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 {
     for (uint32_t position = 0;; ++position)
@@ -371,7 +371,7 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
     return readFrames(buffer, true, samplesRead);
 }
 
-// Reads one frame for each pair of channels. Without `decodes`, the frames only go into the bit reservoir.
+// Reads one frame for each pair of channels. Without `shouldDecode`, the frames only go into the bit reservoir.
 ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead)
 {
     *samplesRead = 0;

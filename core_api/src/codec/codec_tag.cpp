@@ -147,8 +147,8 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, ui
 }
 
 // In an unsynchronised tag, a 0 is inserted after each 0xFF, so that no MPEG decoder finds a frame header in the tag.
-// Removes these zeros, and returns how many bytes are left. `isAfterFF` is true when the last byte of the previous part
-// was 0xFF.
+// Removes these zeros, and returns how many bytes are left. `isAfterFF` tells the next call whether the last byte was
+// 0xFF.
 static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfterFF)
 {
     uint32_t newCount = 0;

@@ -28,7 +28,7 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    // The largest number of bytes that a frame may have in earlier frames.
+    // The most bytes of a frame's data that earlier frames may contain.
     static constexpr uint32_t kReservoirBytes = 511;
 
     // Empties the bit reservoir. Necessary after a seek, because the next frame needs other data than those in the
@@ -63,8 +63,7 @@ private:
     void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
-    // True when the processor has vectors of eight floats, for which the functions with "Wide" in their names are
-    // built.
+    // True when the processor has vectors of eight floats. Then the functions with "Wide" in their names are used.
     const bool mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
 
     const MPEGTables *mTables = &MPEGTables::get();

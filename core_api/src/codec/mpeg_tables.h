@@ -78,7 +78,7 @@ struct MPEGTables
     float firstHalf[4][kValuesPerSubband];
     float secondHalf[4][kValuesPerSubband];
     float shortBlock[12][6];
-    float oddScale[9]; // for the odd lines: corrects their cosine sums
+    float oddScale[9]; // factors for the cosine sums of the odd lines
 
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
     // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine

@@ -151,7 +151,8 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     {
         Floats x[kValuesPerSubband];
         float *const overlap = mOverlap[channel] + firstSubband * kValuesPerSubband;
-        // Where to load four lines of all subbands at a time; the last four overlap with those before.
+        // Lines are loaded in groups of four, which begin at these indices. The last two groups overlap, because 18 is
+        // not a multiple of four.
         constexpr int kStarts[] = {0, 4, 8, 12, 14};
         Block<Floats> current;
         if (firstSubband < subbands)

@@ -3,7 +3,8 @@
 
 #include <cstring>
 
-constexpr uint8_t kIdentification = 1; // types of header packets
+// Types of header packets.
+constexpr uint8_t kIdentification = 1;
 constexpr uint8_t kSetup = 5;
 
 VorbisFloorProbe::VorbisFloorProbe()

@@ -61,7 +61,7 @@ public:
         BUSY = 0x8,            // a fill is requested or under way
         STARVING = 0x10,       // the reader waits for data
         FILL_REQUESTED = 0x20, // a file thread has to start or continue the fill
-        URGENT = 0x40          // the next fill is needed at once
+        URGENT = 0x40          // the reader waits for the next fill
     };
 
     explicit File(FileKind kind) : mKind(kind) {}
@@ -144,7 +144,7 @@ public:
     // should then serve another one instead of waiting.
     bool isStarving(uint32_t bytes);
     // Waits a few milliseconds for the next `bytes` bytes. True when they are in the buffer. After a call without
-    // success, further calls return false at once until the bytes have arrived.
+    // success, further calls immediately return false until the bytes have arrived.
     bool waitBriefly(uint32_t bytes);
     // Makes the file use the caller's `buffer`, which has room for two blocks, until allocateBuffer() is called.
     void useTemporaryBuffer(void *buffer);

@@ -194,7 +194,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
         ZIRK_OS_Net_Connect(nextServer.host, nextServer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
-    // The send buffer of a new socket takes the whole request at once.
+    // The send buffer of a new socket has room for the whole request.
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 

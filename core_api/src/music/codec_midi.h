@@ -59,7 +59,7 @@ private:
     void calculateTiming();
     // The position of the song in ticks, at the end of the current step.
     double tick() const { return mTimingStartTick + double(mSamplesSinceTiming) / mSamplesPerTick; }
-    // Begins a step: processes the events up to this position, and updates all voices.
+    // Begins a step: processes the events up to tick(), and updates all voices.
     void update(MIDIPass pass);
     // The tick of the next event; infinite at the end of the song.
     double nextTick() const { return mNextTracks.first()->nextTick(); }

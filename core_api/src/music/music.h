@@ -269,7 +269,7 @@ protected:
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules: the byte from the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
     bool mLoopsAtEnd = false;                       // the song continues when mFinished is set; otherwise it stops
-    // When a pattern loop has ended, the next one starts at the following row.
+    // When a pattern loop has ended, the next loop of the same channel starts at the following row by default.
     bool mMovesLoopStarts = false;
     bool mResetsLoopStarts = false; // at each new order, pattern loops start at row 0 again
     MusicRecords<MusicChannel> mChannels;
@@ -337,7 +337,7 @@ private:
     Relaxed<uint32_t> mPosition;    // frames from the start of the song to the end of the current tick
     uint64_t mTime = 0;             // like mPosition, but without the speed factor of the host
     bool mStartedAtOrder = false;   // the host has started the song at a later order; mPosition is 0 there
-    bool mHasRestartedList = false; // such a song has reached the end of the list of orders
+    bool mHasRestartedList = false; // a song with mStartedAtOrder has reached the end of the list of orders
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
