@@ -61,8 +61,8 @@ private:
         return ((a * fraction + b) * fraction + slope) * fraction + y[1];
     }
 
-    OwnedArray<float>
-        mFrames; // for each channel, the last kHistory samples of the previous input, then the new samples
+    // For each channel, the last kHistory samples of the previous input, then the new samples.
+    OwnedArray<float> mFrames;
     int mChannels = 0;
     int mFromRate = 0;
     uint32_t mNumNewFrames = 0; // frames that the last addInput() has added

@@ -36,8 +36,8 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// --- Chunks. The file also contains the numbers of instruments, regions and waves. They may be wrong, so the code
-// counts the elements of the lists.
+// --- Chunks. The file also states how many instruments, regions and waves it contains. These numbers may be wrong, so
+// the code counts the elements of the lists.
 
 template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
 {
