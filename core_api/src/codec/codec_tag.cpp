@@ -21,7 +21,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
 }
 
 // Reads a big-endian number that has only 7 bits in each byte.
-static uint32_t syncSafe(const uint8_t *bytes)
+static uint32_t readSyncSafe(const uint8_t *bytes)
 {
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
@@ -69,7 +69,7 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
             continue;
         }
         ZIRK_REQUIRE(readAt(end - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
-        const uint64_t tagBytes = uint64_t(syncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
+        const uint64_t tagBytes = uint64_t(readSyncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
         if (!hasId(bytes, "3DI") || tagBytes > end)
             break;
         const uint32_t framesEnd = end - kID3v2HeaderBytes;
@@ -95,7 +95,7 @@ ZIRK_RESULT CodecTag::readTagsAtStart(bool readsTags, uint32_t *soundStart)
         if (!hasId(probe, "ID3"))
             return ZIRK_OK;
         const uint64_t framesStart = uint64_t(*soundStart) + kID3v2HeaderBytes,
-                       framesEnd = framesStart + syncSafe(probe + 6);
+                       framesEnd = framesStart + readSyncSafe(probe + 6);
         const uint64_t end = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
         ZIRK_REQUIRE(end <= kLastPosition, ZIRK_ERR_FILE_LOAD);
         if (readsTags)
@@ -140,7 +140,7 @@ ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, ui
 {
     uint8_t bytes[4];
     ZIRK_REQUIRE_OK(readAt(*position, bytes, sizeof(bytes)));
-    const uint64_t size = version == 4 ? syncSafe(bytes) : bigEndian<4>(bytes) + sizeof(bytes);
+    const uint64_t size = version == 4 ? readSyncSafe(bytes) : bigEndian<4>(bytes) + sizeof(bytes);
     if (bytes[0] < 'A' && size <= end - *position)
         *position += uint32_t(size);
     return ZIRK_OK;
@@ -209,7 +209,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
         if (!frame[0])
             break; // padding up to the end
         const uint8_t *const bytes = frame + nameBytes;
-        const uint32_t size = version == 4   ? syncSafe(bytes)
+        const uint32_t size = version == 4   ? readSyncSafe(bytes)
                               : version == 2 ? uint32_t(bigEndian<3>(bytes))
                                              : uint32_t(bigEndian<4>(bytes));
         if (size > frames.end - frames.nextPosition)

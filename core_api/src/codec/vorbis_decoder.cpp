@@ -27,7 +27,7 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
     int stored[kVorbisMaxPosts];
     int post = 0;
     while (post < 2)
-        stored[post++] = int(reader.read(vorbisLog(uint32_t(range) - 1)));
+        stored[post++] = int(reader.read(vorbisBitWidth(uint32_t(range) - 1)));
     for (int i = 0; i < floor.partitions; ++i)
     {
         const VorbisFloor1::Class &c = floor.classes[floor.partitionClass[i]];
@@ -248,7 +248,7 @@ void VorbisDecoder::restart()
 static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
 {
     const bool isAudio = reader.read(1) == 0;
-    const uint32_t mode = reader.read(vorbisLog(uint32_t(setup.numModes) - 1));
+    const uint32_t mode = reader.read(vorbisBitWidth(uint32_t(setup.numModes) - 1));
     return isAudio && mode < uint32_t(setup.numModes) && !reader.isPastEnd() ? &setup.modes[mode] : nullptr;
 }
 

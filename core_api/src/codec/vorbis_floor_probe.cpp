@@ -47,7 +47,7 @@ static bool skipCodebook(oggpack_buffer &bits)
     if (oggpack_read(&bits, 24) != kVorbisCodebookSync)
         return false;
     const long dimensions = oggpack_read(&bits, 16), entries = oggpack_read(&bits, 24);
-    if (dimensions < 1 || entries < 1 || vorbisLog(uint32_t(dimensions)) + vorbisLog(uint32_t(entries)) > 24)
+    if (dimensions < 1 || entries < 1 || vorbisBitWidth(uint32_t(dimensions)) + vorbisBitWidth(uint32_t(entries)) > 24)
         return false;
     const bool isOrdered = oggpack_read(&bits, 1);
     const bool isSparse = !isOrdered && oggpack_read(&bits, 1);
@@ -57,7 +57,7 @@ static bool skipCodebook(oggpack_buffer &bits)
     {
         long count = 1;
         if (isOrdered)
-            count = oggpack_read(&bits, int(vorbisLog(uint32_t(entries - i))));
+            count = oggpack_read(&bits, int(vorbisBitWidth(uint32_t(entries - i))));
         else if (!isSparse || oggpack_read(&bits, 1))
             count = oggpack_read(&bits, 5) < 0 ? -1 : 1;
         if (count < 0)

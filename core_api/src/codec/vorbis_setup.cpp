@@ -117,7 +117,7 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
     uint32_t length = mBits.read(5) + 1;
     for (uint32_t i = 0; i < entries; ++length)
     {
-        const uint32_t count = mBits.read(vorbisLog(entries - i));
+        const uint32_t count = mBits.read(vorbisBitWidth(entries - i));
         if (length > kLongestCodeword || count > entries - i)
             return false;
         std::fill_n(lengths + i, count, uint8_t(length));
@@ -221,7 +221,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (lookupType > 1 || mBits.isPastEnd())
         return false;
 
-    const uint32_t fastBits = std::clamp(5 * vorbisLog(book.usedEntries) / 4, 5u, 8u);
+    const uint32_t fastBits = std::clamp(5 * vorbisBitWidth(book.usedEntries) / 4, 5u, 8u);
     VorbisCodebook::Slot *const fast = mMemory.allocate<VorbisCodebook::Slot>(1u << fastBits);
     uint32_t *const codewords = mMemory.allocate<uint32_t>(book.usedEntries);
     uint16_t *const payload = mMemory.allocate<uint16_t>(book.usedEntries);
@@ -338,7 +338,7 @@ bool SetupReader::readResidue(VorbisResidue &residue)
         cascade[i] = uint8_t(mBits.read(3));
         if (mBits.read(1))
             cascade[i] |= uint8_t(mBits.read(5) << 3);
-        residue.stages = std::max<uint8_t>(residue.stages, uint8_t(vorbisLog(cascade[i])));
+        residue.stages = std::max<uint8_t>(residue.stages, uint8_t(vorbisBitWidth(cascade[i])));
     }
     for (int i = 0; i < residue.classifications; ++i)
         for (int stage = 0; stage < VorbisResidue::kStages; ++stage)
@@ -361,7 +361,7 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
         return false;
     mapping.subMaps = mBits.read(1) ? uint8_t(mBits.read(4) + 1) : 1;
     mapping.couplingSteps = mBits.read(1) ? uint16_t(mBits.read(8) + 1) : 0;
-    const uint32_t channelBits = vorbisLog(uint32_t(mChannels) - 1);
+    const uint32_t channelBits = vorbisBitWidth(uint32_t(mChannels) - 1);
     for (int i = 0; i < mapping.couplingSteps; ++i)
     {
         VorbisMapping::Coupling &step = mapping.coupling[i];

@@ -21,7 +21,7 @@ constexpr uint32_t kVorbisMaxPartitions = 4096;   // in a residue, over all chan
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF; // result of VorbisCodebook::decode after the end of the packet
 
 // The number of bits that `value` needs.
-constexpr uint32_t vorbisLog(uint32_t value)
+constexpr uint32_t vorbisBitWidth(uint32_t value)
 {
     return uint32_t(std::bit_width(value));
 }

@@ -71,7 +71,7 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 }
 
 // The host may call this from any thread, when it has completed the request. After a cancel this call has no effect.
-void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
+void UserFile::onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
 }
@@ -116,7 +116,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
         return reallyRead(request->buffer, request->sizebytes, read);
     ZIRK_REQUIRE(mCallbacks.asyncread, logMissing(__func__));
 
-    request->done = done;
+    request->done = onRequestDone;
     mRequestResult = mHostResult = ZIRK_ERR_NOT_YET_READY;
     mRequestUsers = 2;
     const ZIRK_RESULT startResult = callHost(mCallbacks.asyncread, request);

@@ -20,7 +20,7 @@ protected:
 
 private:
     template <class Callback, class... Args> ZIRK_RESULT callHost(Callback callback, Args... args);
-    static void done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
+    static void onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
     void completeRequest(ZIRK_RESULT result);
     void releaseRequest();
 

@@ -62,7 +62,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     for (int i = 0; i < kChannels; ++i)
         mChannels[i].init(this, i + 1);
     reset();
-    ZIRK_TRY(scan());
+    ZIRK_TRY(scanEvents());
     mFlags |= IN_MEMORY;
     if (exinfo && exinfo->length == kUnknownLength)
         mWaveFormat.lengthpcm = kUnknownLength;
@@ -135,7 +135,7 @@ void CodecMIDI::processNextTrack(MIDIPass pass)
     std::push_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
 }
 
-ZIRK_RESULT CodecMIDI::scan()
+ZIRK_RESULT CodecMIDI::scanEvents()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
     ZIRK_REQUIRE(mNeededWaves, ZIRK_ERR_NO_MEMORY);

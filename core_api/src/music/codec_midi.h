@@ -52,7 +52,7 @@ private:
     ZIRK_RESULT acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readTracks();
     ZIRK_RESULT createVoices(int count);
-    ZIRK_RESULT scan();
+    ZIRK_RESULT scanEvents();
     ZIRK_RESULT addChannelTags();
     // Goes to the start of the song. Keeps the speed and the channel volumes that the host has set.
     void reset();
@@ -80,7 +80,7 @@ private:
     IntrusiveList<CodecMIDIVoice> mFreeVoices; // the voice that was freed last comes first
     DLSBank *mBank = nullptr;
     OwnedArray<bool> mNeededWaves; // a flag for each wave of the bank; null after the song was opened
-    double mScannedMs = 0;         // position of the scan in openInternal
+    double mScannedMs = 0;         // time in the song up to which scanEvents() has read the events
     double mEndTick = 0;           // tick of the last event
 
     // Whether a tick is a fraction of an SMPTE (film) frame, instead of a quarter note.

@@ -459,7 +459,7 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
         if (cell.high() == Extended::CUT)
             cutNoteAt(cell.low(), voice);
         else if (cell.high() == Extended::DELAY && mTick == cell.low())
-            startDelayed(channel, cell);
+            startDelayedNote(channel, cell);
         break;
     case FINE_VIBRATO:
         vibrato(channel, voice, true);
@@ -468,7 +468,7 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
     updateVoice(channel);
 }
 
-void CodecS3M::startDelayed(TrackerChannel &channel, const MusicCell &cell)
+void CodecS3M::startDelayedNote(TrackerChannel &channel, const MusicCell &cell)
 {
     MusicVoice &voice = voiceForNote(channel);
     if (cell.instrument)

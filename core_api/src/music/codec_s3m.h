@@ -26,7 +26,7 @@ private:
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
-    void startDelayed(TrackerChannel &channel, const MusicCell &cell);
+    void startDelayedNote(TrackerChannel &channel, const MusicCell &cell);
     void portamento(TrackerChannel &channel, MusicVoice &voice, int direction);
     void retrigger(TrackerChannel &channel, MusicVoice &voice);
     void updateVoice(TrackerChannel &channel);

@@ -22,7 +22,7 @@ public:
 
     // The stereo input buffer of a slot, to which voices add their sound. run() clears it. Null if the slot is empty or
     // has a master effect.
-    float *input(int slot)
+    float *inputBuffer(int slot)
     {
         return slot >= 0 && slot < kCount && !mSlots[slot].isMaster ? mSlots[slot].input.get() : nullptr;
     }

@@ -91,7 +91,7 @@ bool CodecIT::beginRow()
             return false;
     }
     mRow = std::exchange(mNextRow, -1);
-    if (mRow >= rowsOfPattern(mOrder)) // a command has jumped to a row that this pattern doesn't have
+    if (mRow >= rowsAtOrder(mOrder)) // a command has jumped to a row that this pattern doesn't have
         mRow = 0;
     if (hasJumped)
     {
@@ -214,7 +214,7 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
 // followed by an end marker. After the last order of a song, continues at the first order of the same song.
 void CodecIT::breakPattern(int row, bool hasJumped)
 {
-    mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
+    mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
     if (hasJumped)
         return;
     int next = mOrder + 1;

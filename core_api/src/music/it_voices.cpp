@@ -300,7 +300,7 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
         voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
     const int channelSlot = mChannelSlot[channel.index];
     Output &output = outputOf(voice) = {};
-    output.slot = mSlots.input(channelSlot ? channelSlot - 1 : instrument ? instrument->effectSlot : -1);
+    output.slot = mSlots.inputBuffer(channelSlot ? channelSlot - 1 : instrument ? instrument->effectSlot : -1);
 }
 
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)

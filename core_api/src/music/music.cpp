@@ -250,7 +250,7 @@ void MusicSong::reset(bool newSeed)
     mFinished = false;
 }
 
-int MusicSong::rowsOfPattern(int order) const
+int MusicSong::rowsAtOrder(int order) const
 {
     const int pattern = mOrders[order];
     return pattern < mPatterns.count() ? mPatterns[pattern].rows : 0;
@@ -297,7 +297,7 @@ void MusicSong::advanceRow()
     if (mNextRow >= 0)
         return;
     mNextRow = mRow + 1;
-    if (mNextRow < rowsOfPattern(mOrder))
+    if (mNextRow < rowsAtOrder(mOrder))
         return;
     mNextRow = 0;
     mNextOrder = mOrder + 1;
@@ -327,7 +327,7 @@ void MusicSong::update(bool isAudible)
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
-        if (mRow >= rowsOfPattern(mOrder)) // an effect has jumped to a row that this pattern doesn't have
+        if (mRow >= rowsAtOrder(mOrder)) // an effect has jumped to a row that this pattern doesn't have
             mRow = 0;
         if (markRowVisited())
             updateRow(isAudible);
@@ -387,7 +387,7 @@ void MusicSong::recordRow()
     mNumRecordedRows = count + 1;
 }
 
-MusicSong::PlayedRow MusicSong::audibleRow() const
+MusicSong::PlayedRow MusicSong::findAudibleRow() const
 {
     const uint32_t count = mNumRecordedRows;
     const uint64_t framesRead = mFramesRead,
@@ -561,7 +561,7 @@ ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT uni
     if (unit == ZIRK_TIMEUNIT_ORDER)
         *length = uint32_t(mNumOrders);
     else if (unit == ZIRK_TIMEUNIT_ROW)
-        *length = uint32_t(rowsOfPattern(mOrder));
+        *length = uint32_t(rowsAtOrder(mOrder));
     else if (unit == ZIRK_TIMEUNIT_PATTERN)
         *length = uint32_t(mPatterns.count());
     return ZIRK_OK;
@@ -569,7 +569,7 @@ ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT uni
 
 ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit)
 {
-    const PlayedRow audible = audibleRow();
+    const PlayedRow audible = findAudibleRow();
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(audible.order)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(audible.row)
                 : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[audible.order]

@@ -238,7 +238,7 @@ protected:
     // Whether the song records which rows were played, and so detects when it repeats.
     bool tracksVisitedRows() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
-    int rowsOfPattern(int order) const;
+    int rowsAtOrder(int order) const;
     // The pattern of the current order; null if it doesn't exist or has no cells.
     MusicPattern *currentPattern();
     // The newest voice of a channel, or the idle voice.
@@ -319,7 +319,7 @@ private:
         uint64_t row : 8 = 0;
     };
     void recordRow();
-    PlayedRow audibleRow() const;
+    PlayedRow findAudibleRow() const;
     static constexpr uint32_t kRowHistorySize = 256;
     Relaxed<PlayedRow> mRowHistory[kRowHistorySize];
     Relaxed<uint32_t> mNumRecordedRows;
