@@ -319,13 +319,13 @@ ZIRK_RESULT Codec::unbind()
 
 // Takes a lock, because the host may read the tags while a stream receives new ones.
 ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
-                            ZIRK_TAGDATATYPE dataType, bool unique)
+                            ZIRK_TAGDATATYPE dataType, bool isUnique)
 {
     SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem && mSystem->mInitialized};
     if (!mTags)
         mTags = make<Metadata>();
     ZIRK_REQUIRE(mTags, ZIRK_ERR_NO_MEMORY);
-    return mTags->addTag(type, name, data, length, dataType, unique);
+    return mTags->addTag(type, name, data, length, dataType, isUnique);
 }
 
 ZIRK_RESULT Codec::getMetadataFromFile()

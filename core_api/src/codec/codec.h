@@ -114,9 +114,9 @@ public:
     // Closes the codec with its decoder and its file, and frees the object.
     ZIRK_RESULT release();
 
-    // Adds a tag to the sound. A `unique` tag replaces the tag with the same type and name.
+    // Adds a tag to the sound. A `isUnique` tag replaces the tag with the same type and name.
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
-                         ZIRK_TAGDATATYPE dataType, bool unique);
+                         ZIRK_TAGDATATYPE dataType, bool isUnique);
     // Adds the tags that the file has received since the last call, such as the song titles of a radio station.
     ZIRK_RESULT getMetadataFromFile();
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);

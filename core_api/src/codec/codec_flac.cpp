@@ -45,24 +45,25 @@ struct CodecFLAC::Callbacks
 
     static FLAC__StreamDecoderSeekStatus seek(const FLAC__StreamDecoder *, FLAC__uint64 offset, void *data)
     {
-        const bool done = offset <= kLastPosition && file(data).seek(int64_t(offset), SEEK_FROM_START) == ZIRK_OK;
-        return done ? FLAC__STREAM_DECODER_SEEK_STATUS_OK : FLAC__STREAM_DECODER_SEEK_STATUS_ERROR;
+        const bool hasSucceeded =
+            offset <= kLastPosition && file(data).seek(int64_t(offset), SEEK_FROM_START) == ZIRK_OK;
+        return hasSucceeded ? FLAC__STREAM_DECODER_SEEK_STATUS_OK : FLAC__STREAM_DECODER_SEEK_STATUS_ERROR;
     }
 
     static FLAC__StreamDecoderTellStatus tell(const FLAC__StreamDecoder *, FLAC__uint64 *offset, void *data)
     {
         uint32_t position = 0;
-        const bool done = file(data).tell(&position) == ZIRK_OK;
+        const bool hasSucceeded = file(data).tell(&position) == ZIRK_OK;
         *offset = position;
-        return done ? FLAC__STREAM_DECODER_TELL_STATUS_OK : FLAC__STREAM_DECODER_TELL_STATUS_ERROR;
+        return hasSucceeded ? FLAC__STREAM_DECODER_TELL_STATUS_OK : FLAC__STREAM_DECODER_TELL_STATUS_ERROR;
     }
 
     static FLAC__StreamDecoderLengthStatus length(const FLAC__StreamDecoder *, FLAC__uint64 *length, void *data)
     {
         uint32_t size = 0;
-        const bool done = file(data).getSize(&size) == ZIRK_OK && size != kUnknownLength;
+        const bool hasSucceeded = file(data).getSize(&size) == ZIRK_OK && size != kUnknownLength;
         *length = size;
-        return done ? FLAC__STREAM_DECODER_LENGTH_STATUS_OK : FLAC__STREAM_DECODER_LENGTH_STATUS_ERROR;
+        return hasSucceeded ? FLAC__STREAM_DECODER_LENGTH_STATUS_OK : FLAC__STREAM_DECODER_LENGTH_STATUS_ERROR;
     }
 
     static FLAC__bool isAtEnd(const FLAC__StreamDecoder *, void *data)

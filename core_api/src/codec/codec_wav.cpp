@@ -133,15 +133,15 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
 // In ADPCM, seeks to the start of the block with the wanted frame. Codec::setPosition then skips the frames before it.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
+    const bool isInBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
     if (!isCompressed())
     {
-        mPosition = inBytes ? framesInBytes(*waveformat, position) : position;
+        mPosition = isInBytes ? framesInBytes(*waveformat, position) : position;
         return seekPCM(*this, position, unit);
     }
-    const uint32_t block = position / (inBytes ? mBlockBytes : mSamplesPerBlock);
+    const uint32_t block = position / (isInBytes ? mBlockBytes : mSamplesPerBlock);
     mPosition = block * mSamplesPerBlock;
-    const uint64_t offset = inBytes ? position : uint64_t(block) * mBlockBytes;
+    const uint64_t offset = isInBytes ? position : uint64_t(block) * mBlockBytes;
     return seekPCM(*this, uint32_t(std::min<uint64_t>(offset, UINT32_MAX)), ZIRK_TIMEUNIT_RAWBYTES);
 }
 

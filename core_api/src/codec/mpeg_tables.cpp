@@ -279,8 +279,8 @@ MPEGTables::MPEGTables()
     for (int i = 0; i < 512; ++i)
     {
         const int mirrored = i <= 256 ? i : 512 - i;
-        const bool sameSign = i <= 256 || i % 64 == 0;
-        const float d = float(kSynthesisWindow[mirrored]) / 65536 * (sameSign ? 1 : -1);
+        const bool hasSameSign = i <= 256 || i % 64 == 0;
+        const float d = float(kSynthesisWindow[mirrored]) / 65536 * (hasSameSign ? 1 : -1);
         window[i] = (i % 64 <= 16 ? d : -d) * 32767;
     }
 }

@@ -21,7 +21,7 @@ class SyncPointOwner
 public:
     // `subsound` -1 is the current one. Codecs pass false for `sort`: the engine sorts once, when all points are added.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
-                                     int subsound, bool sort) = 0;
+                                     int subsound, bool shouldSort) = 0;
 
     static SyncPointOwner *of(ZIRK_SOUND *sound) { return reinterpret_cast<SyncPointOwner *>(sound); }
 

@@ -45,8 +45,8 @@ public:
     }
     ZIRK_RESULT run(VorbisSetup *setup)
     {
-        const bool done = read(setup);
-        return done ? ZIRK_OK : mLacksMemory ? ZIRK_ERR_NO_MEMORY : ZIRK_ERR_FILE_LOAD;
+        const bool isValid = read(setup);
+        return isValid ? ZIRK_OK : mLacksMemory ? ZIRK_ERR_NO_MEMORY : ZIRK_ERR_FILE_LOAD;
     }
 
 private:

@@ -57,7 +57,7 @@ void CodecIT::skipMarkers()
 // skipped, and the voices continue.
 void CodecIT::update(bool isAudible)
 {
-    if (!mPlaying)
+    if (!mIsPlaying)
         return;
     if (mTick == 0)
     {
@@ -87,7 +87,7 @@ bool CodecIT::beginRow()
     {
         mOrder = std::exchange(mNextOrder, -1);
         skipMarkers();
-        if (!mPlaying)
+        if (!mIsPlaying)
             return false;
     }
     mRow = std::exchange(mNextRow, -1);

@@ -46,7 +46,7 @@ constexpr uint16_t kConcave = 1;
 // The level in decibels after the attack.
 float MIDIEnvelope::decibels() const
 {
-    if (mReleased)
+    if (mIsReleased)
         return float(std::max<double>(kSilentDb, kSilentDb * mTime / double(releaseMs)));
     const double time = mTime - double(attackMs);
     return time < double(decayMs) ? std::max(sustainDb, float(kSilentDb * time / double(decayMs))) : sustainDb;
@@ -55,7 +55,7 @@ float MIDIEnvelope::decibels() const
 // Returns the current gain. After the attack, it is rounded to steps of half a decibel.
 float MIDIEnvelope::gain() const
 {
-    if (!mReleased && mTime < double(attackMs))
+    if (!mIsReleased && mTime < double(attackMs))
         return float(mTime / double(attackMs));
     return std::pow(10.0f, std::trunc(decibels() * 2) / 40);
 }
@@ -65,7 +65,7 @@ void MIDIEnvelope::release()
     const bool isRising = mTime < double(attackMs);
     const float level = isRising ? std::max(kSilentDb, linearToDecibels(float(mTime / double(attackMs)))) : decibels();
     mTime = double(level / kSilentDb * releaseMs);
-    mReleased = true;
+    mIsReleased = true;
 }
 
 // --- Connections

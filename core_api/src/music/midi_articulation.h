@@ -23,12 +23,12 @@ class MIDIEnvelope
 public:
     void advance(double ms) { mTime += ms; }
     void release();
-    bool isReleased() const { return mReleased; }
-    bool hasEnded() const { return mReleased && mTime >= releaseMs; }
+    bool isReleased() const { return mIsReleased; }
+    bool hasEnded() const { return mIsReleased && mTime >= releaseMs; }
     // Whether the note has just started, and was not audible yet.
-    bool isStillSilent() const { return !mReleased && attackMs > 0 && mTime <= 0; }
+    bool isStillSilent() const { return !mIsReleased && attackMs > 0 && mTime <= 0; }
     // Whether the envelope is in its attack.
-    bool isRising() const { return !mReleased && mTime < double(attackMs); }
+    bool isRising() const { return !mIsReleased && mTime < double(attackMs); }
     float gain() const;
 
     // decayMs and releaseMs are the durations of a fall by 96 dB.
@@ -43,7 +43,7 @@ private:
     // In ms since the start of the note. After the release: position in a fall from 0 dB to -96 dB that takes
     // releaseMs.
     double mTime = 0;
-    bool mReleased = false;
+    bool mIsReleased = false;
 };
 
 // All settings of a note that come from its instrument.

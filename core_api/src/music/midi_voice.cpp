@@ -12,7 +12,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
 {
     mChannel = &channel;
     mNote = note;
-    mReleased = false;
+    mIsReleased = false;
     mAge = 0;
     mGain = std::pow(10.0f, std::clamp(float(note.sampleInfo.attenuation) / kAttenuationPerDecade, -5.0f, 5.0f));
     updateControls();
@@ -59,7 +59,7 @@ bool CodecMIDIVoice::update(double ms)
     MIDIEnvelope &envelope = mArticulation.volume;
     // If a key is pressed and released within the same step, the note continues for one more step, because otherwise it
     // would be silent.
-    if (mReleased && !mChannel->mIsPedalDown && !envelope.isReleased() && !envelope.isStillSilent())
+    if (mIsReleased && !mChannel->mIsPedalDown && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
     const float gain = level(envelope.gain());
     if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudible))

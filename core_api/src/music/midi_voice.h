@@ -30,7 +30,7 @@ public:
     void silence(); // stops both sources without a fade
     // Must be called when the key is released. If the sustain pedal is down, the note continues until the pedal is
     // released.
-    void release() { mReleased = true; }
+    void release() { mIsReleased = true; }
     // Updates level and pitch for a step of `ms` milliseconds. Returns false when the note has ended.
     bool update(double ms);
     // Adds the next frames to the stereo buffer `sum`. `scratch` must have room for `frames` stereo frames.
@@ -39,7 +39,7 @@ public:
     void skip(uint32_t frames) { source().play(nullptr, frames); }
 
     // Whether this voice plays `key`, and the key is still held.
-    bool holdsKey(uint8_t key) const { return !mReleased && mNote.key == key; }
+    bool holdsKey(uint8_t key) const { return !mIsReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
     // The level by which voices are compared when one must be stolen. During the attack of a note, returns the level
@@ -64,7 +64,7 @@ private:
     MIDIArticulation mArticulation;
     float mGain = 1;  // from DLSSampleInfo::attenuation
     float mPitch = 0; // in cents, relative to the original pitch of the wave
-    bool mReleased = false;
+    bool mIsReleased = false;
     double mAge = 0; // time since the start of the note in ms
     MusicSource mSources[2];
     // Index of the source that plays the note. The other one may still fade out the previous note.

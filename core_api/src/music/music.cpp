@@ -139,7 +139,7 @@ void MusicSong::measureLength()
     reset(false);
     uint64_t length = 0;
     uint32_t ticks = 0;
-    for (update(false); mPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; update(false))
+    for (update(false); mIsPlaying && !mIsRepeatedRow && length <= kMaxSongFrames; update(false))
     {
         length += mSamplesPerTick;
         ++ticks;
@@ -215,7 +215,7 @@ void MusicSong::stopAll()
             releaseVoice(mChannels[i], *mChannels[i].voice);
     for (const Owned<MusicSource> &source : mSources)
         source->stop();
-    mPlaying = false;
+    mIsPlaying = false;
     mFinished = true;
 }
 
@@ -228,7 +228,7 @@ void MusicSong::reset(bool newSeed)
     mTick = mDelayRows = 0;
     mSamplesLeft = mPosition = 0;
     mTime = 0;
-    mStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
+    mHasStartedAtOrder = mIsRepeatedRow = mHasRestartedList = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
     setTempo(mInitialTempo);
     mGlobalVolume = mInitialGlobalVolume;
@@ -246,7 +246,7 @@ void MusicSong::reset(bool newSeed)
         if (newSeed)
             mChannelVolume[i] = 1.0f;
     }
-    mPlaying = true;
+    mIsPlaying = true;
     mFinished = false;
 }
 
@@ -320,7 +320,7 @@ void MusicSong::update(bool isAudible)
         {
             mOrder = std::exchange(mNextOrder, -1);
             skipMarkers();
-            if (!mPlaying)
+            if (!mIsPlaying)
                 return;
             for (int i = 0; mResetsLoopStarts && i < mChannels.count(); ++i)
                 mChannels[i].loopRow = 0;
@@ -374,7 +374,7 @@ void MusicSong::beginTick()
 {
     const bool isNewRow = mTick == 0;
     update(true);
-    mSamplesLeft = mPlaying ? mSamplesPerTick : 0;
+    mSamplesLeft = mIsPlaying ? mSamplesPerTick : 0;
     if (isNewRow)
         recordRow();
 }
@@ -430,14 +430,14 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
     *samplesRead = samples;
     while (samples)
     {
-        if (mPlaying && !mSamplesLeft && !isAtEnd())
+        if (mIsPlaying && !mSamplesLeft && !isAtEnd())
             beginTick();
         if (isAtEnd())
         {
             *samplesRead = requested - samples;
             return ZIRK_ERR_FILE_EOF;
         }
-        if (!mPlaying) // the song has ended: fill the rest with silence
+        if (!mIsPlaying) // the song has ended: fill the rest with silence
         {
             if (out)
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
@@ -467,7 +467,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     reset(false);
     mOrder = order;
     skipMarkers();
-    if (const uint32_t firstTick = mPlaying ? mFirstTickOfOrder[mOrder] : 0)
+    if (const uint32_t firstTick = mIsPlaying ? mFirstTickOfOrder[mOrder] : 0)
     {
         order = mOrder;
         for (uint32_t tick = 1; tick < firstTick; ++tick)
@@ -476,8 +476,8 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
         return ZIRK_OK;
     }
     mOrder = mNextOrder = order;
-    mStartedAtOrder = order > 0;
-    if (mStartedAtOrder)
+    mHasStartedAtOrder = order > 0;
+    if (mHasStartedAtOrder)
         mFlags &= ~LENGTH_EXACT;
     return ZIRK_OK;
 }
@@ -528,19 +528,19 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return seekOrder(int(position));
     }
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
-    if (isLoop && !position && mStartedAtOrder && mPlaying && isAtEnd())
+    if (isLoop && !position && mHasStartedAtOrder && mIsPlaying && isAtEnd())
     {
         loopFromOrder();
         return ZIRK_OK;
     }
     applyHostSpeed();
     const auto currentFrame = [this] { return mPosition - mSamplesLeft; };
-    const bool restarts = position < currentFrame() || mStartedAtOrder;
+    const bool restarts = position < currentFrame() || mHasStartedAtOrder;
     if (restarts && isLoop)
         renderTail();
     if (restarts)
         reset(false);
-    while (mPlaying && currentFrame() < position)
+    while (mIsPlaying && currentFrame() < position)
     {
         if (!mSamplesLeft)
             beginTick();

@@ -229,7 +229,7 @@ protected:
     void advanceRow();
     // Called when playback jumps from the end of the list of orders to an earlier order. If the host has started the
     // song at a later order, this is the end of the song.
-    void onListRestart() { mHasRestartedList = mStartedAtOrder; }
+    void onListRestart() { mHasRestartedList = mHasStartedAtOrder; }
     // Must be called at the end of each tick. Calculates the length of the tick in frames, and increments mTick.
     // `ticksOfRow` is the number of ticks in the current row.
     void endTick(int ticksOfRow);
@@ -276,7 +276,7 @@ protected:
     MusicRecords<MusicVoice> mVoices; // the last one is the idle voice: see createVoices()
 
     // --- Playback state.
-    bool mPlaying = false;
+    bool mIsPlaying = false;
     bool mFinished = false; // the song has ended, or a row was played a second time
     int mTick = 0;          // number of the current tick in the row
     int mSpeed = 6;         // ticks per row
@@ -306,7 +306,7 @@ private:
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
     // later order.
-    bool isAtEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mPlaying); }
+    bool isAtEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mIsPlaying); }
     void loopFromOrder();
     void renderTail();
 
@@ -333,11 +333,11 @@ private:
     bool mIsRepeatedRow = false; // the current row has been played before
     OwnedArray<float> mMix;      // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;      // remaining frames of the current tick
-    Relaxed<uint32_t> mPosition;    // frames from the start of the song to the end of the current tick
-    uint64_t mTime = 0;             // like mPosition, but without the speed factor of the host
-    bool mStartedAtOrder = false;   // the host has started the song at a later order; mPosition is 0 there
-    bool mHasRestartedList = false; // a song with mStartedAtOrder has reached the end of the list of orders
+    uint32_t mSamplesLeft = 0;       // remaining frames of the current tick
+    Relaxed<uint32_t> mPosition;     // frames from the start of the song to the end of the current tick
+    uint64_t mTime = 0;              // like mPosition, but without the speed factor of the host
+    bool mHasStartedAtOrder = false; // the host has started the song at a later order; mPosition is 0 there
+    bool mHasRestartedList = false;  // a song with mHasStartedAtOrder has reached the end of the list of orders
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
