@@ -19,7 +19,8 @@ struct ZIRK_SYNCPOINT
 class SyncPointOwner
 {
 public:
-    // `subsound` -1 is the current one. Codecs pass false for `sort`: the engine sorts once, when all points are added.
+    // `subsound` -1 is the current one. Codecs pass false for `shouldSort`: the engine sorts once, when all points are
+    // added.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                                      int subsound, bool shouldSort) = 0;
 
