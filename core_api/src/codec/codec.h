@@ -114,7 +114,7 @@ public:
     // Closes the codec with its decoder and its file, and frees the object.
     ZIRK_RESULT release();
 
-    // Adds a tag to the sound. A `isUnique` tag replaces the tag with the same type and name.
+    // Adds a tag to the sound. With `isUnique`, this tag replaces the one with the same type and name.
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                          ZIRK_TAGDATATYPE dataType, bool isUnique);
     // Adds the tags that the file has received since the last call, such as the song titles of a radio station.
