@@ -72,7 +72,7 @@ TEST(Fader, FollowsFadePointsOnTheExactSample)
                                      : 0.5f);
     expectNear(rig.gains(6), expected);
     EXPECT_EQ(rig.fader->mFadeGain, 0.5f);
-    EXPECT_EQ(rig.fader->loudestFrom(clockOf(6 * kBlock)), 0.5f);
+    EXPECT_EQ(rig.fader->highestVolumeFrom(clockOf(6 * kBlock)), 0.5f);
 
     rig.fader->removeFadePoints(0, kLastWholeSample);
     EXPECT_NEAR(rig.gains()[0], 0.5f, 0.01f) << "the gain rises over 64 samples";

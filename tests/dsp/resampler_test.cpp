@@ -241,7 +241,7 @@ TEST(CodecPool, HandsOutEachUnitOnce)
     rig.pool.getUsage(&used, &total);
     EXPECT_EQ(std::pair(used, total), std::pair(2, 2));
 
-    units[1]->freeAfterBlock();
+    units[1]->markFreeAfterBlock();
     units[1]->releasePoolSlot();
     EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
     ++rig.mMixerClock;

@@ -216,7 +216,7 @@ TEST(WaveTable, IsAvailableFromTheNextBlockOn)
         Playback playback(count(0, 1000));
         playback.rig.mMixerClock = blocks;
         playback.play(64);
-        playback.unit->freeAfterBlock();
+        playback.unit->markFreeAfterBlock();
         EXPECT_FALSE(playback.unit->isAvailable()) << blocks;
         ++playback.rig.mMixerClock;
         EXPECT_TRUE(playback.unit->isAvailable()) << blocks;

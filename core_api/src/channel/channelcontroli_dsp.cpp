@@ -261,7 +261,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
     {
         // A fade counts with its loudest volume from now on, so that a sound that fades in keeps its voice.
         const uint64_t clock = std::max(mDelayStart, parentClock());
-        const double fade = mFader ? mFader->loudestFrom(clock) : 1;
+        const double fade = mFader ? mFader->highestVolumeFrom(clock) : 1;
         if (mFader && fade > 0)
             ratio = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;

@@ -113,7 +113,7 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     emulated.mName = "Virtual DSP";
     unit = &mVirtualDSP;
     ZIRK_TRY(system->createDSP(&emulated, nullptr, &unit, false));
-    mVirtualDSP.freeNow();
+    mVirtualDSP.markFree();
     mVirtualDSP.mJob.set(DSP_SYSTEM_OWNED | DSP_IN_CHAIN | DSP_OWNER_FREES);
     return mOwnVoice.init(system);
 }

@@ -190,7 +190,7 @@ ZIRK_RESULT ChannelSoftware::stop()
             ZIRK_TRY(filter->disconnectWithoutFade(true, true));
     if (mSource && mSource != mResampler)
     {
-        mSource->freeAfterBlock();
+        mSource->markFreeAfterBlock();
         ZIRK_TRY(mSource->disconnectWithoutFade(false, true));
         mSource->releasePoolSlot();
     }
@@ -315,7 +315,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
     if (result != ZIRK_OK)
     {
-        next->freeAfterBlock();
+        next->markFreeAfterBlock();
         next->releasePoolSlot();
         ZIRK_TRY(result);
     }

@@ -15,10 +15,10 @@ template <class Unit> DSPI *constructUnit(void *memory)
 
 // Answers the mixer's query before each block, for a unit with a tail: the unit runs until `tail` frames after its
 // input has ended, and then reports silence.
-inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tail)
+inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tailFrames)
 {
     if (!inputsIdle)
-        unit.mIdleTail = tail;
+        unit.mIdleTail = tailFrames;
     else if (unit.mIdleTail == 0)
         return ZIRK_ERR_DSP_SILENCE;
     else

@@ -35,9 +35,9 @@ using Gains = std::span<const Gain>;
 // bit that is set.
 constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
-constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
-constexpr Gain kSame[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
-                          {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
+constexpr Gain kFromMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
+constexpr Gain kSameSpeakers[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
+                                  {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
 
 // Gains that convert to a layout with fewer speakers. The names tell the channel counts.
 constexpr Gain k3To2[] = {{FL, FL, 1}, {FL, C, 0.7071f}, {FR, FR, 1}, {FR, C, 0.7071f}};
@@ -68,13 +68,13 @@ constexpr Gain k5To7[] = {{FL, FL, 1},       {FR, FR, 1},       {C, C, 1},      
 // The indices are [outputs - 2][inputs - 1]. A list may contain speakers that a channel count does not have: these
 // entries are ignored.
 constexpr Gains kDefaultGains[7][8] = {
-    {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2 output channels
-    {kMono, kSame, kSame, k4To2, k5To3, k5To3, k7To3, k7To3}, // 3
-    {kMono, kSame, k3To2, kSame, k5To4, k5To4, k7To4, k7To4}, // 4
-    {kMono, kSame, kSame, k4To5, kSame, kSame, k7To5, k7To5}, // 5
-    {kMono, kSame, kSame, k4To5, kSame, kSame, k7To5, k7To5}, // 6
-    {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 7
-    {kMono, kSame, kSame, k4To7, k5To7, k5To7, kSame, kSame}, // 8
+    {kFromMono, kSameSpeakers, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2},                         // 2 output channels
+    {kFromMono, kSameSpeakers, kSameSpeakers, k4To2, k5To3, k5To3, k7To3, k7To3},                 // 3
+    {kFromMono, kSameSpeakers, k3To2, kSameSpeakers, k5To4, k5To4, k7To4, k7To4},                 // 4
+    {kFromMono, kSameSpeakers, kSameSpeakers, k4To5, kSameSpeakers, kSameSpeakers, k7To5, k7To5}, // 5
+    {kFromMono, kSameSpeakers, kSameSpeakers, k4To5, kSameSpeakers, kSameSpeakers, k7To5, k7To5}, // 6
+    {kFromMono, kSameSpeakers, kSameSpeakers, k4To7, k5To7, k5To7, kSameSpeakers, kSameSpeakers}, // 7
+    {kFromMono, kSameSpeakers, kSameSpeakers, k4To7, k5To7, k5To7, kSameSpeakers, kSameSpeakers}, // 8
 };
 
 // The four height channels of a 7.1.4 layout, and the channels of the speakers below them.
@@ -95,13 +95,13 @@ int channelOf(Speaker speaker, int channels)
 // not.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
-    constexpr float kShare[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
+    constexpr float kGainForCount[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
     const int channels = std::min(inChannels, 8);
     const int lowFrequency = channelOf(LFE, channels);
-    const float share = gain * kShare[lowFrequency < 0 ? channels : channels - 1];
+    const float channelGain = gain * kGainForCount[lowFrequency < 0 ? channels : channels - 1];
     for (int in = 0; in < channels; ++in)
         if (in != lowFrequency)
-            matrix[in] = share;
+            matrix[in] = channelGain;
     if (inChannels == 12)
         for (const auto [height, below] : kHeights)
             matrix[height] = matrix[below];
@@ -213,9 +213,9 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
 
     // Twelve channels are 7.1 with heights. The height channels are mixed like the channels of the speakers below them.
     // All other counts above eight are treated as pairs of a left and a right channel.
-    const bool pairs = inChannels > 8 && inChannels != 12;
+    const bool arePairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
-    const int in = pairs ? 2 : std::min(inChannels, 8);
+    const int in = arePairs ? 2 : std::min(inChannels, 8);
     for (const Gain &entry : kDefaultGains[out - 2][in - 1])
     {
         const int row = channelOf(entry.out, out);
@@ -223,7 +223,7 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
         if (row < 0 || column < 0)
             continue;
         float *const gains = kernelMatrix + row * kKernelStride;
-        for (int channel = column; channel < (pairs ? std::min(inChannels, ZIRK_MAX_CHANNEL_WIDTH) : column + 1);
+        for (int channel = column; channel < (arePairs ? std::min(inChannels, ZIRK_MAX_CHANNEL_WIDTH) : column + 1);
              channel += 2)
             gains[channel] = entry.gain * gain;
     }
@@ -262,8 +262,8 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         *columns = inchannels;
         return ZIRK_OK;
     }
-    const bool manyChannels = inchannels > 8 && inchannels != 12;
-    if (output.rows > 1 && (channelorder == kOrderAllStereo || manyChannels))
+    const bool arePairs = inchannels > 8 && inchannels != 12;
+    if (output.rows > 1 && (channelorder == kOrderAllStereo || arePairs))
     {
         std::fill_n(matrix, cells, 0.0f);
         fillRow(0, 0, 2, levels[FL]);

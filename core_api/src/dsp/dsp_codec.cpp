@@ -14,7 +14,7 @@ ZIRK_RESULT DSPCodec::createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, 
     mCodec->waveformat = &mCodec->mWaveFormat;
     mCodec->mFile = &mFile;
     mReadCallback = read;
-    return makeRoom(nullptr, maxChannels);
+    return allocateForDecoding(nullptr, maxChannels);
 }
 
 void DSPCodec::prepareRelease()
@@ -29,7 +29,7 @@ void DSPCodec::prepareRelease()
 
 // Allocates memory for the decoder and for decoded frames, as much as the sound of `codec` needs. If `codec` is null,
 // allocates enough for any sound with `channels` channels.
-ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
+ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
@@ -65,7 +65,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
     mFile.init(mSystem, sound->mDataBytes, 0);
     ZIRK_TRY(mFile.open(static_cast<const char *>(sound->mData), sound->mDataBytes, 0, nullptr));
 
-    ZIRK_TRY(makeRoom(source.mDescription.getcontextinfo ? &source : mCodec, format.channels));
+    ZIRK_TRY(allocateForDecoding(source.mDescription.getcontextinfo ? &source : mCodec, format.channels));
     ZIRK_TRY(mCodec->bind(&source, format.channels, format.frequency, sound->mSubSoundIndex));
     mDecodePosition = 0;
     return ZIRK_OK;
@@ -177,7 +177,7 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     mFile.moveTo(mSound->mData); // see SoundI::copyHostData
     uint32_t done = 0;
-    uint32_t passStart = 0; // frame in the buffer at which the current round of the loop starts
+    uint32_t roundStart = 0; // frame in the buffer at which the current round of the loop starts
     int emptyReads = 0;
     while (done < *frames && emptyReads < 2)
     {
@@ -202,9 +202,9 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 
         const uint32_t round = mDecodePosition - mLoop.start;
         mUnplayedLoops = {.from = mDecodePosition, .to = mLoop.start, .count = mUnplayedLoops.count + 1};
-        if (round && done - passStart >= round)
+        if (round && done - roundStart >= round)
             done = repeatLoop(static_cast<uint8_t *>(buffer), done, *frames, round);
-        passStart = done;
+        roundStart = done;
         mDecodePosition = mLoop.start;
         ZIRK_TRY(mCodec->setPosition(0, mLoop.start, ZIRK_TIMEUNIT_PCM));
     }

@@ -23,7 +23,7 @@ private:
     {
         return bytesPerSample(mCodec->mWaveFormat.format) * uint32_t(mCodec->mWaveFormat.channels);
     }
-    ZIRK_RESULT makeRoom(Codec *codec, int channels);
+    ZIRK_RESULT allocateForDecoding(Codec *codec, int channels);
     ZIRK_RESULT decodeFrom(uint32_t position);
 
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,

@@ -8,8 +8,8 @@
 // with decoders, since these need much memory.
 static int reserveFor(int type, int count)
 {
-    constexpr int kWaveTables = 128;
-    return type ? count / 4 : count ? kWaveTables : 0;
+    constexpr int kWaveTableReserve = 128;
+    return type ? count / 4 : count ? kWaveTableReserve : 0;
 }
 
 ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels)
@@ -51,7 +51,7 @@ ZIRK_RESULT DSPCodecPool::createUnit(int type, const ZIRK_CODEC_DESCRIPTION_EX *
     unit->mPool = this;
     unit->mPoolIndex = int(slot - mSlots.get());
     unit->mJob.set(DSP_OWNER_FREES);
-    unit->freeNow();
+    unit->markFree();
     return type ? static_cast<DSPCodec *>(unit)->createCodec(*description, maxChannels) : ZIRK_OK;
 }
 

@@ -173,8 +173,8 @@ void DSPConnectionI::snapToTarget()
     {
         // If a sound was paused while its level was 0, it resumes in its middle. It has to ramp up from silence, or it
         // would click.
-        const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
-        if (!rises)
+        const bool mustRampUp = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
+        if (!mustRampUp)
             snapToTarget();
         mMutedFrames = 0;
     }
@@ -247,30 +247,30 @@ static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchan
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
-    bool kept = false, fits = false;
+    bool isUnchanged = false, fits = false;
     ZIRK_TRY(withQueueLocked(
         [&]
         {
-            kept = isSameMatrix(user, matrix, outchannels, inchannels, hop);
+            isUnchanged = isSameMatrix(user, matrix, outchannels, inchannels, hop);
             fits = user.mData && std::max(inchannels, outchannels) == user.numin() && outchannels == user.numout();
             return ZIRK_OK;
         }));
-    if (kept)
+    if (isUnchanged)
         return ZIRK_OK;
 
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
-    GainBlock gains(pool), own(pool);
+    GainBlock gains(pool), userGains(pool);
     ZIRK_TRY(gains.alloc(outchannels, columns));
     MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
     ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
     if (!fits)
-        ZIRK_TRY(own.alloc(outchannels, columns));
+        ZIRK_TRY(userGains.alloc(outchannels, columns));
     return withQueueLocked(
         [&]
         {
             if (!fits)
-                user = {int16_t(columns), int16_t(outchannels), own.exchange(user.mData)};
+                user = {int16_t(columns), int16_t(outchannels), userGains.exchange(user.mData)};
             ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
             ZIRK_TRY(mSystem->post(SetMatrixCmd{this, gains.get(), int16_t(columns), int16_t(outchannels), ramp}));
             gains.exchange(nullptr);
@@ -298,7 +298,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     const int columns = std::max(inchannels, outchannels);
     const auto fits = [&](const MixMatrix &kept)
     { return kept.mData && kept.numout() == outchannels && kept.numin() == columns; };
-    const bool isOther = !fits(mMixMatrix);
+    const bool hasOtherSize = !fits(mMixMatrix);
     startRampAtMatrix();
     if (!fits(mMixMatrix))
         ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
@@ -306,7 +306,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (isOther) // there is no ramp between matrices of different sizes: the new one ramps up from silence
+    else if (hasOtherSize) // there is no ramp between matrices of different sizes: the new one ramps up from silence
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -341,14 +341,14 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 
 // --- Reset and release.
 
-void DSPConnectionI::reset(bool levelAndMatrices, bool user)
+void DSPConnectionI::reset(bool levelAndMatrices, bool getterValues)
 {
     if (levelAndMatrices)
     {
         mVolume = 1.0f;
         mMixMatrix.release(mSystem->mDSPLevelsPool);
         mMixMatrixBefore.release(mSystem->mDSPLevelsPool);
-        if (user)
+        if (getterValues)
         {
             mVolumeUser = 1.0f;
             mRampUser = 0;
@@ -390,13 +390,13 @@ void DSPConnectionI::unlink()
     ZIRK_CHECK(inbuffer != outbuffer);
     if (mMutedFrames && inbuffer) [[unlikely]]
     {
-        const uint32_t unheard = std::min(mMutedFrames, length);
+        const uint32_t mutedFrames = std::min(mMutedFrames, length);
         if (overwrite)
-            std::fill_n(outbuffer, uint64_t(unheard) * outchannels, 0.0f);
-        mMutedFrames -= unheard;
-        inbuffer += uint64_t(unheard) * inchannels;
-        outbuffer += uint64_t(unheard) * outchannels;
-        length -= unheard;
+            std::fill_n(outbuffer, uint64_t(mutedFrames) * outchannels, 0.0f);
+        mMutedFrames -= mutedFrames;
+        inbuffer += uint64_t(mutedFrames) * inchannels;
+        outbuffer += uint64_t(mutedFrames) * outchannels;
+        length -= mutedFrames;
         if (!length)
             return ZIRK_OK;
     }
@@ -464,17 +464,17 @@ void DSPConnectionI::unlink()
 // is converted to mono: any other conversion would lose a part of the signal.
 static void adaptGainsToInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
 {
-    const bool wasOne = before == 1 && !raw;
-    const int folded = wasOne ? 2 : before;
-    float fold[kKernelSize] = {};
-    buildDefaultMixMatrix(fold, raw, folded, inchannels, wasOne ? 0.70710677f : 1.0f);
+    const bool wasMono = before == 1 && !raw;
+    const int oldChannels = wasMono ? 2 : before;
+    float toOldChannels[kKernelSize] = {};
+    buildDefaultMixMatrix(toOldChannels, raw, oldChannels, inchannels, wasMono ? 0.70710677f : 1.0f);
     for (int out = 0; out < outchannels; ++out)
     {
         float *const row = gains + out * kKernelStride;
         float sums[ZIRK_MAX_CHANNEL_WIDTH] = {};
-        for (int channel = 0; channel < folded; ++channel)
+        for (int channel = 0; channel < oldChannels; ++channel)
             for (int in = 0; in < inchannels; ++in)
-                sums[in] += row[wasOne ? 0 : channel] * fold[channel * kKernelStride + in];
+                sums[in] += row[wasMono ? 0 : channel] * toOldChannels[channel * kKernelStride + in];
         std::copy_n(sums, inchannels, row);
     }
 }
@@ -490,34 +490,35 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool raw, int outchannels, i
         adaptGainsToInputs(gains, raw, outchannels, inchannels, inputs);
 }
 
-[[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &given, int channels) const
+[[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
-    const int own = outChannels(given.mNumChannels);
+    const int own = outChannels(sourceFrames.mNumChannels);
     LastFrames frame;
     frame.mNumChannels = channels ? channels : own;
     const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
     if (isSteady && !mMixMatrix.mData) // the most frequent case
     {
-        frame = given;
+        frame = sourceFrames;
         frame.scale(mVolumePrevious * mEnvelopeVolume);
         return frame;
     }
-    if (isSteady && frame.frames() > 1 && given.frames() > 1)
+    if (isSteady && frame.frames() > 1 && sourceFrames.frames() > 1)
     {
-        const int columns = std::min(given.mNumChannels, mMixMatrix.numin());
+        const int columns = std::min(sourceFrames.mNumChannels, mMixMatrix.numin());
         const float *row = mMixMatrix.mData;
         for (int out = 0; out < own; ++out, row += mMixMatrix.numin())
         {
             Float4 sum = {};
             for (int in = 0; in < columns; ++in)
-                sum += row[in] * loadLanes<Float4>(&given.mSamples[in * LastFrames::kMaxFrames]);
+                sum += row[in] * loadLanes<Float4>(&sourceFrames.mSamples[in * LastFrames::kMaxFrames]);
             storeLanes(&frame.mSamples[out * LastFrames::kMaxFrames], sum * (mVolumePrevious * mEnvelopeVolume));
         }
         return frame;
     }
     float gains[kKernelSize];
-    fillCurrentGains(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
-    frame.mix(given, gains, frame.mNumChannels);
+    fillCurrentGains(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels,
+                     sourceFrames.mNumChannels);
+    frame.mix(sourceFrames, gains, frame.mNumChannels);
     frame.scale(mEnvelopeVolume);
     return frame;
 }

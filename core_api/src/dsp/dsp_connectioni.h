@@ -63,7 +63,7 @@ public:
     // --- The mixer, or the owner while the connection is in no graph.
     // Clears flags, ramp and envelope. With `levelAndMatrices`, also restores level 1 and the default gains. With both
     // arguments set, also clears the values that getters return.
-    void reset(bool levelAndMatrices, bool user);
+    void reset(bool levelAndMatrices, bool getterValues);
     // Disconnects both units and frees the matrices.
     ZIRK_RESULT release();
     // Disconnects both units but keeps level and matrix, so that the connection can be used again.
@@ -123,7 +123,7 @@ public:
     bool hasMatrix() const { return mMixMatrix.mData; }
     // Returns `given`, the last frames of the source, with the connection's gains applied. The result has `channels`
     // channels; 0: outChannels().
-    LastFrames applyGains(const LastFrames &given, int channels = 0) const;
+    LastFrames applyGains(const LastFrames &sourceFrames, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
@@ -183,7 +183,7 @@ private:
 };
 
 // Returns the unit that `unit` feeds in the tree; null at the top.
-const DSPI *nextInTree(const DSPI *unit);
+const DSPI *unitAboveInTree(const DSPI *unit);
 // Returns the connection between `unit` and nextInTree(unit); null at the top.
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
@@ -207,6 +207,6 @@ private:
 
 // Returns the unit below in the tree; null if there is none. At the lower end of a group's chain, this is a unit of a
 // channel or group that feeds the group.
-DSPI *nextInChain(const DSPI *unit);
+DSPI *unitBelowInTree(const DSPI *unit);
 // Like nextInChain(), but returns null at the lower end of a group's chain.
-DSPI *nextInOwnChain(const DSPI *unit);
+DSPI *unitBelowInChain(const DSPI *unit);

@@ -10,9 +10,10 @@ void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 {
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
-    const uint64_t border = positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
+    const uint64_t endOrLoopPoint =
+        positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
     // Without a sound, the voice plays a unit of the host, which has no end.
-    if (!mSound || (next < border && !mDirection)) [[likely]]
+    if (!mSound || (next < endOrLoopPoint && !mDirection)) [[likely]]
     {
         // Relaxed is enough: this unit reads no frames, so it does not matter when a stream overwrites them.
         mPosition.store(next, std::memory_order_relaxed);
@@ -90,7 +91,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     source.mSleepHead = &head;
     source.mSleepParent = parent;
     source.mSleepClock = head.mJob.mClockNext;
-    source.mSleepRate = head.mJob.mRate;
+    source.mSleepPitch = head.mJob.mRate;
     source.mSleepIndex = mCount;
     mVoices[mCount++] = &source;
     head.mJob.mSleepingVoice = &source;
@@ -98,9 +99,9 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
         unit->mJob.mSleepingVoice = &source;
     for (DSPConnectionI *output : head.mOutputs)
     {
-        DSPClock &fed = output->mOutputUnit->mJob;
-        fed.mInputs.unlink(output);
-        fed.mSleepingInputs.pushBack(output);
+        DSPClock &unitAbove = output->mOutputUnit->mJob;
+        unitAbove.mInputs.unlink(output);
+        unitAbove.mSleepingInputs.pushBack(output);
     }
 }
 
@@ -129,9 +130,9 @@ void SleepingVoices::wake(DSPEmulated &source)
         unit->mJob.mSleepingVoice = nullptr;
     for (DSPConnectionI *output : head->mOutputs)
     {
-        DSPClock &fed = output->mOutputUnit->mJob;
-        fed.mSleepingInputs.unlink(output);
-        fed.mInputs.pushBack(output);
+        DSPClock &unitAbove = output->mOutputUnit->mJob;
+        unitAbove.mSleepingInputs.unlink(output);
+        unitAbove.mInputs.pushBack(output);
     }
 }
 
@@ -146,7 +147,7 @@ void SleepingVoices::advance(uint32_t tick)
         const DSPClock &parent = *voice.mSleepParent;
         if (parent.mTick != tick) // the group does not run
             continue;
-        const uint32_t increment = parent.incrementBelow(voice.mSleepRate);
+        const uint32_t increment = parent.incrementBelow(voice.mSleepPitch);
         voice.mSleepClock = voice.mSleepClock + uint64_t(parent.mBlockLength) * increment;
         voice.advance(parent.mBlockLength, increment);
         voice.mJob.mEnded = parent.mEnded;

@@ -29,8 +29,8 @@ private:
     Relaxed<uint64_t> mSleepClock;
     const DSPClock *mSleepParent = nullptr; // clock of the unit that the head feeds
     DSPI *mSleepHead = nullptr;
-    uint32_t mSleepRate = 0; // pitch of the head, as fixed point
-    int mSleepIndex = -1;    // index in SleepingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
+    uint32_t mSleepPitch = 0; // pitch of the head, as fixed point
+    int mSleepIndex = -1; // index in SleepingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
 
     std::atomic<bool> mIsInWokenList = false; // the voice is in the list SleepingVoices::mWoken
     DSPEmulated *mNextWoken = nullptr;

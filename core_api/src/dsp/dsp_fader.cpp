@@ -153,23 +153,23 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    uint64_t &reached = mFadePointData.mMixedUntil;
+    uint64_t &mixedUntil = mFadePointData.mMixedUntil;
     if (start == 0 && end >= kLastWholeSample)
     {
         mFadePointData.mResetFadePending = true;
-        reached = 0;
+        mixedUntil = 0;
     }
     // The channel may have moved here from a group with a later clock.
-    reached = std::min(reached, now & kLastWholeSample);
+    mixedUntil = std::min(mixedUntil, now & kLastWholeSample);
 
     // If a running fade loses its end point, a new point keeps the volume that the fade has reached.
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
-    for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
+    for (; after && after->mClock < mixedUntil; after = mFadePointData.mList.next(after))
         before = after;
     const bool keepsVolume = before && after && after->mClock >= start && after->mClock <= end;
     removeRange(start, end);
     if (keepsVolume)
-        insert(reached, mFadeGain);
+        insert(mixedUntil, mFadeGain);
     mFadePointData.mSettled = false;
     return ZIRK_OK;
 }
@@ -236,7 +236,7 @@ float DSPFader::volumeAt(uint64_t clock) const
     return before ? before->mVolume : volumeBefore();
 }
 
-float DSPFader::loudestFrom(uint64_t clock)
+float DSPFader::highestVolumeFrom(uint64_t clock)
 {
     const float now = volumeAt(clock);
     if (mFadePointData.mSettled)
@@ -259,7 +259,7 @@ float DSPFader::loudestFrom(uint64_t clock)
 
 // --- The envelope in the mixer.
 
-DSPFader::Window DSPFader::window() const
+DSPFader::FadeClock DSPFader::fadeClock() const
 {
     const DSPClock &source = mClockSource ? *mClockSource : mJob;
     const DSPClock *parent = source.mParent ? source.mParent : mJob.mParent;
@@ -272,7 +272,7 @@ DSPFader::Window DSPFader::window() const
 // passed.
 int64_t DSPFader::samplesUntil(uint64_t clock) const
 {
-    const auto [now, increment] = window();
+    const auto [now, increment] = fadeClock();
     if (!increment)
         return 0;
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
@@ -280,7 +280,7 @@ int64_t DSPFader::samplesUntil(uint64_t clock) const
 
 float DSPFader::envelopeAt(uint32_t sample) const
 {
-    const auto [now, increment] = window();
+    const auto [now, increment] = fadeClock();
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
@@ -325,7 +325,7 @@ void DSPFader::updateFadeState()
 // point, and at most `length`.
 uint32_t DSPFader::updateEnvelope(uint32_t at, uint32_t length)
 {
-    const auto [now, increment] = window();
+    const auto [now, increment] = fadeClock();
     // Hosts can only set points at whole samples.
     mFadePointData.mMixedUntil = (now + (at + length) * increment) & kLastWholeSample;
     const FadePoint *before = nullptr, *after = nullptr;
@@ -364,11 +364,11 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
 {
     if (!matrix.mData)
         return inputs;
-    const bool hasRoom = matrix.numout() >= inputs;
+    const bool hasAllChannels = matrix.numout() >= inputs;
     if (feedsBus()) // there are no effects between the fader and the bus
-        return hasRoom ? matrix.numout() : kAsBus;
+        return hasAllChannels ? matrix.numout() : kAsBus;
     const int bus = busChannels();
-    if (hasRoom && bus > 1)
+    if (hasAllChannels && bus > 1)
         return matrix.numout();
     return bus == 2 && matrix.numout() <= 2 ? inputs : kAsBus; // a stereo bus plays the first two channels unchanged
 }
@@ -384,7 +384,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 
-[[gnu::hot]] ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
+[[gnu::hot]] ZIRK_RESULT DSPFader::processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
         updateFadeState();
@@ -448,14 +448,14 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     const int inChannels = in.buffernumchannels[0], outChannels = out.buffernumchannels[0];
     const bool raw = in.speakermode == ZIRK_SPEAKERMODE_RAW || out.speakermode == ZIRK_SPEAKERMODE_RAW;
     const uint32_t start = std::min(mJob.mBlockOffset, length);
-    const uint32_t window = std::min(mJob.mBlockLength, length - start);
+    const uint32_t heardFrames = std::min(mJob.mBlockLength, length - start);
     const float *from = in.buffers[0] + size_t(start) * inChannels;
     float *to = out.buffers[0] + size_t(start) * outChannels;
 
     const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
-    for (uint32_t at = 0, frames; at < window; at += frames)
+    for (uint32_t at = 0, frames; at < heardFrames; at += frames)
     {
-        frames = mIsFading ? updateEnvelope(at, window - at) : window - at;
+        frames = mIsFading ? updateEnvelope(at, heardFrames - at) : heardFrames - at;
         ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;
@@ -487,7 +487,7 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
     {
-        return operation == ZIRK_DSP_PROCESS_QUERY ? unit(state).query(length, out, inputsIdle)
+        return operation == ZIRK_DSP_PROCESS_QUERY ? unit(state).processQuery(length, out, inputsIdle)
                                                    : unit(state).perform(length, *in, *out);
     }
 

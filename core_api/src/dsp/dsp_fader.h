@@ -40,7 +40,7 @@ public:
     bool hasFadePoints() const;
     float volumeAt(uint64_t clock) const; // the envelope's volume at `clock`
     // Returns the highest volume that the envelope has at `clock` or later.
-    float loudestFrom(uint64_t clock);
+    float highestVolumeFrom(uint64_t clock);
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
@@ -78,7 +78,7 @@ public:
 private:
     ZIRK_RESULT create();
     int outputChannelsFor(const MixMatrix &matrix, int inputs) const;
-    ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
+    ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
     void removeRange(uint64_t start, uint64_t end);
@@ -87,12 +87,12 @@ private:
     // The envelope's volume before the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
-    struct Window
+    struct FadeClock
     {
         // Clock at the start of the block, and its increment per sample. Both are 0 if there is no clock.
         uint64_t now = 0, increment = 0;
     };
-    Window window() const; // of the current block, on the clock of the fade points
+    FadeClock fadeClock() const; // of the current block, on the clock of the fade points
 
     void updateFadeState();
     int64_t samplesUntil(uint64_t clock) const;

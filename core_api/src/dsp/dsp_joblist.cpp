@@ -209,26 +209,27 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         return true;
     };
 
-    DSPClock *at = enter(root, root, false) ? &root : nullptr;
-    while (at)
+    DSPClock *current = enter(root, root, false) ? &root : nullptr;
+    while (current)
     {
-        if (DSPConnectionI *connection = at->mNextInput)
+        if (DSPConnectionI *connection = current->mNextInput)
         {
-            at->mNextInput = at->mInputs.next(connection);
+            current->mNextInput = current->mInputs.next(connection);
             DSPClock &input = connection->mInputUnit->mJob;
-            const bool bySend = at->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
+            const bool bySend = current->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
-            DSPClock &unit = *at;
+            DSPClock &unit = *current;
             if (enter(input, unit, bySend))
-                at = &input;
+                current = &input;
             if (input.mTick != tick && (connection->wasMixedIn(unit.mUnit->previousTick(tick)) ||
                                         (!bySend && input.mUnit->entersMidSound(*connection, tick))))
                 unit.mMayMissInput = true;
             continue;
         }
-        if (at->mListedInBuild != jobs.mBuildNumber)
-            jobs.addJob(at); // if the list is full and can't grow, the unit is silent until the list is built again
-        at = at == &root ? nullptr : at->mWalkedFrom;
+        if (current->mListedInBuild != jobs.mBuildNumber)
+            jobs.addJob(
+                current); // if the list is full and can't grow, the unit is silent until the list is built again
+        current = current == &root ? nullptr : current->mWalkedFrom;
     }
 
     DSPClock **first = jobs.mJobs.get(), **last = first + jobs.mNumJobs;

@@ -91,7 +91,7 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
 
 // --- A unit's meters.
 
-static void add(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t frames, uint32_t tick)
+static void addBlock(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t frames, uint32_t tick)
 {
     meter.mChannels = int16_t(block.channels);
     meter.mTick = tick;
@@ -105,7 +105,7 @@ static void add(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t 
 }
 
 // Clears the measured levels.
-static void clear(DSPMeter &meter)
+static void clearLevels(DSPMeter &meter)
 {
     const DSPMeter old = std::exchange(meter, {});
     meter.mTick = old.mTick;
@@ -130,7 +130,7 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 
 // `isSame`: the output equals the input, apart from the gains that push() applies later (mDeferredLevels). After a few
 // silent blocks in a row, this function does nothing for the unit. That saves much time, since most units are silent.
-void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
+void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
 {
     if (!mOutputBuffer.isEmpty())
         mSilentBlocks = 0;
@@ -139,7 +139,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     else
         ++mSilentBlocks;
     BlockLevels output;
-    const bool isMeasured = isSame && meters & METERS_INPUT;
+    const bool isMeasured = isUnchanged && meters & METERS_INPUT;
     if (meters & METERS_OUTPUT && !isMeasured)
         measure(frames, &output);
 
@@ -150,16 +150,16 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     // Not the unit's own tick, since units in other graphs have different ticks.
     const uint32_t tick = uint32_t(mSystem->mMixerClock - 1);
     if (meters & METERS_INPUT && context->mInput.mEnabled)
-        add(context->mInput, input, 1.0f, frames, tick);
+        addBlock(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
-        add(context->mOutput, isMeasured ? input : output, mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f,
-            frames, tick);
+        addBlock(context->mOutput, isMeasured ? input : output, mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f,
+                 frames, tick);
 }
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
 {
     if (int32_t(meter.mTick + 2 - tick) < 0) // the unit does not run any more
-        return clear(meter);
+        return clearLevels(meter);
     if (!meter.mSamples)
         return;
     ZIRK_DSP_METERING_INFO &info = meter.mInfo;
@@ -185,8 +185,8 @@ void DSPI::resetMetering()
     SystemCrit lock(mSystem, CRIT_METERING);
     if (DSPMeteringContext *context = mMetering)
     {
-        clear(context->mInput);
-        clear(context->mOutput);
+        clearLevels(context->mInput);
+        clearLevels(context->mOutput);
     }
 }
 

@@ -17,9 +17,9 @@ constexpr int kLookAhead = 4; // number of frames that interpolation reads after
 ZIRK_RESULT DSPResampler::createInternal()
 {
     ZIRK_TRY(initSource());
-    constexpr DSPResamplerSetup kPlain = {.mAllocate = true};
+    constexpr DSPResamplerSetup kDefaultSetup = {.mAllocate = true};
     const DSPResamplerSetup setup =
-        mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kPlain;
+        mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kDefaultSetup;
     mDescription.mSetup = nullptr; // the options belong to the caller, and may be deleted after this call
     const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
     const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
@@ -58,11 +58,11 @@ void DSPResampler::dropUnplayedFrames()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
     // If the next frame lies in the history, the history loses this number of frames.
-    const int missing = int(std::max<int64_t>(-next, 0));
+    const int unplayed = int(std::max<int64_t>(-next, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
-    std::memmove(history + missing * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
-                 (kHistory - missing) * frameBytes);
+    std::memmove(history + unplayed * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
+                 (kHistory - unplayed) * frameBytes);
     mResampleFilled = 0;
     mResamplePosition = uint32_t(mResamplePosition);
     mEndFrame = kNoEnd;
@@ -144,10 +144,10 @@ ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
         mEndFrame = 0;
     mHasHistory = true;
     auto *history = static_cast<float *>(static_cast<void *>(mResampleBuffer.get()));
-    const int fresh = std::min<int>(int(frames), kHistory);
-    std::copy(history + fresh * channels, history + kHistory * channels, history);
-    std::copy_n(out + (frames - uint32_t(fresh)) * uint32_t(channels), fresh * channels,
-                history + (kHistory - fresh) * channels);
+    const int newFrames = std::min<int>(int(frames), kHistory);
+    std::copy(history + newFrames * channels, history + kHistory * channels, history);
+    std::copy_n(out + (frames - uint32_t(newFrames)) * uint32_t(channels), newFrames * channels,
+                history + (kHistory - newFrames) * channels);
     return ZIRK_OK;
 }
 
@@ -157,7 +157,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
     const size_t frameBytes = channels * bytesPerSample(mFormat);
     uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
     int emptyReads = 0;
-    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < end(step))
+    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < endPosition(step))
     {
         std::memmove(mResampleBuffer.get(), mResampleBuffer.get() + mResampleFilled * frameBytes,
                      kHistory * frameBytes);
@@ -210,7 +210,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     while (frames > 0)
     {
         ZIRK_TRY(refill(width, step));
-        const int64_t end = std::min(this->end(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
+        const int64_t end = std::min(this->endPosition(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
         const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
         if (!count) // the source has ended
             break;
@@ -225,7 +225,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     if (frames > 0)
     {
         std::fill_n(out, size_t(frames) * width, 0.0f);
-        freeAfterBlock();
+        markFreeAfterBlock();
         emptyBuffer();
     }
     return ZIRK_OK;

@@ -67,7 +67,10 @@ protected:
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
     ZIRK_RESULT refill(int channels, uint64_t step);
-    int64_t end(uint64_t step) const { return hasReadEnd() ? mEndFrame * kOneFrame + holdAfterEnd(step) : INT64_MAX; }
+    int64_t endPosition(uint64_t step) const
+    {
+        return hasReadEnd() ? mEndFrame * kOneFrame + lastFrameExtension(step) : INT64_MAX;
+    }
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
     ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
     ZIRK_RESULT copyInput(float *out, uint32_t frames, int channels);

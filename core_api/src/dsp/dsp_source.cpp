@@ -82,16 +82,16 @@ float DSPSource::getFrequency() const
     return mDirection ? -frequency : frequency;
 }
 
-void DSPSource::freeAfterBlock()
+void DSPSource::markFreeAfterBlock()
 {
     if (mFreeFromTick <= 0)
         mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int64_t(mSystem->mMixerClock + 1);
 }
 
-void DSPSource::freeNow()
+void DSPSource::markFree()
 {
     const SystemCrit graph(mSystem, CRIT_DSP_GRAPH, mSystem);
-    freeNowLocked();
+    markFreeLocked();
 }
 
 bool DSPSource::isAvailable() const
@@ -133,13 +133,13 @@ bool DSPSource::stopIfEndReached(uint32_t length)
     if (!ends && (length || !mJob.mEnded))
         return false;
     mJob.mEnded = false;
-    freeAfterBlock();
+    markFreeAfterBlock();
     return true;
 }
 
 // Whether there is a unit of the host between the source and the fader. Such a unit would get an abrupt start or end
 // when the source is replaced. All other units are above the fader, which fades the sound.
-static bool isHeardBeforeFader(const DSPI *unit)
+static bool hasHostUnitBelowFader(const DSPI *unit)
 {
     TreeWalk above(unit);
     while (!above->isChannelOrGroupFader() && !above->mJob.is(DSP_FROM_HOST))
@@ -156,7 +156,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     // Without a fade, an echo would repeat the abrupt change.
-    const bool needsFade = isHeardBeforeFader(output) && (position || mLoopsPlayed);
+    const bool needsFade = hasHostUnitBelowFader(output) && (position || mLoopsPlayed);
     if (!needsFade)
         connection->clearSoundHistory(); // the next source continues the sound without a gap, so no fade is needed
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
@@ -177,6 +177,6 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     ZIRK_TRY(next->setActiveInternal(active));
     ZIRK_TRY(setActiveInternal(false));
     ZIRK_TRY(disconnectAllInternal(false, true, false));
-    freeNowLocked();
+    markFreeLocked();
     return ZIRK_OK;
 }

@@ -64,9 +64,9 @@ public:
 
     // Marks the unit as free, so that the pool can use it again: freeAfterBlock() from the next block on, the other two
     // at once. freeNow() takes the lock of the graph. The caller of freeNowLocked() already holds this lock.
-    void freeAfterBlock();
-    void freeNow();
-    void freeNowLocked() { mFreeFromTick = 0; }
+    void markFreeAfterBlock();
+    void markFree();
+    void markFreeLocked() { mFreeFromTick = 0; }
     bool isAvailable() const;
     // The unit is free, or will be free from a later block on.
     bool hasEnded() const { return mFreeFromTick >= 0; }
@@ -104,7 +104,7 @@ protected:
     // sound starts on a whole sample of the parent's clock, but this one may end between two such samples. So it
     // repeats its last frame for up to one sample of the parent's clock, which closes the gap. If the parent is slow,
     // this is longer than a mixer sample.
-    int64_t holdAfterEnd(uint64_t step) const
+    int64_t lastFrameExtension(uint64_t step) const
     {
         const uint32_t increment = mJob.mDelayEndIncrement;
         if (!increment || (increment == DSPClock::kUnity && step == uint64_t(kOneFrame)))

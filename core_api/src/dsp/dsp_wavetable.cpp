@@ -36,7 +36,7 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 
 // Where the sound ends or loops after a given play position, and which frames interpolation reads there. All values are
 // in frames.
-struct DSPWaveTable::Track
+struct DSPWaveTable::SoundLimits
 {
     int64_t length = 0;    // length of the sound
     int64_t start = 0;     // where it ends or loops when it plays backwards
@@ -51,20 +51,20 @@ struct DSPWaveTable::Track
     // Only for the ring of a stream that has ended: interpolation reads no frames outside these limits. It must not mix
     // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
-    int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
-    int64_t holdAfterEnd = 0;    // for how long the last frame is repeated, as 32.32; see DSPSource::holdAfterEnd
+    int64_t ringEnd = INT64_MAX;    // the frame after the stream's last one
+    int64_t lastFrameExtension = 0; // for how long the last frame is repeated, as 32.32; see DSPSource::holdAfterEnd
 
     // The first frame after the sound. The last frame is repeated up to there, so that the next sound follows without a
     // gap at every playback rate.
-    int64_t silence() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
+    int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
     // The lowest position that is played, as 32.32. A sound that plays backwards ends here. It repeats its first frame
     // in the same way.
-    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - holdAfterEnd; }
+    int64_t lowestPosition() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameExtension; }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
-    int64_t highest() const
+    int64_t highestPosition() const
     {
-        const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + holdAfterEnd;
+        const int64_t last = silenceStart() >= INT32_MAX ? INT64_MAX : silenceStart() * kOneFrame + lastFrameExtension;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
     // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
@@ -72,7 +72,7 @@ struct DSPWaveTable::Track
     // would overshoot where one sound follows another.
     int64_t frameToRead(int64_t frame) const
     {
-        frame = std::max(std::min(frame, silence() - 1), ringStart);
+        frame = std::max(std::min(frame, silenceStart() - 1), ringStart);
         const int64_t loopLength = loopEnd - loopStart;
         if (wrapsAfter && frame >= loopEnd)
             return bidirectional ? std::max(2 * loopEnd - 1 - frame, loopStart)
@@ -84,55 +84,58 @@ struct DSPWaveTable::Track
     }
 };
 
-[[gnu::hot]] DSPWaveTable::Track DSPWaveTable::findTrack(int64_t position, int64_t holdAfterEnd) const
+[[gnu::hot]] DSPWaveTable::SoundLimits DSPWaveTable::findLimits(int64_t position, int64_t lastFrameExtension) const
 {
     const bool backwards = mDirection;
     // For a stream of unknown length, this is INT32_MAX.
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX);
     const LoopPoints loop = mLoopPoints;
-    Track track = {
-        .length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .holdAfterEnd = holdAfterEnd};
+    SoundLimits limits = {.length = length,
+                          .end = length,
+                          .loopStart = loop.start,
+                          .backwards = backwards,
+                          .lastFrameExtension = lastFrameExtension};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
     {
-        track.ringEnd = end * kOneFrame + holdAfterEnd > position ? end : end + length;
-        track.ringStart = track.ringEnd - length;
+        limits.ringEnd = end * kOneFrame + lastFrameExtension > position ? end : end + length;
+        limits.ringStart = limits.ringEnd - length;
     }
-    track.loopEnd = std::min(track.loopStart + loop.length, length);
-    if (track.loopStart >= track.loopEnd)
-        return track;
+    limits.loopEnd = std::min(limits.loopStart + loop.length, length);
+    if (limits.loopStart >= limits.loopEnd)
+        return limits;
 
-    const bool isBeforeLoop = position < track.loopStart * kOneFrame;
-    const bool isAfterLoop = position > track.loopEnd * kOneFrame;
-    track.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
+    const bool isBeforeLoop = position < limits.loopStart * kOneFrame;
+    const bool isAfterLoop = position > limits.loopEnd * kOneFrame;
+    limits.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
     // `past` is for the side of the loop from which the position comes, `future` for the side to which it moves.
-    bool &past = backwards ? track.wrapsAfter : track.wrapsBefore;
-    bool &future = backwards ? track.wrapsBefore : track.wrapsAfter;
-    past = mHasLooped && !isBeforeLoop && !isAfterLoop;
+    bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
+    bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
+    wrapsBehind = mHasLooped && !isBeforeLoop && !isAfterLoop;
     if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && isBeforeLoop))
-        return track;
+        return limits;
     if (backwards && isAfterLoop) // first plays down to the end of the loop
     {
-        track.start = track.loopEnd;
-        return track;
+        limits.start = limits.loopEnd;
+        return limits;
     }
-    track.start = track.loopStart;
-    track.end = track.loopEnd;
-    track.loops = true;
-    future = true;
-    return track;
+    limits.start = limits.loopStart;
+    limits.end = limits.loopEnd;
+    limits.loops = true;
+    wrapsAhead = true;
+    return limits;
 }
 
 // Renders up to the end or loop point of `track`, or up to the next place where interpolation needs copied frames.
 // Returns the number of output frames.
 [[gnu::hot]] uint32_t DSPWaveTable::playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,
-                                                const Track &track) const
+                                                const SoundLimits &limits) const
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
     const auto framesTo = [&](int64_t first, int64_t end)
     {
-        const int64_t distance = backwards ? *position - std::max(first * kOneFrame, track.lowest()) + 1
-                                           : std::min(end * kOneFrame, track.highest()) - *position;
+        const int64_t distance = backwards ? *position - std::max(first * kOneFrame, limits.lowestPosition()) + 1
+                                           : std::min(end * kOneFrame, limits.highestPosition()) - *position;
         return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
@@ -142,47 +145,48 @@ struct DSPWaveTable::Track
         return count;
     }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
-    const int64_t at = *position >> 32; // the frame of the position, rounded down
+    const int64_t frameBefore = *position >> 32; // the frame of the position, rounded down
 
     // For positions in this range, all frames that interpolation reads lie side by side in the sample.
-    int64_t first = std::max(track.wrapsBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
-    int64_t end = std::min(track.wrapsAfter ? track.loopEnd : track.length, track.silence()) - resampling.after;
+    int64_t first = std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.before;
+    int64_t end =
+        std::min(limits.wrapsAfter ? limits.loopEnd : limits.length, limits.silenceStart()) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame to which `source` points
 
     // Near loop points and ends, the frames that interpolation reads do not lie side by side. They are first copied to
     // a small buffer.
-    constexpr int kGathered = 8;
-    alignas(16) uint8_t gathered[kGathered * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
-    if (at < first || at >= end)
+    constexpr int kCopiedFrames = 8;
+    alignas(16) uint8_t copies[kCopiedFrames * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
+    if (frameBefore < first || frameBefore >= end)
     {
-        base = backwards ? at + resampling.after + 1 - kGathered : at - resampling.before;
+        base = backwards ? frameBefore + resampling.after + 1 - kCopiedFrames : frameBefore - resampling.before;
         first = base + resampling.before;
-        end = base + kGathered - resampling.after;
-        source = gathered;
+        end = base + kCopiedFrames - resampling.after;
+        source = copies;
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
-        for (int i = 0; i < kGathered; ++i)
+        for (int i = 0; i < kCopiedFrames; ++i)
         {
-            const int64_t frame = track.frameToRead(base + i);
-            std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
+            const int64_t frame = limits.frameToRead(base + i);
+            std::memcpy(copies + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
                         frameBytes);
         }
     }
 
     const uint32_t count = framesTo(first, end);
-    uint64_t local = uint64_t(*position - base * kOneFrame);
-    resampling.run(out, count, source, mSound->mFormat, &local, signedStep, mSound->mChannels);
-    *position = int64_t(local) + base * kOneFrame;
+    uint64_t copiedPosition = uint64_t(*position - base * kOneFrame);
+    resampling.run(out, count, source, mSound->mFormat, &copiedPosition, signedStep, mSound->mChannels);
+    *position = int64_t(copiedPosition) + base * kOneFrame;
     return count;
 }
 
 // Called when the position has reached the end of the loop. Returns the position in the loop at which playback
 // continues. In a bidirectional loop, also reverses the direction.
-int64_t DSPWaveTable::loopBack(const Track &track, int64_t position)
+int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
 {
-    const int64_t start = track.start * kOneFrame, end = track.end * kOneFrame;
+    const int64_t start = limits.start * kOneFrame, end = limits.end * kOneFrame;
     mHasLooped = true;
-    if (track.bidirectional)
+    if (limits.bidirectional)
     {
         const int64_t mirror = mDirection ? start : end;
         mDirection = !mDirection;
@@ -246,18 +250,19 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     if (waits && available < kUnderrunFadeFrames)
         available = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
-    uint32_t left = play(out, available, &position, step);
+    uint32_t missingFrames = play(out, available, &position, step);
     if (available < frames && !waits)
-        left = play(nullptr, frames - available, &position, step);
+        missingFrames = play(nullptr, frames - available, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
     // A sound that plays backwards may end exactly at the end of the block.
-    if (left > 0 || position <= -kOneFrame - holdAfterEnd(step))
+    if (missingFrames > 0 || position <= -kOneFrame - lastFrameExtension(step))
     {
         if (out)
-            std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
+            std::fill_n(out + (frames - missingFrames) * uint32_t(mSound->mChannels),
+                        missingFrames * uint32_t(mSound->mChannels), 0.0f);
         mPosition = end;
-        freeAfterBlock();
+        markFreeAfterBlock();
     }
     if (!out)
         return ZIRK_OK;
@@ -271,18 +276,21 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
 
 // Plays `frames` frames, with all loops on the way. If the sound ends, returns how many frames are missing. If `out` is
 // null, only advances the position.
-[[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
+[[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *playPosition, uint64_t step)
 {
-    int64_t position = *place;
+    int64_t position = *playPosition;
     uint32_t loopsPlayed = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
-        const Track now = findTrack(position, holdAfterEnd(step));
-        mHasLooped = mDirection ? now.wrapsAfter : now.wrapsBefore; // becomes false when the position has left the loop
-        const auto isInside = [&] {
-            return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
+        const SoundLimits limits = findLimits(position, lastFrameExtension(step));
+        mHasLooped =
+            mDirection ? limits.wrapsAfter : limits.wrapsBefore; // becomes false when the position has left the loop
+        const auto isInside = [&]
+        {
+            return mDirection ? position >= limits.lowestPosition()
+                              : position < (limits.loops ? limits.end * kOneFrame : limits.highestPosition());
         };
-        if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
+        if (!out && limits.loops && !limits.bidirectional && mLoopCount < 0 && isInside())
         {
             // Nothing to render in an endless loop: skips all rounds at once.
             position += (mDirection ? -1 : 1) * int64_t(frames * step);
@@ -290,21 +298,21 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         }
         else if (isInside())
         {
-            const uint32_t made = playSegment(out, frames, &position, step, now);
-            out = out ? out + made * uint32_t(mSound->mChannels) : nullptr;
-            frames -= made;
+            const uint32_t rendered = playSegment(out, frames, &position, step, limits);
+            out = out ? out + rendered * uint32_t(mSound->mChannels) : nullptr;
+            frames -= rendered;
         }
         if (isInside())
             continue;
-        if (now.loops)
+        if (limits.loops)
         {
-            position = loopBack(now, position);
+            position = loopBack(limits, position);
             ++loopsPlayed;
         }
-        else if (!now.start) // otherwise the sound plays backwards and has just reached its loop
+        else if (!limits.start) // otherwise the sound plays backwards and has just reached its loop
             break;
     }
-    *place = position;
+    *playPosition = position;
     mBeforeStart = std::min<int64_t>(position, 0);
     mPosition.store(std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength)),
                     std::memory_order_release);

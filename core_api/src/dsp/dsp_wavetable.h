@@ -21,10 +21,11 @@ private:
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
     void resetLoopState();
-    struct Track;
-    Track findTrack(int64_t position, int64_t holdAfterEnd) const;
-    uint32_t playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
-    int64_t loopBack(const Track &track, int64_t position);
+    struct SoundLimits;
+    SoundLimits findLimits(int64_t position, int64_t lastFrameExtension) const;
+    uint32_t playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,
+                         const SoundLimits &limits) const;
+    int64_t loopBack(const SoundLimits &limits, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
     uint64_t framesInRing(uint64_t step) const;
     void muteUnderrun(float *out, uint32_t frames, uint32_t available);

@@ -182,10 +182,10 @@ static bool isMixed(const DSPI &unit)
     while (above.moveUp());
     if (const DSPJobList *const jobs = above->mSystem->mDSPJobList; jobs && jobs->mHead == &*above)
         return true;
-    const DSPClock *at = &above->mJob;
-    while (at && at->is(DSP_ACTIVE) && at->mParent != at)
-        at = at->mParent;
-    return at && at->is(DSP_ACTIVE);
+    const DSPClock *clock = &above->mJob;
+    while (clock && clock->is(DSP_ACTIVE) && clock->mParent != clock)
+        clock = clock->mParent;
+    return clock && clock->is(DSP_ACTIVE);
 }
 
 ZIRK_RESULT DSPI::resetInternal(bool byHost)
@@ -208,11 +208,11 @@ ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mMustCrossfadeOutput, true))
         return ZIRK_OK;
-    const uint32_t last = mJob.mTick;
+    const uint32_t lastTick = mJob.mTick;
     for (const DSPConnectionI *input : mJob.mInputs)
-        if (input->wasMixedIn(last) && input->mInputUnit->mLastOutput.mTick == last &&
+        if (input->wasMixedIn(lastTick) && input->mInputUnit->mLastOutput.mTick == lastTick &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
-            ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, last + 1, input->mMixedOutputs));
+            ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, lastTick + 1, input->mMixedOutputs));
     return ZIRK_OK;
 }
 
@@ -233,8 +233,8 @@ void DSPI::clearChainHistory()
     }
     // If the chain was disconnected, the units that it fed have already faded out its sound. Then the sound must not
     // fade out again inside the chain.
-    const bool isParted = !nextInTree(end) && !isMixed(*end);
-    for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
+    const bool isDisconnected = !unitAboveInTree(end) && !isMixed(*end);
+    for (DSPI *unit = isDisconnected ? end : nullptr; unit; unit = unitBelowInChain(unit))
     {
         unit->clearSoundHistory();
         for (DSPConnectionI *input : unit->mJob.mInputs)
@@ -293,9 +293,9 @@ void DSPI::setMonitored(bool monitored)
 
 ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 {
-    const auto almostOne = [](float value) { return value > 0.99999f && value < 1.00001f ? 1.0f : value; };
+    const auto snapToOne = [](float value) { return value > 0.99999f && value < 1.00001f ? 1.0f : value; };
     ZIRK_TRY(std::isfinite(prewet) && std::isfinite(postwet) && std::isfinite(dry) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
-    const WetDry mix = {almostOne(prewet), almostOne(postwet), almostOne(dry)};
+    const WetDry mix = {snapToOne(prewet), snapToOne(postwet), snapToOne(dry)};
     if (mix == mWetDryUser)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(SetWetDryCmd{this, mix.mPreWet, mix.mPostWet, mix.mDry}));
@@ -336,10 +336,10 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
         ZIRK_TRY(mSystem->post(SetPitchCmd{this, pitch}));
         return ZIRK_OK;
     }
-    const uint32_t rate = uint32_t(pitch * float(DSPClock::kUnity));
-    if ((rate == 0) != (mJob.mRate == 0) || mJob.mSleepingVoice)
+    const uint32_t fixedPointPitch = uint32_t(pitch * float(DSPClock::kUnity));
+    if ((fixedPointPitch == 0) != (mJob.mRate == 0) || mJob.mSleepingVoice)
         markGraphChanged();
-    mJob.mRate = rate;
+    mJob.mRate = fixedPointPitch;
     return ZIRK_OK;
 }
 

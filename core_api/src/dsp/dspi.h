@@ -333,7 +333,7 @@ public:
     // Fades out the sound that this unit got through the connection in block `last`, by default the unit's last block.
     // Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
-    void fadeOutInput(DSPConnectionI &connection, uint32_t last);
+    void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
     // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
     void fadeOutMovingInput(DSPConnectionI &connection);
     bool wasMutedByFader() const;
@@ -554,17 +554,17 @@ private:
     // Topology.
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
-    void remove(DSPConnectionI *connection, bool free);
+    void removeConnection(DSPConnectionI *connection, bool free);
     void fadeOutAndRemove(DSPConnectionI *connection);
     ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
-    ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
-    ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
+    ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
+    ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
     ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
     void takeOverClock(const DSPClock &clock, const DSPI &bottom);
-    ZIRK_RESULT removePartKeepingInputs(DSPI *bottom);
-    void removePartKeepingOutputs(DSPI *bottom);
-    template <class Read> ZIRK_RESULT query(Read read);
+    ZIRK_RESULT removeUnitsKeepInputs(DSPI *bottom);
+    void removeUnitsKeepOutputs(DSPI *bottom);
+    template <class Read> ZIRK_RESULT readGraph(Read read);
 
     // Parameters.
     bool hasParameter(int index) const;
@@ -598,15 +598,15 @@ private:
         void startRamp(DSPConnectionI &connection, uint32_t tick) const;
 
         Kind kind = DIRECT;
-        float share = 1;    // CROSSFADE_AND_RISE: the level in the last block, relative to the level here
-        uint32_t delay = 0; // FADE_IN: frames of silence before the ramp
+        float levelRatio = 1;      // CROSSFADE_AND_RISE: the level in the last block, relative to the level here
+        uint32_t silentFrames = 0; // FADE_IN: frames of silence before the ramp
     };
-    Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
+    Entry chooseEntry(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
     bool entersMidSound(const DSPConnectionI &connection, uint32_t tick) const;
     bool endedAudiblyBefore(uint32_t tick) const;
     bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
     bool hasReturnInChain() const;
-    bool hadOnlyTail(uint32_t last) const;
+    bool hadOnlyTail(uint32_t lastTick) const;
     float levelInMix(LastFrames frame) const;
     float levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
@@ -614,8 +614,8 @@ private:
         return levelRatioBeforeMove(connection, source, tick) < 1;
     }
 
-    bool hasDeclickAfter(uint32_t last) const { return mHasDeclickFrames && mDeclickFrames.mTick == last; }
-    ZIRK_RESULT addDeclickFrames(const LastFrames &frame, uint32_t last, float sign = 1);
+    bool hasDeclickAfter(uint32_t lastTick) const { return mHasDeclickFrames && mDeclickFrames.mTick == lastTick; }
+    ZIRK_RESULT addDeclickFrames(const LastFrames &frame, uint32_t lastTick, float sign = 1);
     ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
@@ -624,7 +624,7 @@ private:
     ZIRK_RESULT endOnExactSample(uint32_t tick);
     ZIRK_RESULT resetMidSound();
     void clearChainHistory();
-    ZIRK_RESULT inheritLastOutput(uint32_t last);
+    ZIRK_RESULT inheritLastOutput(uint32_t lastTick);
 
     // --- Prevents clicks when a sound continues with another number of channels.
     bool changesLayout(int channels, uint32_t tick) const;
@@ -692,12 +692,12 @@ private:
     void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle);
-    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame); // instead of process
+    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged); // instead of process
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
 
     // The last step: mixes the output into the units that this one feeds.
-    ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                     DSPBufferHandle *head);
+    ZIRK_RESULT mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                               DSPBufferHandle *head);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     bool canAddToMix(const DSPConnectionI &levels, uint32_t tick) const;
     ZIRK_RESULT addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick);
@@ -711,7 +711,7 @@ private:
     // Metering.
     void measure(uint32_t frames, BlockLevels *levels) const;
     void meterInput(uint32_t frames, int meters, BlockLevels *input);
-    void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
+    void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged);
     void resetMetering();
 
     // Data of the host, which gets it back when the unit is released.

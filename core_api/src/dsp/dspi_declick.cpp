@@ -31,23 +31,23 @@
 
 // --- Declick frames. `last` is the last block before the one in which they fade out.
 
-ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frame, uint32_t last, float sign)
+ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frame, uint32_t lastTick, float sign)
 {
     if (!std::exchange(mHasDeclickFrames, true))
         mDeclickFrames.mNumChannels = 0;
-    return mDeclickFrames.add(*mSystem, frame, last, sign);
+    return mDeclickFrames.add(*mSystem, frame, lastTick, sign);
 }
 
-void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t last)
+void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
 {
-    if (!connection.wasMixedIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mMutedFrames ||
+    if (!connection.wasMixedIn(lastTick) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mMutedFrames ||
         !inGraph())
         return;
     connection.clearSoundHistory();
-    const LastFrames &given = connection.mInputUnit->mLastOutput;
+    const LastFrames &sourceFrames = connection.mInputUnit->mLastOutput;
     // If both units were reset, the units above them have already faded out the sound.
-    if (mHasRun || given.mTick != LastFrames::kNever)
-        addDeclickFrames(connection.applyGains(given, connection.mMixedOutputs), last);
+    if (mHasRun || sourceFrames.mTick != LastFrames::kNever)
+        addDeclickFrames(connection.applyGains(sourceFrames, connection.mMixedOutputs), lastTick);
 }
 
 // Called for a new input that is already playing. `source` is the unit whose last frames were heard through another
@@ -103,7 +103,7 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 }
 
 // Decides how the unit's sound starts in the connection in this block. The first case that applies counts.
-[[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
+[[gnu::hot]] DSPI::Entry DSPI::chooseEntry(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
     const bool resumes = this->isResuming();
     const bool entersMidSound = this->entersMidSound(connection, tick);
@@ -111,26 +111,26 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
     const bool somethingFadesOut = unit.hasDeclickAfter(unit.previousTick(tick));
-    const float share = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
+    const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
 
     // In the first block after the clock was stopped, the ramps and fade-outs of the time before it finish first,
     // unheard. So a fade-in starts after them.
     if (resumes && !connection.isInChain() && hasReturnInChain()) // only the return's own chain gets its first block
-        return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
+        return {.kind = Entry::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
-        return {.kind = Entry::FADE_IN, .delay = kRampSamples};
+        return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};
     if (!entersMidSound) // the sound continues in the same connection
         return {.kind = Entry::DIRECT};
-    if (resumes && (share < 1 || hasFadedOutBefore(unit, tick)))
-        return {.kind = Entry::FADE_IN, .delay = kRampSamples};
+    if (resumes && (levelRatio < 1 || hasFadedOutBefore(unit, tick)))
+        return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};
 
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
     // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here none does,
     // and the treble would start abruptly.
     if (!connection.isBranch() && !somethingFadesOut)
         return {.kind = Entry::FADE_IN};
-    if (share < 1)
-        return {.kind = Entry::CROSSFADE_AND_RISE, .share = share};
+    if (levelRatio < 1)
+        return {.kind = Entry::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
     return {.kind = Entry::CROSSFADE};
 }
 
@@ -147,12 +147,12 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
         break;
     case CROSSFADE_AND_RISE:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
-        connection.mVolumePrevious = share * connection.mVolume;
+        connection.mVolumePrevious = levelRatio * connection.mVolume;
         break;
     case FADE_IN:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
-        if (delay)
-            connection.mMutedFrames = delay;
+        if (silentFrames)
+            connection.mMutedFrames = silentFrames;
         break;
     }
 }
@@ -161,7 +161,7 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // become loud at once.
 
 // Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
-static LastFrames throughFader(const DSPI &unit, const LastFrames &frame)
+static LastFrames frameAfterFader(const DSPI &unit, const LastFrames &frame)
 {
     if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
         return frame;
@@ -171,9 +171,9 @@ static LastFrames throughFader(const DSPI &unit, const LastFrames &frame)
 }
 
 // Returns what the unit above receives through `output` if the input of this unit is `frame`.
-static LastFrames throughOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frame)
+static LastFrames frameAfterOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frame)
 {
-    return output.applyGains(throughFader(unit, frame), output.mMixedOutputs);
+    return output.applyGains(frameAfterFader(unit, frame), output.mMixedOutputs);
 }
 
 static float loudness(const LastFrames &frame)
@@ -194,8 +194,8 @@ float DSPI::levelInMix(LastFrames frame) const
     {
         if (unit->mTickBeforeMove == unit->mJob.mTick && unit->endedAudibly())
             return unit->mLevelBeforeMove *
-                   std::min(1.0f, loudness(throughFader(*unit, frame)) / loudness(unit->mLastOutput));
-        frame = throughOutput(*unit, *output, frame);
+                   std::min(1.0f, loudness(frameAfterFader(*unit, frame)) / loudness(unit->mLastOutput));
+        frame = frameAfterOutput(*unit, *output, frame);
         if (!unit.moveUp())
             break;
     }
@@ -208,8 +208,8 @@ float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &s
 {
     if (source.mTickBeforeMove != source.previousTick(tick))
         return 1;
-    const float now = levelInMix(connection.applyGains(source.mLastOutput));
-    return now > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / now : 1;
+    const float newLevel = levelInMix(connection.applyGains(source.mLastOutput));
+    return newLevel > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / newLevel : 1;
 }
 
 // Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since,
@@ -217,7 +217,7 @@ float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &s
 // fader.
 bool DSPI::wasMutedByFader() const
 {
-    for (const DSPI *unit = this; unit && unit->isChannelOrGroupFader(); unit = nextInTree(unit))
+    for (const DSPI *unit = this; unit && unit->isChannelOrGroupFader(); unit = unitAboveInTree(unit))
     {
         if (unit != this && static_cast<const DSPFader *>(unit)->mConnection->startsAtZero())
             return true;
@@ -235,8 +235,8 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     DSPI &source = *connection.mInputUnit;
     // If the source feeds another unit of the tree, only that connection counts for its level, not the connections that
     // the host has added.
-    const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
-    if (wasItsPlace && connection.wasMixedIn(mJob.mTick))
+    const bool wasMainConnection = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
+    if (wasMainConnection && connection.wasMixedIn(mJob.mTick))
     {
         source.mLevelBeforeMove = levelInMix(connection.applyGains(source.mLastOutput, connection.mMixedOutputs));
         source.mTickBeforeMove = source.mJob.mTick;
@@ -271,7 +271,7 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
         if (hasMoved && (next->mJob.mTick != tick || !unit->entersMidSound(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
             return ZIRK_OK;
-        frame = throughOutput(*unit, *output, frame);
+        frame = frameAfterOutput(*unit, *output, frame);
         unit = next;
     }
     if (!unit->mJob.mClockIncrement)
@@ -283,13 +283,13 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 // --- Sounds that end.
 
 // Was the unit's output in block `last` only the tail of an effect, after the sound below had ended?
-bool DSPI::hadOnlyTail(uint32_t last) const
+bool DSPI::hadOnlyTail(uint32_t lastTick) const
 {
-    const auto isHeard = [last](const DSPI *unit)
-    { return unit->mLastOutput.mTick == last && !unit->mLastOutput.endsSilent(); };
+    const auto isHeard = [lastTick](const DSPI *unit)
+    { return unit->mLastOutput.mTick == lastTick && !unit->mLastOutput.endsSilent(); };
     const DSPI *unit = this;
     while (unit && isHeard(unit))
-        unit = nextInOwnChain(unit);
+        unit = unitBelowInChain(unit);
     return unit && unit != this;
 }
 
@@ -313,7 +313,7 @@ ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *formerHead = connection.mInputUnit;
     while (formerHead && !formerHead->mJob.mWasChainHead)
-        formerHead = nextInOwnChain(formerHead);
+        formerHead = unitBelowInChain(formerHead);
     const DSPI &source = formerHead ? *formerHead : *connection.mInputUnit;
     return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
@@ -347,7 +347,7 @@ bool DSPI::hasReturnInChain() const
 {
     const DSPI *unit = this;
     while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
-        unit = nextInOwnChain(unit);
+        unit = unitBelowInChain(unit);
     return unit;
 }
 
@@ -382,7 +382,7 @@ static bool smoothsLayoutChanges(int type)
 static bool isAboveFader(const DSPI *unit)
 {
     while (unit && !unit->isChannelOrGroupFader())
-        unit = nextInOwnChain(unit);
+        unit = unitBelowInChain(unit);
     return unit;
 }
 
@@ -393,13 +393,13 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
 {
     float gains[kKernelSize] = {};
     const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
+    if (const int widerCount = std::max(from, to); std::min(from, to) == 1 && !raw)
     {
-        const bool endInOne = isAboveFader(this) && busChannels() == 1;
-        float shares[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
-        for (int channel = 0; channel < many; ++channel)
-            gains[to == 1 ? channel : channel * kKernelStride] = shares[channel];
+        const bool endsInMonoBus = isAboveFader(this) && busChannels() == 1;
+        float monoGains[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(monoGains, false, 1, endsInMonoBus ? widerCount : 2, 1));
+        for (int channel = 0; channel < widerCount; ++channel)
+            gains[to == 1 ? channel : channel * kKernelStride] = monoGains[channel];
     }
     else
         ZIRK_TRY(buildDefaultMixMatrix(gains, raw, to, from, 1));
@@ -407,7 +407,7 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
     const int channels = buffer.mNumChannels;
     const uint32_t ramp = std::min(length, kRampSamples);
     float *samples = buffer.get();
-    for (uint32_t left = ramp; left > 0; --left, samples += channels)
+    for (uint32_t framesLeft = ramp; framesLeft > 0; --framesLeft, samples += channels)
     {
         float frame[ZIRK_MAX_CHANNEL_WIDTH];
         std::copy_n(samples, channels, frame);
@@ -416,7 +416,7 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
             float before = 0;
             for (int in = 0; in < channels; ++in)
                 before += gains[out * kKernelStride + in] * frame[in];
-            samples[out] += (before - frame[out]) * float(left) / float(ramp);
+            samples[out] += (before - frame[out]) * float(framesLeft) / float(ramp);
         }
     }
     return ZIRK_OK;
@@ -430,16 +430,16 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 {
     DSPI &unit = *connection.mOutputUnit;
     const uint32_t tick = unit.mJob.mTick;
-    const bool isOther = mLastOutput.mNumChannels != output.mNumChannels;
-    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (isOther && connection.isBranch()) ||
+    const bool hasOtherChannels = mLastOutput.mNumChannels != output.mNumChannels;
+    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isBranch()) ||
         !endedAudiblyBefore(tick))
         return ZIRK_OK;
-    LastFrames begins = mLastOutput;
-    if (isOther)
-        begins.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    const uint32_t last = unit.previousTick(tick);
-    ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), last));
-    return unit.addDeclickFrames(connection.applyGains(begins, connection.mMixedOutputs), last, -1);
+    LastFrames firstFrames = mLastOutput;
+    if (hasOtherChannels)
+        firstFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
+    const uint32_t lastTick = unit.previousTick(tick);
+    ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
+    return unit.addDeclickFrames(connection.applyGains(firstFrames, connection.mMixedOutputs), lastTick, -1);
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
@@ -448,10 +448,10 @@ ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *he
 {
     mMustCrossfadeOutput = false;
     const DSPBufferHandle &output = mOutputBuffer;
-    const uint32_t last = previousTick(tick);
-    const bool wasHeard = headDeclickFrames && mLastOutput.mTick == last;
+    const uint32_t lastTick = previousTick(tick);
+    const bool wasHeard = headDeclickFrames && mLastOutput.mTick == lastTick;
     if (wasHeard)
-        ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, last));
+        ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, lastTick));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
             unit->fadeOutInput(*connection, unit->previousTick(tick));
@@ -459,5 +459,5 @@ ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *he
         clearSoundHistory();
     else
         mLastOutput.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    return wasHeard && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, last, -1) : ZIRK_OK;
+    return wasHeard && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, lastTick, -1) : ZIRK_OK;
 }

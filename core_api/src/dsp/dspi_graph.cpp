@@ -31,15 +31,15 @@ static int countBranches(const auto &connections)
     return count;
 }
 
-DSPI *nextInChain(const DSPI *unit)
+DSPI *unitBelowInTree(const DSPI *unit)
 {
     const DSPConnectionI *connection = firstBranch(unit->mJob.mInputs);
     return connection ? connection->mInputUnit : nullptr;
 }
 
-DSPI *nextInOwnChain(const DSPI *unit)
+DSPI *unitBelowInChain(const DSPI *unit)
 {
-    return unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit->mJob.is(DSP_BUS) ? nullptr : unitBelowInTree(unit);
 }
 
 [[gnu::hot]] const DSPConnectionI *outputInTree(const DSPI *unit)
@@ -50,7 +50,7 @@ DSPI *nextInOwnChain(const DSPI *unit)
     return nullptr;
 }
 
-[[gnu::hot]] const DSPI *nextInTree(const DSPI *unit)
+[[gnu::hot]] const DSPI *unitAboveInTree(const DSPI *unit)
 {
     const DSPConnectionI *const output = outputInTree(unit);
     return output ? output->mOutputUnit : nullptr;
@@ -58,7 +58,7 @@ DSPI *nextInOwnChain(const DSPI *unit)
 
 bool TreeWalk::moveUp()
 {
-    const DSPI *const next = nextInTree(mUnit);
+    const DSPI *const next = unitAboveInTree(mUnit);
     if (!next || next == mVisited)
         return false;
     mUnit = next;
@@ -119,10 +119,10 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     // ChannelI::feedsReverb).
     if (connection->mFlags & CONNECTION_REVERB)
         mNumReverbOutputs += change;
-    const bool sends = mNumOutputs - mNumReverbOutputs > 1;
-    if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mHasExtraOutputs)
+    const bool hasSeveralOutputs = mNumOutputs - mNumReverbOutputs > 1;
+    if (const bool hasExtraOutputs = hasSeveralOutputs || mNumSidechainOutputs; hasExtraOutputs != mHasExtraOutputs)
     {
-        mHasExtraOutputs = isHeard;
+        mHasExtraOutputs = hasExtraOutputs;
         if (mOwner) // virtual channels that feed the unit may now need a real voice
             mSystem->mPlaying.queueAll();
     }
@@ -164,7 +164,7 @@ static void moveBusFlag(DSPI *from, DSPI *to)
 
 // Called when another unit becomes the head of a chain: if the clock is stopped at the old head, it is now stopped at
 // the new one.
-static void moveFreeze(DSPClock &from, DSPClock &to)
+static void moveClockStop(DSPClock &from, DSPClock &to)
 {
     to.mIsClockStoppedHere |= std::exchange(from.mIsClockStoppedHere, false);
     if (from.isClockStopped())
@@ -234,26 +234,26 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
     const bool preallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
-    DSPConnectionI *used = preallocated && connection ? *connection : nullptr;
+    DSPConnectionI *added = preallocated && connection ? *connection : nullptr;
     if (preallocated)
-        ZIRK_TRY(checkPreallocated(used, mSystem));
+        ZIRK_TRY(checkPreallocated(added, mSystem));
     else
-        ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, true));
+        ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, true));
 
-    used->mFlags &= ~CONNECTION_PREALLOCATED;
-    used->mFlags |= flags;
-    used->setType(type); // the host may call getType() before the mixer has executed the command
-    const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
-                                                             : addInputInternal(input, nullptr, type, used);
+    added->mFlags &= ~CONNECTION_PREALLOCATED;
+    added->mFlags |= flags;
+    added->setType(type); // the host may call getType() before the mixer has executed the command
+    const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, added, type})
+                                                             : addInputInternal(input, nullptr, type, added);
     if (result != ZIRK_OK)
     {
         if (preallocated)
-            used->mFlags |= CONNECTION_PREALLOCATED;
+            added->mFlags |= CONNECTION_PREALLOCATED;
         else
-            mSystem->mConnectionPool->free(used, true);
+            mSystem->mConnectionPool->free(added, true);
     }
     ZIRK_TRY(result);
-    give(connection, used);
+    give(connection, added);
     return ZIRK_OK;
 }
 
@@ -262,13 +262,13 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT_TEXT(mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
-    DSPConnectionI *used = reuse;
-    if (!used)
-        ZIRK_TRY(mSystem->mConnectionPool->alloc(&used, !inGraph()));
-    used->setType(type);
-    attachInput(used, 1);
-    input->attachOutput(used, 1);
-    give(connection, used);
+    DSPConnectionI *added = reuse;
+    if (!added)
+        ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, !inGraph()));
+    added->setType(type);
+    attachInput(added, 1);
+    input->attachOutput(added, 1);
+    give(connection, added);
     return ZIRK_OK;
 }
 
@@ -301,11 +301,12 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         ZIRK_TRY(disconnectFromInternal(input, connection, true, type));
         return ZIRK_OK;
     }
-    DSPClock &loser = input ? input->mJob : mJob;
-    loser.set(DSP_DISCONNECT_QUEUED); // set before the command is posted, since the mixer clears it afterwards
+    DSPClock &disconnectedUnit = input ? input->mJob : mJob;
+    disconnectedUnit.set(
+        DSP_DISCONNECT_QUEUED); // set before the command is posted, since the mixer clears it afterwards
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
     if (result != ZIRK_OK)
-        loser.set(DSP_DISCONNECT_QUEUED, false);
+        disconnectedUnit.set(DSP_DISCONNECT_QUEUED, false);
     ZIRK_TRY(result);
     return ZIRK_OK;
 }
@@ -326,11 +327,11 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
     fadeOutMovingInput(*connection);
-    remove(connection, free);
+    removeConnection(connection, free);
     return ZIRK_OK;
 }
 
-void DSPI::remove(DSPConnectionI *connection, bool free)
+void DSPI::removeConnection(DSPConnectionI *connection, bool free)
 {
     connection->mOutputUnit->attachInput(connection, -1);
     connection->mInputUnit->attachOutput(connection, -1);
@@ -346,7 +347,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         {
             if (fades)
                 connection->mOutputUnit->fadeOutMovingInput(*connection);
-            remove(connection, true);
+            removeConnection(connection, true);
         }
     };
     if (inputs)
@@ -395,21 +396,22 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 
 // Sets the unit's last output to the sum of its inputs in the last block, as if the unit had been there and had not
 // changed them.
-ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
+ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
 {
     clearSoundHistory();
     mJob.mWasChainHead = false; // as the head of a chain, the unit had another output
     for (DSPConnectionI *input : mJob.mInputs)
-        if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
-            ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
+        if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == lastTick)
+            ZIRK_TRY(
+                addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs), lastTick));
     if (mHasDeclickFrames)
         mLastOutput = mDeclickFrames;
     // From now on, the sounds from the host's connections pass through this unit, too.
     for (const DSPConnectionI *input : mJob.mInputs)
-        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(last) &&
-            input->mInputUnit->mLastOutput.mTick == last)
+        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
+            input->mInputUnit->mLastOutput.mTick == lastTick)
             ZIRK_TRY(mLastOutput.add(*mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs),
-                                     last));
+                                     lastTick));
     return ZIRK_OK;
 }
 
@@ -419,7 +421,7 @@ static DSPI *lowestUnit(DSPI *unit, int count)
 {
     for (int i = 1; i < count; ++i)
     {
-        DSPI *const next = nextInChain(unit);
+        DSPI *const next = unitBelowInTree(unit);
         if (!next || !next->mJob.is(DSP_IN_CHAIN))
             break;
         unit = next;
@@ -437,25 +439,25 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     // The head of the chain without the moved units. `newIndex` counts from there.
-    DSPI *const head = oldIndex == 0 ? nextInChain(bottom) : this;
+    DSPI *const head = oldIndex == 0 ? unitBelowInTree(bottom) : this;
     ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
-    DSPConnectionI *joint = nullptr;
-    ZIRK_TRY(mSystem->mConnectionPool->alloc(&joint, !inGraph()));
+    DSPConnectionI *newConnection = nullptr;
+    ZIRK_TRY(mSystem->mConnectionPool->alloc(&newConnection, !inGraph()));
     if (const ZIRK_RESULT result = unit->removeToInclusiveInternal(bottom); result != ZIRK_OK)
     {
-        mSystem->mConnectionPool->free(joint, !inGraph());
+        mSystem->mConnectionPool->free(newConnection, !inGraph());
         ZIRK_TRY(result);
     }
 
-    joint->mFlags |= CONNECTION_TREE;
+    newConnection->mFlags |= CONNECTION_TREE;
     DSPI *neighbour = head; // the moved units take over the clock of this one
     if (newIndex <= 0)
-        ZIRK_TRY(head->insertAbove(unit, bottom, joint));
+        ZIRK_TRY(head->insertAbove(unit, bottom, newConnection));
     else
     {
-        for (int i = 1; i < newIndex && nextInChain(neighbour); ++i)
-            neighbour = nextInChain(neighbour);
-        ZIRK_TRY(neighbour->insertBelow(unit, bottom, joint));
+        for (int i = 1; i < newIndex && unitBelowInTree(neighbour); ++i)
+            neighbour = unitBelowInTree(neighbour);
+        ZIRK_TRY(neighbour->insertBelow(unit, bottom, newConnection));
     }
     const bool isNew = oldIndex < 0;
     ZIRK_TRY(unit->startInChain(*head, *bottom, isNew));
@@ -468,21 +470,21 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
 
 // Inserts the units from `unit` down to `bottom` between this unit, the head of a chain, and the units that it feeds.
 // `joint` becomes the connection to this unit.
-ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
+ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
         changeInput(output, unit);
-    moveFreeze(mJob, unit->mJob);
-    return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint);
+    moveClockStop(mJob, unit->mJob);
+    return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
 }
 
 // Inserts the units from `unit` down to `bottom` between this unit and the units that feed it. `joint` becomes the
 // connection to this unit.
-ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
+ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
         ZIRK_TRY(changeOutput(input, bottom));
-    ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
+    ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection));
     moveBusFlag(this, bottom);
     return ZIRK_OK;
 }
@@ -520,7 +522,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 // the chain, or now at its head.
 void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
 {
-    for (DSPI *each = this;; each = nextInChain(each))
+    for (DSPI *each = this;; each = unitBelowInTree(each))
     {
         each->mJob.mClock = clock.mClock;
         each->mJob.mClockNext = clock.mClockNext;
@@ -558,32 +560,32 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
     {
         DSPClock &below = input->mInputUnit->mJob;
-        moveFreeze(mJob, below);
+        moveClockStop(mJob, below);
         if (this == bottom && isPassThrough()) // then the unit below had the same output as this one
             below.mWasChainHead |= std::exchange(mJob.mWasChainHead, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
-        ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
+        ZIRK_TRY(mSystem->mDSPJobList->setHead(unitBelowInTree(bottom)));
     // Channels and groups keep a pointer to the connection between them. So a connection between two chains must
     // survive: it gets another unit at one end. Connections inside a chain may be replaced.
-    const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
+    const bool keepsInputs = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         moveBusFlag(bottom, output->mOutputUnit);
-    if (leadsIn)
-        return removePartKeepingInputs(bottom);
-    removePartKeepingOutputs(bottom);
+    if (keepsInputs)
+        return removeUnitsKeepInputs(bottom);
+    removeUnitsKeepOutputs(bottom);
     return ZIRK_OK;
 }
 
 void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
-    remove(connection, true);
+    removeConnection(connection, true);
 }
 
 // Removes the units from this one down to `bottom` from their chain. The connections that feed `bottom` survive, and
 // now feed the unit above.
-ZIRK_RESULT DSPI::removePartKeepingInputs(DSPI *bottom)
+ZIRK_RESULT DSPI::removeUnitsKeepInputs(DSPI *bottom)
 {
     DSPConnectionI *const output = firstBranch(mOutputs);
     DSPI *const above = output ? output->mOutputUnit : nullptr;
@@ -599,7 +601,7 @@ ZIRK_RESULT DSPI::removePartKeepingInputs(DSPI *bottom)
 
 // Removes the units from this one down to `bottom` from their chain. The connections from this unit survive, and now
 // start at the unit below.
-void DSPI::removePartKeepingOutputs(DSPI *bottom)
+void DSPI::removeUnitsKeepOutputs(DSPI *bottom)
 {
     DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
     DSPI *const below = input ? input->mInputUnit : nullptr;
@@ -609,12 +611,12 @@ void DSPI::removePartKeepingOutputs(DSPI *bottom)
         if (below)
             changeInput(each, below);
         else
-            remove(each, true);
+            removeConnection(each, true);
 }
 
 // --- Queries. They first execute all queued commands, so that the caller sees his own changes.
 
-template <class Read> ZIRK_RESULT DSPI::query(Read read)
+template <class Read> ZIRK_RESULT DSPI::readGraph(Read read)
 {
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
@@ -623,12 +625,12 @@ template <class Read> ZIRK_RESULT DSPI::query(Read read)
 
 ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    return query([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
+    return readGraph([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
 ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
+    return readGraph([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool treeOnly)
@@ -641,7 +643,7 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bo
 
 ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool treeOnly)
 {
-    return query(
+    return readGraph(
         [&]
         {
             uint32_t left = index;
@@ -656,7 +658,7 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
 
 ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool treeOnly)
 {
-    return query(
+    return readGraph(
         [&]
         {
             uint32_t left = index;
@@ -669,14 +671,14 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
 
 // --- Delays.
 
-static bool isWindow(uint64_t start, uint64_t end)
+static bool isValidDelay(uint64_t start, uint64_t end)
 {
     return !start || !end || start <= end;
 }
 
 ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
 {
-    ZIRK_REQUIRE(isWindow(start, end), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isValidDelay(start, end), ZIRK_ERR_BAD_ARGUMENT);
     if (start == mJob.mDelayStartUser && end == mJob.mDelayEndUser && stopAtEnd == mJob.mStopAtEndUser)
         return ZIRK_OK;
     mJob.mDelayStartUser = start;
@@ -688,7 +690,7 @@ ZIRK_RESULT DSPI::setDelay(uint64_t start, uint64_t end, bool stopAtEnd)
 
 ZIRK_RESULT DSPI::setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd)
 {
-    ZIRK_REQUIRE(isWindow(start, end), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isValidDelay(start, end), ZIRK_ERR_BAD_ARGUMENT);
     markGraphChanged();
     mJob.mDelayStart = start;
     mJob.mDelayEnd = end;

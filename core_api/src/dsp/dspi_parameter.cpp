@@ -64,18 +64,18 @@ ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
     return (*parameter)->type == type ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &parameter, float &value)
+static ZIRK_RESULT limitToRange(const ZIRK_DSP_PARAMETER_DESC &parameter, float &value)
 {
     ZIRK_TRY(std::isfinite(value) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT);
     value = std::max(parameter.floatdesc.min, std::min(parameter.floatdesc.max, value));
     return ZIRK_OK;
 }
-static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &parameter, int &value)
+static ZIRK_RESULT limitToRange(const ZIRK_DSP_PARAMETER_DESC &parameter, int &value)
 {
     value = std::max(parameter.intdesc.min, std::min(parameter.intdesc.max, value));
     return ZIRK_OK;
 }
-static ZIRK_RESULT limit(const ZIRK_DSP_PARAMETER_DESC &, bool &)
+static ZIRK_RESULT limitToRange(const ZIRK_DSP_PARAMETER_DESC &, bool &)
 {
     return ZIRK_OK;
 }
@@ -90,7 +90,7 @@ ZIRK_RESULT DSPI::writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback Z
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     if (parameter)
-        ZIRK_REQUIRE(limit(*parameter, value) == ZIRK_OK, ZIRK_ERR_BAD_FLOAT);
+        ZIRK_REQUIRE(limitToRange(*parameter, value) == ZIRK_OK, ZIRK_ERR_BAD_FLOAT);
     ZIRK_TRY(set(&mState, index, value));
     return ZIRK_OK;
 }
@@ -171,13 +171,13 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
         return returnToHost(info); // these units have copied the data, so the host gets it back at once
-    Owned<ParameterData> node = make<ParameterData>(ParameterData{nullptr, info});
-    ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
-    node->mNext = mParameterDataList.load(std::memory_order_relaxed);
-    while (!mParameterDataList.compare_exchange_weak(node->mNext, node.get(), std::memory_order_release,
+    Owned<ParameterData> entry = make<ParameterData>(ParameterData{nullptr, info});
+    ZIRK_ASSERT_TEXT(entry, "_memory", ZIRK_ERR_NO_MEMORY);
+    entry->mNext = mParameterDataList.load(std::memory_order_relaxed);
+    while (!mParameterDataList.compare_exchange_weak(entry->mNext, entry.get(), std::memory_order_release,
                                                      std::memory_order_relaxed))
         ;
-    node.release();
+    entry.release();
     return ZIRK_OK;
 }
 
@@ -199,10 +199,10 @@ ZIRK_RESULT DSPI::returnParameterData()
 {
     FirstFailure first;
     Owned<ParameterData> next(mParameterDataList.exchange(nullptr, std::memory_order_acquire));
-    while (const Owned<ParameterData> node = std::move(next))
+    while (const Owned<ParameterData> entry = std::move(next))
     {
-        next.reset(node->mNext);
-        first.note(returnToHost(node->mInfo));
+        next.reset(entry->mNext);
+        first.note(returnToHost(entry->mInfo));
     }
     return first;
 }

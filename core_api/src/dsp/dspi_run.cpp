@@ -128,10 +128,11 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
-    const uint32_t last = before->mJob.mTick;
-    if (before->mLastOutput.mTick == last) // otherwise its sound had already ended
-        ZIRK_TRY(mDeclickFrames.add(*mSystem, before->mLastOutput, last));
-    return head->mLastOutput.mTick == last ? mDeclickFrames.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
+    const uint32_t lastTick = before->mJob.mTick;
+    if (before->mLastOutput.mTick == lastTick) // otherwise its sound had already ended
+        ZIRK_TRY(mDeclickFrames.add(*mSystem, before->mLastOutput, lastTick));
+    return head->mLastOutput.mTick == lastTick ? mDeclickFrames.add(*mSystem, head->mLastOutput, lastTick, -1)
+                                               : ZIRK_OK;
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -162,7 +163,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
         clearSoundHistory();
     }
     if (result == ZIRK_OK)
-        result = push(jobs, length, speakermode, tick, head);
+        result = mixIntoOutputs(jobs, length, speakermode, tick, head);
     if (!mForOtherGraphs.mOutput.isEmpty())
         mForOtherGraphs.mLastReader = &jobs;
     mSidechainBuffer.release();
@@ -211,21 +212,21 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     BlockLevels input;
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
-    bool isSame = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
+    bool isUnchanged = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
     if (query == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processed));
         dropLongSilence(length, inputsIdle);
     }
     else if (!isBypassSettled)
-        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isSame));
+        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isUnchanged));
     if (mJob.mBlockLength < length)
     {
         ZIRK_TRY(clearOutsideWindow(length));
-        isSame = false;
+        isUnchanged = false;
     }
     if (meters) [[unlikely]]
-        meterOutput(length, meters, input, isSame);
+        meterOutput(length, meters, input, isUnchanged);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
@@ -239,13 +240,13 @@ void DSPI::updateBypass()
 {
     // The host may have set new levels during the bypass.
     const bool wasBypassSettled = mIsBypassed && mWetDryCurrent.mPostWet == 0;
-    const uint32_t last = previousTick(mJob.mTick);
-    const bool begins =
-        !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
+    const uint32_t lastTick = previousTick(mJob.mTick);
+    const bool soundStarts =
+        !mOutputBuffer.isEmpty() && mInputTick != lastTick && (mLastOutput.mTick != lastTick || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // no sound was heard with other levels, so no ramp is needed
         return snapLevelsToTarget();
-    if (begins)
+    if (soundStarts)
         snapLevelsToTarget();
     else if (wasBypassSettled)
         startMidSound();
@@ -386,7 +387,8 @@ DSPI::Format DSPI::fixedFormat() const
     // There was no sound yet, but a unit with a sidechain runs already. It uses the format of its group's bus, which
     // its sounds will have, too.
     if (mJob.is(DSP_READS_SIDECHAIN))
-        for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
+        for (const DSPI *unit = unitBelowInTree(this); unit && unit->mJob.is(DSP_IN_CHAIN);
+             unit = unitBelowInTree(unit))
             if (unit->mJob.is(DSP_BUS))
                 return unit->inputFormat(inputs, speakermode, incoming);
     return {1, ZIRK_SPEAKERMODE_MONO};
@@ -409,7 +411,7 @@ ZIRK_SPEAKERMODE DSPI::modeAfterMatrix() const
 
 [[gnu::hot]] bool DSPI::feedsBus() const
 {
-    const DSPI *const next = nextInTree(this);
+    const DSPI *const next = unitAboveInTree(this);
     return next && next->mJob.is(DSP_BUS);
 }
 
@@ -472,9 +474,9 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     const bool reads = description && description->read;
     float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
-    const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
+    const int maxChannels = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
-        ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
+        ZIRK_TRY(output->alloc(mSystem, tick, maxChannels, format.mode, false));
     if (!mDescription.mConstruct) // a host's unit may write to its input buffer, which other units may share
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -492,8 +494,9 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         output->release();
         return ZIRK_OK;
     }
-    const bool isCount = reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : room);
-    const int channels = isCount ? out.mChannels : format.channels;
+    const bool isValidCount =
+        reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : maxChannels);
+    const int channels = isValidCount ? out.mChannels : format.channels;
     if (widest)
     {
         ZIRK_TRY(output->alloc(mSystem, tick, channels, format.mode, false));
@@ -578,9 +581,9 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     // The read callback of a host's unit reports its number of output channels only after processing.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    const bool begins = !isGenerator() && !mDescription.mConstruct &&
-                        std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
-    if (keepsLayout && !begins && changesLayout(channels, tick)) [[unlikely]]
+    const bool soundStarts = !isGenerator() && !mDescription.mConstruct &&
+                             std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
+    if (keepsLayout && !soundStarts && changesLayout(channels, tick)) [[unlikely]]
     {
         *channelsBefore = mLastOutput.mNumChannels;
         return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
@@ -614,15 +617,15 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
     // the start of that sound.
     if (std::exchange(mStartsMidSound, false))
     {
-        LastFrames own;
-        own.set(samples, channels, 1);
-        own.scale(-1);
-        own.fadeOut(samples, window.frames);
+        LastFrames firstFrame;
+        firstFrame.set(samples, channels, 1);
+        firstFrame.scale(-1);
+        firstFrame.fadeOut(samples, window.frames);
     }
 }
 
 // Called instead of process() when the unit does not process this block: only the wet and dry levels are applied.
-[[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
+[[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
     mStartsMidSound = false; // this is its first block since the start
@@ -632,7 +635,7 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
     {
         if (silent)
             mOutputBuffer.release();
-        *isSame = !silent;
+        *isUnchanged = !silent;
         return ZIRK_OK;
     }
     const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
@@ -646,17 +649,17 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 
 // Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
 // that runs once for each mixer block.
-static bool runsTarget(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
+static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
-    const uint32_t other = connection.mOutputUnit->mJob.mTick;
-    return other == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
-                             other == uint32_t(jobs.mSystem->mMixerClock - 1));
+    const uint32_t targetTick = connection.mOutputUnit->mJob.mTick;
+    return targetTick == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
+                                  targetTick == uint32_t(jobs.mSystem->mMixerClock - 1));
 }
 
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
 // `head`.
-[[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                                    DSPBufferHandle *head)
+[[gnu::hot]] ZIRK_RESULT DSPI::mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
+                                              uint32_t tick, DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
     {
@@ -672,7 +675,7 @@ static bool runsTarget(const DSPConnectionI &connection, const DSPJobList &jobs,
     DSPBufferHandle output; // frees mOutputBuffer: the unit may feed itself, in the next block
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
-        if (runsTarget(*connection, jobs, tick))
+        if (isTargetRunning(*connection, jobs, tick))
             ZIRK_TRY(mixThrough(*connection, output, length, speakermode));
         else
             keepForOtherGraphs(*connection->mOutputUnit, output);
@@ -746,7 +749,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
     dropStale(input, tick);
     const bool wasHeard = connection.wasMixedIn(unit.previousTick(tick));
-    const Entry entry = wasHeard && !isResuming() ? Entry{} : entryInto(connection, length, tick);
+    const Entry entry = wasHeard && !isResuming() ? Entry{} : chooseEntry(connection, length, tick);
     if (entry.kind != Entry::DIRECT) [[unlikely]]
         entry.startRamp(connection, tick);
     connection.beginBlock(tick, mJob);
@@ -755,10 +758,10 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     MixMode mode = MixMode::ADD;
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
     const int channelsBefore = std::exchange(connection.mMixedOutputs, int16_t(input.mNumChannels));
-    const bool isOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
+    const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
     if (entry.isCrossfade()) [[unlikely]]
         ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
-    else if (wasHeard && isOtherLayout) [[unlikely]]
+    else if (wasHeard && hasOtherLayout) [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
     if (mode == MixMode::SHARE)

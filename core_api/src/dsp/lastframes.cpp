@@ -7,7 +7,7 @@
 #include <cmath>
 #include <functional>
 
-void LastFrames::gather(const float *samples, uint32_t length)
+void LastFrames::copyLastFrames(const float *samples, uint32_t length)
 {
     const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
     if (mNumChannels == 2 && length >= kMaxFrames) // stereo is the most common format besides mono
@@ -28,16 +28,16 @@ void LastFrames::gather(const float *samples, uint32_t length)
         storeLanes(&mSamples[channel * kMaxFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
 
-void LastFrames::setNegated(const float *others, int channels, uint32_t length)
+void LastFrames::setNegated(const float *mixBefore, int channels, uint32_t length)
 {
-    set(others, channels, length);
+    set(mixBefore, channels, length);
     scale(-1);
 }
 
-void LastFrames::addSamples(const float *mixed, int channels, uint32_t length)
+void LastFrames::addSamples(const float *mixAfter, int channels, uint32_t length)
 {
     const LastFrames before = *this;
-    set(mixed, channels, length);
+    set(mixAfter, channels, length);
     std::transform(mSamples, mSamples + before.size(), before.mSamples, mSamples, std::plus());
 }
 
@@ -133,8 +133,8 @@ struct Predictor
                      beforeNext = 2 * (a * c + b * d);
         const double scale = 1 / (lastLast * beforeBefore - lastBefore * lastBefore);
         ofBefore = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));
-        const float most = 1 - ofBefore; // a larger coefficient would make the sound louder and louder
-        ofLast = std::clamp(float((lastNext * beforeBefore - beforeNext * lastBefore) * scale), -most, most);
+        const float maxOfLast = 1 - ofBefore; // a larger coefficient would make the sound louder and louder
+        ofLast = std::clamp(float((lastNext * beforeBefore - beforeNext * lastBefore) * scale), -maxOfLast, maxOfLast);
     }
     static double square(double value) { return value * value; }
     float next()

@@ -30,14 +30,14 @@ struct LastFrames
         if (channels == 1 && length >= kMaxFrames)
             std::copy_n(samples + length - kMaxFrames, kMaxFrames, mSamples);
         else
-            gather(samples, length);
+            copyLastFrames(samples, length);
     }
     // Estimates the frames that came before `samples`, and stores them.
     void extrapolateBackwards(const float *samples, int channels, uint32_t length);
     // setNegated() and addSamples() find the last frames of a sound that is mixed into a buffer. Call setNegated()
     // before the mix, and addSamples() after it: the result is the difference.
-    void setNegated(const float *others, int channels, uint32_t length);
-    void addSamples(const float *mixed, int channels, uint32_t length);
+    void setNegated(const float *mixBefore, int channels, uint32_t length);
+    void addSamples(const float *mixAfter, int channels, uint32_t length);
     // Adds the last frames of another sound (`sign` is 1), or subtracts them (-1). If the stored frames are not from
     // block `tick`, they are deleted first.
     ZIRK_RESULT add(const SystemCore &system, LastFrames other, uint32_t tick, float sign = 1);
@@ -62,8 +62,8 @@ struct LastFrames
     int frames() const { return mNumChannels <= kMaxSpeakers ? kMaxFrames : 1; }
     int size() const { return frames() * mNumChannels; }
     // The sample of a channel, `back` frames before the last frame. If fewer frames are stored, that of the first one.
-    float &at(int channel, int back = 0) { return mSamples[place(channel, back)]; }
-    float at(int channel, int back = 0) const { return mSamples[place(channel, back)]; }
+    float &at(int channel, int back = 0) { return mSamples[sampleIndex(channel, back)]; }
+    float at(int channel, int back = 0) const { return mSamples[sampleIndex(channel, back)]; }
 
     static constexpr int kMaxFrames = 4;
     static constexpr int kMaxSpeakers = 12;
@@ -75,6 +75,6 @@ struct LastFrames
     float mSamples[kMaxSpeakers * kMaxFrames];
 
 private:
-    int place(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }
-    void gather(const float *samples, uint32_t length);
+    int sampleIndex(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }
+    void copyLastFrames(const float *samples, uint32_t length);
 };

@@ -62,11 +62,11 @@ void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix,
 template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
 {
-    bool frontAlone = true;
+    bool usesOnlyFront = true;
     for (int row = 0; row < Out; ++row)
         for (int c = 0; c < 2; ++c)
-            frontAlone &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kSilentGain;
-    if (!frontAlone)
+            usesOnlyFront &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kSilentGain;
+    if (!usesOnlyFront)
         return mixFixed<2, Out>(in, out, frames, matrix, 2, Out, overwrite);
     float front[2 * kKernelStride] = {matrix[0]};
     front[kKernelStride + 1] = matrix[kKernelStride + 1];

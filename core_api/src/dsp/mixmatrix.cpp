@@ -33,9 +33,9 @@ ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels,
     for (int out = 0; out < mNumOut; ++out)
     {
         float *row = mData + out * mNumIn;
-        const int given = out < outChannels ? std::clamp<int>(inChannels, 0, mNumIn) : 0;
-        std::copy_n(source + out * stride, given, row);
-        std::fill(row + given, row + mNumIn, 0.0f);
+        const int copiedColumns = out < outChannels ? std::clamp<int>(inChannels, 0, mNumIn) : 0;
+        std::copy_n(source + out * stride, copiedColumns, row);
+        std::fill(row + copiedColumns, row + mNumIn, 0.0f);
     }
     return ZIRK_OK;
 }

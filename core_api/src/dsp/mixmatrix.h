@@ -54,11 +54,11 @@ template <class GainOf>
 void addThroughDefaultMix(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain,
                           GainOf gainOf)
 {
-    float onward[kKernelSize] = {};
-    buildDefaultMixMatrix(onward, raw, outChannels, rows, gain);
+    float defaultGains[kKernelSize] = {};
+    buildDefaultMixMatrix(defaultGains, raw, outChannels, rows, gain);
     for (int out = 0; out < outChannels; ++out)
         for (int row = 0; row < rows; ++row)
-            if (const float way = onward[out * kKernelStride + row]; way != 0)
+            if (const float defaultGain = defaultGains[out * kKernelStride + row]; defaultGain != 0)
                 for (int in = 0; in < inChannels; ++in)
-                    kernelMatrix[out * kKernelStride + in] += way * gainOf(row, in);
+                    kernelMatrix[out * kKernelStride + in] += defaultGain * gainOf(row, in);
 }

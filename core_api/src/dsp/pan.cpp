@@ -312,7 +312,7 @@ void Pan::panArc(bool normalised, int hop, float *column, float direction, float
 {
     float gains[kMaxChannels] = {};
     const float start = normalise(direction - extent / 2);
-    bool heard = false;
+    bool isCovered = false;
     for (const Pair &pair : mPairs)
     {
         const Overlap overlap(pair.first.angle, pair.width, start, extent);
@@ -321,10 +321,10 @@ void Pan::panArc(bool normalised, int hop, float *column, float direction, float
             const auto &part = overlap.parts[i];
             panPair(true, pair, gains[pair.first.channel], gains[pair.second.channel],
                     pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
-            heard = true;
+            isCovered = true;
         }
     }
-    if (!heard && mHasGap)
+    if (!isCovered && mHasGap)
     {
         const Arc &half = mGapHalves[0];
         const bool inFirst = Overlap(half.first.angle, half.width, start, extent).count != 0;
@@ -492,7 +492,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
     rotation = normalise(rotation);
     const float steps = rotation / 360 * float(count);
     const int wholeSteps = int(std::floor(steps));
-    const float sharedLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
+    const float bothEndsLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
 
     for (int i = 0; i < count; ++i)
     {
@@ -505,11 +505,11 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
         else
         {
             // Rotated by a whole number of speakers, and then by a part of the arc to the next speaker.
-            const int at = ((i + wholeSteps) % count + count) % count;
-            float width = mPairs[at].width;
+            const int sourceIndex = ((i + wholeSteps) % count + count) % count;
+            float width = mPairs[sourceIndex].width;
             if (width >= 180)
-                width = clockwiseWidth(mRing[at].angle, mRing[(at + 1) % count].angle);
-            angle = normalise(mRing[at].angle - direction + width * (steps - float(wholeSteps)));
+                width = clockwiseWidth(mRing[sourceIndex].angle, mRing[(sourceIndex + 1) % count].angle);
+            angle = normalise(mRing[sourceIndex].angle - direction + width * (steps - float(wholeSteps)));
         }
 
         float *column = matrix + mRing[i].channel;
@@ -525,7 +525,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
         float gains[kMaxChannels] = {};
         target.panToDirection(false, 1, gains, direction + scale * angle, 0, weight);
         target.panToDirection(false, 1, gains, direction + scale * otherEnd, 0, 1 - weight);
-        addNormalizedGains(target.mChannels, gains, hop, column, sharedLevel);
+        addNormalizedGains(target.mChannels, gains, hop, column, bothEndsLevel);
     }
 }
 
@@ -625,20 +625,20 @@ ZIRK_RESULT Pan::calculateRolloff(int mode, float *gain, float distance, float m
     if (rolloffScale != 1)
         distance = (distance - start) * rolloffScale + start;
 
-    const float left = distance >= maxDistance ? 0 : (maxDistance - distance) / (maxDistance - start);
+    const float remainingRange = distance >= maxDistance ? 0 : (maxDistance - distance) / (maxDistance - start);
     switch (mode)
     {
     case LinearSquared:
-        *gain = left * left;
+        *gain = remainingRange * remainingRange;
         break;
     case Linear:
-        *gain = left;
+        *gain = remainingRange;
         break;
     case Inverse:
         *gain = start > 0 ? start / std::min(distance, maxDistance) : 0;
         break;
     case InverseTapered:
-        *gain = std::min(start / distance, left * left);
+        *gain = std::min(start / distance, remainingRange * remainingRange);
         break;
     case Custom:
         *gain = 1;

@@ -70,7 +70,8 @@ float fraction(uint64_t position)
 
 // The general loop. If `Channels` is 0, the argument `channels` has the number.
 template <class Format, class Method, int Channels>
-void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int channels)
+void resampleAny(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
+                 int channels)
 {
     const int width = Channels ? Channels : channels;
     uint64_t at = *position;
@@ -128,7 +129,8 @@ template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
 }
 
 template <class Format, int N>
-void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
+                        int)
 {
     using Floats = Lanes<float, N>;
     using Ints = Lanes<int32_t, N>;
@@ -173,15 +175,15 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
         }
     }
     *position = at;
-    walk<Format, Linear, 1>(out, frames, source, position, step, 1);
+    resampleAny<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
 // If `step` is at most one sample, eight positions need only nine samples that follow each other. These are loaded
 // once, and each lane picks its two samples. Returns the number of output frames. The caller calculates the last
 // frames, since the loads here would read past the end of the source.
 template <class Format>
-ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
-                                  uint64_t step)
+ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
+                                uint64_t step)
 {
     using Floats = Lanes<float, 8>;
     using Samples = Lanes<std::conditional_t<std::is_same_v<Format, PCMFloat>, float, int32_t>, 8>;
@@ -192,12 +194,12 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
     // For each position, the number of samples after the first position, if adding the fractions gives a carry. Without
     // a carry, `index` is one less.
-    Lanes<int32_t, 8> carried;
+    Lanes<int32_t, 8> indexAfterWrap;
     for (int i = 0; i < 8; ++i)
-        carried[i] = int32_t(i * step >> 32) + 1;
+        indexAfterWrap[i] = int32_t(i * step >> 32) + 1;
 
-    uint32_t made = 0;
-    for (; indexOf(at) <= last; at += 8 * step, low += uint32_t(8 * step), made += 8)
+    uint32_t renderedFrames = 0;
+    for (; indexOf(at) <= last; at += 8 * step, low += uint32_t(8 * step), renderedFrames += 8)
     {
         Samples here, next;
         for (int i = 0; i < 8; ++i)
@@ -205,27 +207,27 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
         for (int i = 0; i < 8; ++i)
             next[i] = Format::read(source, indexOf(at) + i + 1);
         const Lanes<uint32_t, 8> first = __builtin_shuffle(low, Lanes<uint32_t, 8>{});
-        const Lanes<int32_t, 8> index = carried + (low >= first);
+        const Lanes<int32_t, 8> index = indexAfterWrap + (low >= first);
         const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(low >> 1), Floats) * (0x1p-31f * kScale);
         const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
         const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
-        storeLanes<Floats>(out + made, start * kScale + rise * f);
+        storeLanes<Floats>(out + renderedFrames, start * kScale + rise * f);
     }
     *position = at;
-    return made;
+    return renderedFrames;
 }
 
 template <class Format>
-[[gnu::hot]] ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position,
-                                               uint64_t step, int)
+[[gnu::hot]] ZIRK_WIDE void resampleMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position,
+                                                   uint64_t step, int)
 {
-    const bool inARow = frames && step <= uint64_t(kOneFrame);
-    const uint32_t made = inARow ? walkMonoInARow<Format>(out, frames, source, position, step) : 0;
-    walkMonoLinear<Format, 8>(out + made, frames - made, source, position, step, 1);
+    const bool isUpsampling = frames && step <= uint64_t(kOneFrame);
+    const uint32_t renderedFrames = isUpsampling ? upsampleMono<Format>(out, frames, source, position, step) : 0;
+    resampleMonoLinear<Format, 8>(out + renderedFrames, frames - renderedFrames, source, position, step, 1);
 }
 
 template <class Format, class Method>
-void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+void resampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
     uint64_t at = *position;
     Lanes<uint32_t, 4> low = lowHalves<4>(at, step);
@@ -242,11 +244,11 @@ void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64
         storeLanes<Float4>(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
     }
     *position = at;
-    walk<Format, Method, 1>(out, frames, source, position, step, 1);
+    resampleAny<Format, Method, 1>(out, frames, source, position, step, 1);
 }
 
 template <class Format, class Method>
-void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
+void resampleStereo(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
     uint64_t at = *position;
     for (; frames >= 2; frames -= 2, at += 2 * step, out += 4)
@@ -264,34 +266,34 @@ void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint
             out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
     }
     *position = at;
-    walk<Format, Method, 2>(out, frames, source, position, step, 2);
+    resampleAny<Format, Method, 2>(out, frames, source, position, step, 2);
 }
 
 // --- Choosing the loop.
 
-using Walk = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int);
+using ResampleLoop = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int);
 
-template <class Format, class Method> Walk chooseWalk(int channels)
+template <class Format, class Method> ResampleLoop chooseLoop(int channels)
 {
     constexpr bool kCommon = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
     if constexpr (std::is_same_v<Method, Linear> && (kCommon || std::is_same_v<Format, PCM8>))
         if (gResampleLanes > 1 && channels == 1)
-            return gResampleLanes == 8 ? walkMonoLinearWide<Format> : walkMonoLinear<Format, 4>;
+            return gResampleLanes == 8 ? resampleMonoLinearWide<Format> : resampleMonoLinear<Format, 4>;
     if constexpr (kCommon && Method::kAfter > 0)
     {
         if (gResampleLanes > 1 && channels == 2)
-            return walkStereo<Format, Method>;
+            return resampleStereo<Format, Method>;
         if (gResampleLanes > 1 && channels == 1)
-            return walkMono<Format, Method>;
+            return resampleMono<Format, Method>;
     }
     switch (channels)
     {
     case 1:
-        return walk<Format, Method, 1>;
+        return resampleAny<Format, Method, 1>;
     case 2:
-        return walk<Format, Method, 2>;
+        return resampleAny<Format, Method, 2>;
     default:
-        return walk<Format, Method, 0>;
+        return resampleAny<Format, Method, 0>;
     }
 }
 
@@ -300,7 +302,7 @@ template <class Method>
                            uint64_t *position, uint64_t step, int channels)
 {
     withSampleFormat(format, [&]<class Format>()
-                     { chooseWalk<Format, Method>(channels)(out, frames, source, position, step, channels); });
+                     { chooseLoop<Format, Method>(channels)(out, frames, source, position, step, channels); });
 }
 
 // For a step of one frame and no fraction: converts the frames without interpolation.

@@ -23,7 +23,7 @@ public:
     // Starts a sound at frame `offset`. The first call of setLevel() after that has no ramp. The sound must exist as
     // long as the source plays it.
     void start(SoundData &sound, uint32_t offset);
-    void stop() { freeNowLocked(); }
+    void stop() { markFreeLocked(); }
     // Fades to silence, then stops.
     void fadeOut();
     // Fades from silence to the current level.
