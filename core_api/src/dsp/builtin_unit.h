@@ -6,15 +6,15 @@
 #include <algorithm>
 #include <new>
 
-using BuiltInUnit = DSPRegistration;
+using BuiltInUnit = DSPRegistration; // the registration of a built-in unit type
 
 template <class Unit> DSPI *constructUnit(void *memory)
 {
     return new (memory) Unit;
 }
 
-// Answers the mixer's query before each block, for a unit with a tail: the unit runs until `tail` frames after its
-// input has ended, and then reports silence.
+// Answers the mixer's question, before each block, whether a unit with a tail has to run: it runs until `tailFrames`
+// frames after its input has ended.
 inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tailFrames)
 {
     if (!inputsIdle)

@@ -8,13 +8,13 @@
 #include <algorithm>
 #include <type_traits>
 
-// Cuts off the fraction and clips. The lowest 32-bit value is never used, so that -1.0 becomes exactly the negative of
-// 1.0.
+// Converts a value that is already scaled to the range of the integer format: cuts off the fraction, and clips. The
+// lowest 32-bit value is never used, so that -1.0 becomes exactly the negative of 1.0.
 template <class Format> static int32_t toSample(float value)
 {
     if constexpr (std::is_same_v<Format, PCM32>)
         return std::max(toInt32(value), -INT32_MAX);
-    const float number = value == value ? value : 0.0f;
+    const float number = value == value ? value : 0.0f; // NaN becomes 0
     return int32_t(std::clamp(number, -Format::kFullScale, Format::kFullScale - 1));
 }
 

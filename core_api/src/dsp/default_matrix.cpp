@@ -91,8 +91,8 @@ int channelOf(Speaker speaker, int channels)
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 
-// Mixes all channels except the low-frequency one to mono. The gain depends on their number, so that the loudness does
-// not.
+// Mixes all channels except the low-frequency one to mono. More channels get a lower gain each, so that the sum is not
+// louder.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
     constexpr float kGainForCount[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
@@ -182,13 +182,14 @@ OutputRoutes routesTo(int speakerMode)
     }
 }
 
-// Returns the index of a channel count in the tables above. 3 and 5 channels use the entry for 6, 7 channels that for
-// 8.
+// Returns the index of a channel count in the tables above. 3 and 5 channels use the entry for 6 channels, and 7
+// channels use the entry for 8.
 int routeIndex(int inChannels)
 {
     return inChannels <= 2 ? inChannels - 1 : inChannels == 4 ? 2 : inChannels <= 6 ? 3 : 4;
 }
 
+// Returns the same speaker, or the same level, of the other side; a centre speaker stays.
 int mirrored(int speakerOrLevel)
 {
     return speakerOrLevel == C || speakerOrLevel == LFE ? speakerOrLevel : speakerOrLevel ^ 1;

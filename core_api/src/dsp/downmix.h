@@ -18,5 +18,5 @@ private:
     int mInputChannels = 0;
     int mOutputChannels = 0;
     bool mRaw = false;
-    DSPConnectionI mConnection;
+    DSPConnectionI mConnection; // only applies its mix matrix; it connects no units
 };

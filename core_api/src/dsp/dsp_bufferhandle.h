@@ -16,7 +16,8 @@ public:
     DSPBufferHandle(const DSPBufferHandle &) = delete;
     DSPBufferHandle &operator=(const DSPBufferHandle &) = delete;
 
-    // Takes a buffer for one mixer block of interleaved frames. Its samples are undefined unless `clear` is set.
+    // Takes a buffer from the pool, with room for one mixer block of interleaved frames. Its samples are undefined
+    // unless `clear` is set.
     ZIRK_RESULT alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear);
     void release()
     {

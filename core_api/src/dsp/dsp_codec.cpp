@@ -33,8 +33,8 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
-    // mCodec itself is passed if the sound's own codec can't tell how much memory is needed, because it only reads a
-    // container. But mCodec reports the block length of its last sound. That of the new sound is in the wave format.
+    // The caller passes mCodec if the sound's own codec can't tell how much memory is needed, because it only reads a
+    // container. Then `info` has the block length of the last sound. The wave format has that of the new sound.
     if (codec == mCodec)
         info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
@@ -76,7 +76,8 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mLoop = {}; // a changed loop makes applyLoopChanges() check the new position, which may lie after the loop
+    // applyLoopChanges() now finds a changed loop, and checks the new position, which may lie after the loop.
+    mLoop = {};
     return decodeFrom(frameOf(position));
 }
 
@@ -156,8 +157,9 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `round` frames before frame `done` of the buffer are one whole round of the loop. Copies them for the next
-// rounds: for a short loop, seeking and decoding in each round would take the mixer longer than the round lasts.
+// The last `round` frames before frame `done` of the buffer are one whole round of the loop. Copies them as the next
+// rounds, as many as are wanted and fit. In a short loop, seeking and decoding for each round would take the mixer
+// longer than the round lasts.
 // Returns the new number of frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
 {

@@ -230,7 +230,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Whether `kept` equals the given matrix, so that setting it would change nothing.
+// Whether `kept`, the present matrix, equals the given one. Setting that would change nothing.
 static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
@@ -243,7 +243,8 @@ static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchan
     return true;
 }
 
-// Allocates memory only while the lock is free, since the mixer may be waiting for the lock.
+// Posts the change to the mixer. Allocates the memory before it takes the lock, since the mixer may have to wait for
+// the lock.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
@@ -306,7 +307,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (hasOtherSize) // there is no ramp between matrices of different sizes: the new one ramps up from silence
+    else if (hasOtherSize) // there is no ramp between matrices of different sizes: the sound ramps up from silence
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -449,8 +450,8 @@ void DSPConnectionI::unlink()
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
-    // Only for the connection inside a fader or panner, during a ramp between matrices with different numbers of rows:
-    // the output of the matrix is converted with the default gains.
+    // Only a connection inside a fader or panner gets here, during a ramp between matrices with different numbers of
+    // rows. The default gains then convert the output of the matrix to `outchannels` channels.
     if (!mOutputUnit && matrix.numout() != outchannels)
         return addThroughDefaultMix(gains, raw, outchannels, matrix.numout(), columns, level,
                                     [&](int out, int in) { return matrix.at(out, in); });
@@ -587,7 +588,7 @@ static double rampAny(const float *in, float *out, uint32_t frames, int outs, in
     return envelope;
 }
 
-// For the usual numbers of channels, with all gains in registers.
+// Like rampAny(), for the usual numbers of channels: keeps all gains in registers.
 template <int Outs, int Ins>
 static double rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
                         double envelope, double envelopeStep, bool overwrite)

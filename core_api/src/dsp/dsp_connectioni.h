@@ -27,8 +27,8 @@ constexpr uint32_t kFadeOutBlocks = 2;
 struct MixChange
 {
     uint32_t ramp = kRampSamples; // length in samples; 0: jumps to the level
-    // true: posts the change to the mixer, which applies it before its next block. false: applies it at once; only for
-    // the mixer itself, and for connections outside the graph.
+    // true: posts the change to the mixer, which applies it before its next block. false: applies it immediately; only
+    // for the mixer itself, and for connections outside the graph.
     bool isQueued = true;
     bool isFromSilence = false; // the ramp starts at 0, not at the current level
 };
@@ -61,8 +61,8 @@ public:
     ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
-    // Clears flags, ramp and envelope. With `levelAndMatrices`, also restores level 1 and the default gains. With both
-    // arguments set, also clears the values that getters return.
+    // Clears flags, ramp and envelope. With `levelAndMatrices`, also restores level 1 and the default gains. If
+    // `getterValues` is set, too, also clears the values that getters return.
     void reset(bool levelAndMatrices, bool getterValues);
     // Disconnects both units and frees the matrices.
     ZIRK_RESULT release();
@@ -77,7 +77,7 @@ public:
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
-    // Restores the default gains and sets the level to `volume`, with a ramp of `ramp` samples; 0: at once.
+    // Restores the default gains and sets the level to `volume`, with a ramp of `ramp` samples; 0: without a ramp.
     void removeMatrixInternal(float volume, uint32_t ramp);
     // Ends the ramp at its target.
     void snapToTarget();
@@ -121,8 +121,8 @@ public:
     // Is a ramp between two matrices, or between a matrix and the default gains, running or about to start?
     bool isBetweenMatrices() const { return mHasNewMatrix; }
     bool hasMatrix() const { return mMixMatrix.mData; }
-    // Returns `given`, the last frames of the source, with the connection's gains applied. The result has `channels`
-    // channels; 0: outChannels().
+    // Returns the last frames of the source with the connection's gains applied. The result has `channels` channels; 0:
+    // outChannels().
     LastFrames applyGains(const LastFrames &sourceFrames, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
@@ -184,7 +184,7 @@ private:
 
 // Returns the unit that `unit` feeds in the tree; null at the top.
 const DSPI *unitAboveInTree(const DSPI *unit);
-// Returns the connection between `unit` and nextInTree(unit); null at the top.
+// Returns the connection between `unit` and unitAboveInTree(unit); null at the top.
 const DSPConnectionI *outputInTree(const DSPI *unit);
 
 // Walks from a unit up to the top of its tree. Hosts may connect units in a circle: the walk detects this and ends.
@@ -208,5 +208,5 @@ private:
 // Returns the unit below in the tree; null if there is none. At the lower end of a group's chain, this is a unit of a
 // channel or group that feeds the group.
 DSPI *unitBelowInTree(const DSPI *unit);
-// Like nextInChain(), but returns null at the lower end of a group's chain.
+// Like unitBelowInTree(), but never leaves the chain: returns null at its lower end.
 DSPI *unitBelowInChain(const DSPI *unit);

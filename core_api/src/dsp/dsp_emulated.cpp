@@ -69,7 +69,8 @@ static DSPI *above(const DSPI *unit)
     return output ? output->mOutputUnit : nullptr;
 }
 
-// Whether the unit is silent, and stays so until something is changed. `clock` is the time on the parent's clock.
+// Whether the unit is silent, and stays so until something is changed. `clock` is the present time on the clock of the
+// unit that it feeds.
 static bool isSilentUntilChanged(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;
@@ -145,7 +146,7 @@ void SleepingVoices::advance(uint32_t tick)
             prefetch(&mVoices[i - kAhead]->mLoopPoints, 128);
         DSPEmulated &voice = *mVoices[i];
         const DSPClock &parent = *voice.mSleepParent;
-        if (parent.mTick != tick) // the group does not run
+        if (parent.mTick != tick) // the group does not run in this block
             continue;
         const uint32_t increment = parent.incrementBelow(voice.mSleepPitch);
         voice.mSleepClock = voice.mSleepClock + uint64_t(parent.mBlockLength) * increment;

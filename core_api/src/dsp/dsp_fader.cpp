@@ -243,7 +243,7 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
         return now;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    // Updates mLoudest for all points at once. Updating it with each new point would be slow, since a fade may consist
+    // Updates mLoudest for all points together. Updating it with each new point would be slow, since a fade may consist
     // of thousands of points.
     if (!std::exchange(mFadePointData.mIsLoudestUpToDate, true))
     {
@@ -268,8 +268,8 @@ DSPFader::FadeClock DSPFader::fadeClock() const
     return {std::max<uint64_t>(source.mDelayStart, parent->mClock), std::max<uint32_t>(parent->mClockIncrement, 1)};
 }
 
-// Returns the number of samples from the start of the fader's window in this block to `clock`; negative if `clock` has
-// passed.
+// Returns the number of samples from the first frame of this block in which the fader is heard to `clock`; negative if
+// `clock` has passed.
 int64_t DSPFader::samplesUntil(uint64_t clock) const
 {
     const auto [now, increment] = fadeClock();
@@ -392,8 +392,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
         mConnection->clearSoundHistory(); // the next sound starts without a ramp
     else if (length)
     {
-        // This fader has to fade to silence, but nothing was heard of it, since a fader above was at 0. If the upper
-        // fader ramps up in this same block, the fade-out would become audible. So this fader jumps to 0.
+        // This fader has to fade to silence, but a fader above was at 0, so nothing was heard. If the fader above ramps
+        // up in this block, it would make the fade-out audible. So this fader jumps to 0.
         const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasMutedByFader();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || wasInputSilent());
     }
@@ -425,8 +425,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     }
     if (inputsIdle || mConnection->isSilent())
     {
-        // Nothing is heard. The envelope advances without a ramp, and the next sound starts at the volume that it has
-        // then.
+        // Nothing is heard. The envelope advances without a ramp, so that the next sound starts at the right volume.
         const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
         for (uint32_t at = 0; mIsFading && at < length;)
             at += updateEnvelope(at, length - at);

@@ -14,8 +14,8 @@ constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock w
 enum class FaderReset
 {
     Sound, // ramps, and the current volume of the envelope
-    Play,  // level, matrix, clocks and delays in the mixer
-    All    // also the copies of these values that getters return
+    Play,  // the settings of one play of the channel: level, matrix, clocks and delays in the mixer
+    All    // the copies of these settings that getters return
 };
 
 class DSPFader final : public DSPI
@@ -36,7 +36,7 @@ public:
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
     // With null for both arrays, only returns the count.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
-    // Points in the past count until the mixer runs the fader and deletes them.
+    // Also returns true for points in the past, until the mixer runs the fader and deletes them.
     bool hasFadePoints() const;
     float volumeAt(uint64_t clock) const; // the envelope's volume at `clock`
     // Returns the highest volume that the envelope has at `clock` or later.
@@ -44,8 +44,8 @@ public:
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
-    // Sets the clock of the fade points: that of the unit that `clockSource` feeds. `clockSource` is the head of the
-    // channel's chain.
+    // Sets the clock on which fade points are set: the clock of the unit that `clockSource` feeds. `clockSource` is the
+    // head of the channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &how = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
@@ -89,10 +89,11 @@ private:
 
     struct FadeClock
     {
-        // Clock at the start of the block, and its increment per sample. Both are 0 if there is no clock.
+        // The clock at the first frame of the current block in which the fader is heard, and its increment per sample.
+        // Both are 0 if there is no clock.
         uint64_t now = 0, increment = 0;
     };
-    FadeClock fadeClock() const; // of the current block, on the clock of the fade points
+    FadeClock fadeClock() const; // the clock on which fade points are set
 
     void updateFadeState();
     int64_t samplesUntil(uint64_t clock) const;

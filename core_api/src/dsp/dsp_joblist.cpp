@@ -115,8 +115,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         {
             const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
-            // samples; if the parent is slow, even several mixer samples back. Then the unit skips the start of its
-            // sound for as long.
+            // samples; if the parent is slow, even several mixer samples back. Then the unit skips this time at the
+            // start of its sound.
             const bool beginsLate =
                 unit.is(DSP_SUBSAMPLE_START) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
             if (const uint64_t late = beginsLate ? passed : parent.mSubsampleOffset; late && length)
@@ -153,7 +153,7 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Whether the unit feeds the head through the tree. Then the branches of the tree decide about its clock.
+// Whether the unit feeds the head through branches of the tree. Only these branches then decide about its clock.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
     TreeWalk above(unit);
@@ -167,9 +167,9 @@ static bool isBelow(const DSPI *head, const DSPI *unit)
 // the units, since a long chain could overflow the mixer's stack.
 //
 // A send does not make its source run. The walk still lists the source and its inputs, so that they come before the
-// unit that receives the send. At the end, those that were reached only through sends are removed. The same holds if a
-// host connects a channel or group to a second unit, such as a compressor's sidechain: speed, window and end of the
-// source are only decided by its place in the tree.
+// unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
+// channel or group to a second unit, such as a compressor's sidechain, the walk treats this connection like a send:
+// only the place of the channel or group in the tree decides about its speed, window and end.
 void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
@@ -181,6 +181,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     root.mBlockLength = length;
     root.mClockIncrement = DSPClock::kUnity;
 
+    // Starts the visit of a unit. Returns false if the walk must not visit its inputs, nor list it.
     const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
         // A resampler that runs the units below it may itself be one of them.
@@ -227,8 +228,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             continue;
         }
         if (current->mListedInBuild != jobs.mBuildNumber)
-            jobs.addJob(
-                current); // if the list is full and can't grow, the unit is silent until the list is built again
+            // If the list is full and can't grow, the unit is silent until the list is built again.
+            jobs.addJob(current);
         current = current == &root ? nullptr : current->mWalkedFrom;
     }
 

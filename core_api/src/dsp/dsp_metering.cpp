@@ -128,8 +128,9 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
         measure(frames, input);
 }
 
-// `isSame`: the output equals the input, apart from the gains that push() applies later (mDeferredLevels). After a few
-// silent blocks in a row, this function does nothing for the unit. That saves much time, since most units are silent.
+// `isUnchanged`: the output equals the input, apart from the gains that mixIntoOutputs() applies later
+// (mDeferredLevels). After a few silent blocks in a row, this function does nothing for the unit. That saves much time,
+// since most units are silent.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged)
 {
     if (!mOutputBuffer.isEmpty())

@@ -57,7 +57,7 @@ void DSPResampler::emptyBuffer()
 void DSPResampler::dropUnplayedFrames()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
-    // If the next frame lies in the history, the history loses this number of frames.
+    // The number of history frames that were not played yet: the history loses them.
     const int unplayed = int(std::max<int64_t>(-next, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();

@@ -7,7 +7,7 @@
 #include "dsp/dsp_joblist.h"
 #include "dsp/dsp_source.h"
 
-// Options for making a resampler; DSPRegistration::mSetup may point to them. 0: the system's own value.
+// Options for a new resampler; DSPRegistration::mSetup may point to them. 0 stands for the system's default.
 struct DSPResamplerSetup
 {
     uint32_t mBlockLength = 0;
@@ -87,7 +87,7 @@ private:
 
     DSPI *mInput = nullptr;
     DSPJobList mInputJobs;
-    uint32_t mReadTick = 0;
+    uint32_t mReadTick = 0; // the tick of the last block that the input and the units below it have run
 
     static constexpr int64_t kNoEnd = INT64_MAX;
 };

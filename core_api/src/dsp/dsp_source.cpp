@@ -137,8 +137,8 @@ bool DSPSource::stopIfEndReached(uint32_t length)
     return true;
 }
 
-// Whether there is a unit of the host between the source and the fader. Such a unit would get an abrupt start or end
-// when the source is replaced. All other units are above the fader, which fades the sound.
+// Whether the host has inserted a unit between the source and the fader. When the source is replaced, such a unit would
+// get an abrupt start or end. All other units are above the fader, which fades the sound.
 static bool hasHostUnitBelowFader(const DSPI *unit)
 {
     TreeWalk above(unit);
@@ -155,7 +155,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     DSPI *const output = connection->mOutputUnit;
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
-    // Without a fade, an echo would repeat the abrupt change.
+    // A host's unit below the fader, such as an echo, would repeat an abrupt change.
     const bool needsFade = hasHostUnitBelowFader(output) && (position || mLoopsPlayed);
     if (!needsFade)
         connection->clearSoundHistory(); // the next source continues the sound without a gap, so no fade is needed

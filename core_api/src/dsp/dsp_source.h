@@ -62,8 +62,8 @@ public:
     // Prepares the unit to play the output of another unit instead of a sound.
     ZIRK_RESULT clearSound(int channels);
 
-    // Marks the unit as free, so that the pool can use it again: freeAfterBlock() from the next block on, the other two
-    // at once. freeNow() takes the lock of the graph. The caller of freeNowLocked() already holds this lock.
+    // Marks the unit as free, so that the pool can use it again: markFreeAfterBlock() from the next block on, the other
+    // two immediately. markFree() takes the lock of the graph. The caller of markFreeLocked() already holds this lock.
     void markFreeAfterBlock();
     void markFree();
     void markFreeLocked() { mFreeFromTick = 0; }
@@ -75,10 +75,11 @@ public:
 
     // Passes a new loop count to the mixer, which applies it at the start of its next block.
     void postLoopCount(int count);
-    // Returns how many loops are still to play. If a posted count is not applied yet, returns that.
+    // Returns how many loops are still to play. If the mixer has not applied a posted count yet, returns the posted
+    // one.
     int getLoopCount() const;
 
-    // Mixer: replaces this unit by `next` in the graph, and frees this one.
+    // Called by the mixer: puts `next` at the place of this unit in the graph, and marks this unit as free.
     ZIRK_RESULT replaceInput(DSPSource *next, bool active);
 
 protected:

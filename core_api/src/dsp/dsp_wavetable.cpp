@@ -51,14 +51,15 @@ struct DSPWaveTable::SoundLimits
     // Only for the ring of a stream that has ended: interpolation reads no frames outside these limits. It must not mix
     // the end of the sound with the silence after it, since splines would overshoot there.
     int64_t ringStart = INT64_MIN;
-    int64_t ringEnd = INT64_MAX;    // the frame after the stream's last one
-    int64_t lastFrameExtension = 0; // for how long the last frame is repeated, as 32.32; see DSPSource::holdAfterEnd
+    int64_t ringEnd = INT64_MAX; // the frame after the stream's last one
+    // For how long the last frame is repeated, as 32.32; see DSPSource::lastFrameExtension.
+    int64_t lastFrameExtension = 0;
 
     // The first frame after the sound. The last frame is repeated up to there, so that the next sound follows without a
     // gap at every playback rate.
     int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
-    // The lowest position that is played, as 32.32. A sound that plays backwards ends here. It repeats its first frame
-    // in the same way.
+    // The lowest position that is played, as 32.32. A sound that plays backwards ends here. Before that, it repeats its
+    // first frame, as a forward one repeats its last frame.
     int64_t lowestPosition() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameExtension; }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
@@ -107,7 +108,7 @@ struct DSPWaveTable::SoundLimits
     const bool isBeforeLoop = position < limits.loopStart * kOneFrame;
     const bool isAfterLoop = position > limits.loopEnd * kOneFrame;
     limits.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // `past` is for the side of the loop from which the position comes, `future` for the side to which it moves.
+    // Wrapping on the side from which the play position comes, and on the side to which it moves.
     bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
     bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
     wrapsBehind = mHasLooped && !isBeforeLoop && !isAfterLoop;
@@ -125,7 +126,7 @@ struct DSPWaveTable::SoundLimits
     return limits;
 }
 
-// Renders up to the end or loop point of `track`, or up to the next place where interpolation needs copied frames.
+// Renders up to the end or loop point of `limits`, or up to the next place where interpolation needs copied frames.
 // Returns the number of output frames.
 [[gnu::hot]] uint32_t DSPWaveTable::playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,
                                                 const SoundLimits &limits) const
@@ -145,7 +146,7 @@ struct DSPWaveTable::SoundLimits
         return count;
     }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
-    const int64_t frameBefore = *position >> 32; // the frame of the position, rounded down
+    const int64_t frameBefore = *position >> 32; // the last whole frame up to the position
 
     // For positions in this range, all frames that interpolation reads lie side by side in the sample.
     int64_t first = std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.before;
@@ -283,8 +284,8 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     while (frames > 0 && (mSound->mData || !out))
     {
         const SoundLimits limits = findLimits(position, lastFrameExtension(step));
-        mHasLooped =
-            mDirection ? limits.wrapsAfter : limits.wrapsBefore; // becomes false when the position has left the loop
+        // Becomes false when the position has left the loop.
+        mHasLooped = mDirection ? limits.wrapsAfter : limits.wrapsBefore;
         const auto isInside = [&]
         {
             return mDirection ? position >= limits.lowestPosition()
@@ -292,7 +293,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
         };
         if (!out && limits.loops && !limits.bidirectional && mLoopCount < 0 && isInside())
         {
-            // Nothing to render in an endless loop: skips all rounds at once.
+            // Nothing to render in an endless loop: skips all rounds together.
             position += (mDirection ? -1 : 1) * int64_t(frames * step);
             frames = 0;
         }

@@ -231,8 +231,8 @@ void DSPI::clearChainHistory()
                 next = output->mOutputUnit;
         unit = next;
     }
-    // If the chain was disconnected, the units that it fed have already faded out its sound. Then the sound must not
-    // fade out again inside the chain.
+    // If the chain was disconnected, the units that it fed have already faded out its sound. The sound must not fade
+    // out a second time inside the chain.
     const bool isDisconnected = !unitAboveInTree(end) && !isMixed(*end);
     for (DSPI *unit = isDisconnected ? end : nullptr; unit; unit = unitBelowInChain(unit))
     {

@@ -4,7 +4,8 @@
 // Built-in units derive from DSPI to keep their state.
 //
 // While a unit is in the running graph, a host thread changes only the copies that getters read (mWetDryUser and the
-// like) and posts a command, which the mixer executes before its next block. Outside the graph, changes apply at once.
+// like) and posts a command, which the mixer executes before its next block. Outside the graph, changes apply
+// immediately.
 //
 // Words used in this folder:
 //     tick         the number of a mixer block
@@ -50,16 +51,16 @@ enum DSPFlag : uint32_t
     DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
     DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
     DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
-    DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply at once, without a command
+    DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply immediately, without a command
     DSP_OWNER_FREES = 0x200,        // a pool or port owns the unit's memory
     DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, but the mixer may still use the unit
-    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition answers with its target
+    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition returns its target
     DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
     DSP_REPLACE_QUEUED = 0x2000,    // a command to replace another source with this one is queued
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
-    // A resampler that is running the units below it; if it is one of them itself, the walk ends there.
+    // A resampler that is just running the units below it. If it is itself one of them, it must not run again.
     DSP_READS_INPUT = 0x20000,
     DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format
     DSP_IN_TREE = 0x80000,         // feeds another unit of the tree
@@ -84,7 +85,9 @@ enum DSPEvent : uint32_t
     DSP_EVENT_DIALOG = 8,  // shows or hides the settings dialog; data1: parent window, data2: 1 shows it
     DSP_EVENT_DISCONNECTED = 16, // all inputs or all outputs of the unit were disconnected
     DSP_EVENT_CONFIG_SIZE = 32, // asks for the size of that dialog; data1 and data2 point to its width and height (int)
-    DSP_EVENT_PARAMETERS = 64,  // called by each update while the unit is in the system's list PendingParameters
+    // Called by each update while the unit is in the list PendingParameters: the unit then posts its changed parameters
+    // to the mixer.
+    DSP_EVENT_PARAMETERS = 64,
     DSP_EVENT_MIXER_RELEASE = 128, // the mixer no longer uses the released unit, and the next update frees it
     DSP_EVENT_LEVEL = 256          // data1 points to a float: the product of all fader levels from the unit to the mix
 };
@@ -109,7 +112,7 @@ struct DSPRegistration
     // don't have this field.
     DSPI *(*mConstruct)(void *memory);
 };
-// Plugins with this `sdkversion` or a later one get 3D attributes in left-handed axes. Older plugins get them in the
+// Plugins with this `sdkversion` or a higher one get 3D attributes in left-handed axes. Older plugins get them in the
 // host's axes.
 constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
@@ -145,8 +148,8 @@ struct DSPClock
     uint32_t mRate = kUnity;      // pitch of this unit alone, as fixed point with 20 fractional bits
     // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
     Relaxed<uint32_t> mClockIncrement = kUnity;
-    // Set if mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the
-    // increment of the clock that measures this delay. Otherwise 0.
+    // If mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the increment
+    // of the clock on which this mDelayEnd is given. Otherwise 0.
     uint32_t mDelayEndIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
     uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
@@ -164,8 +167,8 @@ struct DSPClock
     bool mEnded = false;     // mDelayEnd of this unit, or of a unit above, has been reached, and the channel is to stop
 
     bool mIsClockStoppedHere = false; // set by DSPI::setClockStopped, for the head of a group
-    // Set if a connected input may not run in this block, although its sound has not ended. DSPI::fadeOutMissingInputs
-    // then handles that input.
+    // Set if perhaps one of the inputs does not run in this block, although its sound has not ended.
+    // DSPI::fadeOutMissingInputs then finds and handles that input.
     bool mMayMissInput = false;
     bool mWasChainHead = false; // the unit was the head of its chain when the job list was last built
 
@@ -272,8 +275,7 @@ public:
     ZIRK_RESULT getType(ZIRK_DSP_TYPE &type);
     ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds, for the last block
     ZIRK_RESULT showConfigDialog(void *window, bool show);
-    // Never null.
-    const char *name() const;
+    const char *name() const; // never null
 
     // --- Parameters. Any thread, without a lock.
     ZIRK_RESULT getNumParameters(int &count);
@@ -284,8 +286,8 @@ public:
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // The index may have the bit kDataByReference set. When the host gets its data back in a callback, the index there
-    // has this bit, too.
+    // The host may set the bit kDataByReference in the index. The bit has no effect here. But the callback that later
+    // gives the data back to the host gets the index with this bit.
     static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -330,7 +332,8 @@ public:
     // Adds (`change` is 1) or removes (-1) the connection at one of its ends.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
-    // Fades out the sound that this unit got through the connection in block `last`, by default the unit's last block.
+    // Fades out the sound that this unit got through the connection in the block `lastTick`, by default the unit's last
+    // block.
     // Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
@@ -377,8 +380,8 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did the unit have an output in the last block in which it ran?
     bool hadOutput() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
-    // Did the unit have an output in that block, and was it audible at the block's end? A host's unit may output
-    // silence all the time.
+    // Was the unit audible at the end of the last block in which it ran? Unlike hadOutput(), false for a unit that
+    // outputs silence, as a host's unit may do all the time.
     bool endedAudibly() const { return hadOutput() && !mLastOutput.isSilent(); }
     // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mJob.isResuming(); }
@@ -420,8 +423,8 @@ public:
     DSPClock mJob;
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
-    DSPRegistration mDescription = {};
-    Relaxed<int> mChannels; // of input and output, as set by the host; 0: as many as the input has
+    DSPRegistration mDescription = {}; // the registration; mDescription.mDescription is the description
+    Relaxed<int> mChannels;            // of input and output, as set by the host; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
     void *mMemory = nullptr; // the allocated memory that contains the unit; null: it starts at the unit
     const uint64_t mSerial = ++gLastSerial;
@@ -447,9 +450,9 @@ public:
     int mNumReverbOutputs = 0;
     Relaxed<bool> mHasExtraOutputs; // the unit feeds a sidechain, or more than one unit; sends to reverbs do not count
 
-    uint32_t mIdleTail = 0; // number of frames that the unit still processes after its input has ended
-    Relaxed<uint64_t> mPendingPosition;
-    Relaxed<int> mLastOutputChannels; // number of channels; 0 before the first output
+    uint32_t mIdleTail = 0; // number of frames that the unit still has to process, now that its input has ended
+    Relaxed<uint64_t> mPendingPosition; // the target of the last seek: see DSP_POSITION_QUEUED
+    Relaxed<int> mLastOutputChannels;   // number of channels; 0 before the first output
 
     struct WetDry
     {
@@ -727,10 +730,11 @@ private:
     uint8_t mSilentBlocks = 0;               // number of silent blocks in a row, while the unit is metered; mixer only
     std::atomic<uint8_t> mMeters = 0;        // METERS_* bits of the meters that are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // guarded by CRIT_METERING
-    DSPConnectionI *mDeferredLevels = nullptr; // the gains that push() has to apply: see deferLevels(); null: none
-    ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // last failure of a callback, so that it is logged only once; mixer only
-    float mLevelBeforeMove = 0;   // how loud the unit was in the mix when its connection to a group was cut
-    uint32_t mTickBeforeMove = 0; // the last block in which the unit was heard through that connection
+    // The gains that mixIntoOutputs() has to apply: see deferLevels(); null: none.
+    DSPConnectionI *mDeferredLevels = nullptr;
+    ZIRK_RESULT mLoggedFailure = ZIRK_OK; // last failure of a callback, so that it is logged only once; mixer only
+    float mLevelBeforeMove = 0;           // how loud the unit was in the mix when its connection to a group was cut
+    uint32_t mTickBeforeMove = 0;         // the last block in which the unit was heard through that connection
 
 public:
     // These are the last members, so that the others share fewer cache lines: most blocks read little of these.

@@ -18,9 +18,9 @@
 // host resets the unit, and a reverb's when its number of channels changes. The new output of that unit then counts as
 // a new input.
 //
-// A unit whose clock was stopped resumes as if no time had passed: as its last block counts the one before the stop.
-// Code that cuts a connection only has to call fadeOutInput for it; all else happens here. The words chain, head, tree,
-// above and below are explained in dspi.h.
+// A unit whose clock was stopped resumes as if no time had passed: its "last block" is then the last one before the
+// stop. Code that cuts a connection only has to call fadeOutInput for it; everything else happens here. The words
+// chain, head, tree, above and below are explained in dspi.h.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -29,7 +29,7 @@
 #include <algorithm>
 #include <cmath>
 
-// --- Declick frames. `last` is the last block before the one in which they fade out.
+// --- Declick frames. `lastTick` is the block before the one in which these frames fade out.
 
 ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frame, uint32_t lastTick, float sign)
 {
@@ -80,7 +80,7 @@ ZIRK_RESULT DSPI::widenInputForDeclick(int channels, uint32_t length, uint32_t t
                : ZIRK_OK;
 }
 
-// --- How a sound enters a connection.
+// --- How a sound starts in a new connection.
 
 // Was the unit's output audible at the end of its last block before `tick`?
 [[gnu::hot]] bool DSPI::endedAudiblyBefore(uint32_t tick) const
@@ -158,7 +158,7 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 }
 
 // --- Sounds that move to another group. Their level in the old group matters: a sound that was softer there must not
-// become loud at once.
+// become loud suddenly.
 
 // Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
 static LastFrames frameAfterFader(const DSPI &unit, const LastFrames &frame)
@@ -282,7 +282,7 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 
 // --- Sounds that end.
 
-// Was the unit's output in block `last` only the tail of an effect, after the sound below had ended?
+// Was the unit's output in block `lastTick` only the tail of an effect, after the sound below had ended?
 bool DSPI::hadOnlyTail(uint32_t lastTick) const
 {
     const auto isHeard = [lastTick](const DSPI *unit)

@@ -274,9 +274,10 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// Finds the connection to cut between two units. A call from the host means any type. Only the code for the tree passes
-// a type, and means the branch: other connections, which the host has added between the two units, must stay. If the
-// host has replaced the branch by a connection of its own, that one is cut.
+// Finds the connection to cut between two units. For a call from the host, `wanted` is no real type, and any connection
+// will do. The code for the tree passes a type, and wants to cut the branch: other connections, which the host has
+// added between the two units, must stay. If the host has replaced the branch by a connection of its own, returns that
+// one.
 static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
@@ -302,8 +303,8 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         return ZIRK_OK;
     }
     DSPClock &disconnectedUnit = input ? input->mJob : mJob;
-    disconnectedUnit.set(
-        DSP_DISCONNECT_QUEUED); // set before the command is posted, since the mixer clears it afterwards
+    // Set before the command is posted, since the mixer clears it afterwards.
+    disconnectedUnit.set(DSP_DISCONNECT_QUEUED);
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
     if (result != ZIRK_OK)
         disconnectedUnit.set(DSP_DISCONNECT_QUEUED, false);
@@ -469,7 +470,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
 }
 
 // Inserts the units from `unit` down to `bottom` between this unit, the head of a chain, and the units that it feeds.
-// `joint` becomes the connection to this unit.
+// `newConnection` becomes the connection to this unit.
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
@@ -478,8 +479,8 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
 }
 
-// Inserts the units from `unit` down to `bottom` between this unit and the units that feed it. `joint` becomes the
-// connection to this unit.
+// Inserts the units from `unit` down to `bottom` between this unit and the units that feed it. `newConnection` becomes
+// the connection to this unit.
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
@@ -500,7 +501,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->endedAudibly() &&
                     (source->ranInLastBlock() || wasClockStopped(source));
     }
-    // Until now, a sound passed this place of the chain unchanged: the unit takes this over as its last output.
+    // Until now, a sound passed this place of the chain unchanged. The unit takes over that sound as its last output.
     if (this == &bottom && (isNew || mStartsMidSound || isPassThrough()))
         ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
@@ -614,7 +615,7 @@ void DSPI::removeUnitsKeepOutputs(DSPI *bottom)
             removeConnection(each, true);
 }
 
-// --- Queries. They first execute all queued commands, so that the caller sees his own changes.
+// --- Getters. They first execute all queued commands, so that the caller sees his own changes.
 
 template <class Read> ZIRK_RESULT DSPI::readGraph(Read read)
 {

@@ -1,5 +1,5 @@
 // The parameters of a unit, and the adapter for units that have a `read` callback instead of `process`. Setting or
-// getting a parameter takes no lock and posts no command: it calls the unit's callback at once, on the thread of the
+// getting a parameter takes no lock and posts no command: it calls the unit's callback directly, on the thread of the
 // caller.
 #include "dsp/dspi.h"
 
@@ -110,6 +110,7 @@ ZIRK_RESULT DSPI::setParameterBool(int index, bool value)
     return writeValue(index, ZIRK_DSP_PARAMETER_TYPE_BOOL, &ZIRK_DSP_DESCRIPTION::setparameterbool, value);
 }
 
+// Converts between right-handed and left-handed axes.
 static void mirror(ZIRK_3D_ATTRIBUTES &attributes)
 {
     for (ZIRK_VECTOR *vector : {&attributes.position, &attributes.velocity, &attributes.forward, &attributes.up})
@@ -170,7 +171,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnToHost(info); // these units have copied the data, so the host gets it back at once
+        return returnToHost(info); // these units have copied the data, so the host gets it back immediately
     Owned<ParameterData> entry = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(entry, "_memory", ZIRK_ERR_NO_MEMORY);
     entry->mNext = mParameterDataList.load(std::memory_order_relaxed);

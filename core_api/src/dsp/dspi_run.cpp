@@ -468,9 +468,9 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 [[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                                        DSPBufferHandle *output, ZIRK_RESULT *processed)
 {
-    // A read callback may write as many channels as its input has, even if the host has just set another format. The
-    // read callback of a host's unit may write any number of channels, and reports the number only afterwards. So it
-    // gets a buffer for the largest number of channels.
+    // The buffer must be large enough: a read callback may write as many channels as its input has, even if the host
+    // has just set another format. The read callback of a host's unit may write any number of channels, and reports the
+    // number only afterwards. So it gets a buffer for the largest number of channels.
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     const bool reads = description && description->read;
     float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
@@ -628,7 +628,7 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
-    mStartsMidSound = false; // this is its first block since the start
+    mStartsMidSound = false; // this is the unit's first block since it started
     const auto [from, to, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())

@@ -61,7 +61,8 @@ struct LastFrames
     // The number of stored frames: several for all speaker modes, one for formats with more channels.
     int frames() const { return mNumChannels <= kMaxSpeakers ? kMaxFrames : 1; }
     int size() const { return frames() * mNumChannels; }
-    // The sample of a channel, `back` frames before the last frame. If fewer frames are stored, that of the first one.
+    // The sample of a channel, `back` frames before the last frame. If fewer frames are stored, returns the sample of
+    // the first stored frame.
     float &at(int channel, int back = 0) { return mSamples[sampleIndex(channel, back)]; }
     float at(int channel, int back = 0) const { return mSamples[sampleIndex(channel, back)]; }
 

@@ -18,7 +18,7 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // the unit has committed the slot, and the output has not finished reading it
-    bool mIsEnd = false; // the slot has a fade-out that the output has added, since the voice ended without one
+    bool mIsEnd = false; // the output has written a fade-out to this slot, since the voice had ended without one
     float *mBuffer = nullptr;
 };
 

@@ -42,9 +42,10 @@ public:
     void sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
                              float level) const;
 
-    // Pans the channels of `source` to `target`, one column each.
-    // Rotate all speakers by the same angle; otherwise they move from speaker to speaker.
+    // Flag for sumSurround(): `rotation` turns all source speakers by the same angle. Without the flag, it turns each
+    // speaker by the same number of speakers.
     static constexpr int kKeepSpeakerAngles = 1;
+    // Pans the channels of `source` to `target`, one column each.
     static void sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
                             float extent, float rotation, float lfeGain, float level);
     // Calculates the gains that convert one layout to another without panning.
@@ -92,7 +93,7 @@ private:
     struct Pair : Arc
     {
         float inverseDeterminant; // 0 if the two speakers are opposite each other
-        float sign;
+        float sign;               // that of the determinant: 1 or -1
     };
 
     static Speaker speakerAt(int channel, float angle);
@@ -111,9 +112,10 @@ private:
     int mFrontRight = -1;
     List<Speaker> mRing; // the speakers around the listener, sorted by angle
     List<Speaker> mHeight;
-    List<Pair>
-        mPairs; // pair i starts at ring speaker i; virtual speakers if the next one is more than 180 degrees away
-    Arc mGapHalves[2] = {};
+    // Pair i starts at ring speaker i. If the next speaker is more than 180 degrees away, the pair consists of two
+    // virtual speakers in this gap.
+    List<Pair> mPairs;
+    Arc mGapHalves[2] = {}; // the arcs between each side of the gap and the virtual speaker beside it
     bool mHasGap = false;
     List<int> mMono;
     List<int> mStereoLeft;

@@ -192,8 +192,8 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
     // The last index from which nine samples can be read.
     const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8;
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
-    // For each position, the number of samples after the first position, if adding the fractions gives a carry. Without
-    // a carry, `index` is one less.
+    // How many whole samples each of the eight positions lies after the first one, if its fraction has wrapped around.
+    // If not, the number (`index`) is one less.
     Lanes<int32_t, 8> indexAfterWrap;
     for (int i = 0; i < 8; ++i)
         indexAfterWrap[i] = int32_t(i * step >> 32) + 1;
