@@ -9,7 +9,7 @@
 
 // Nesting depth of the host's file callbacks on this thread, for each system. Each call of the API reads this, so
 // access must be fast.
-[[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
+[[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbackDepth[ZIRK_SYSTEMI_MAX] = {};
 
 // Builds for debugging and with sanitizers record which locks each thread holds. If a thread breaks the order of
 // core/locks.h, the program aborts, even when no second thread has caused a deadlock yet.
@@ -28,7 +28,7 @@ static void checkLockOrder(uint32_t system, int crit)
         return;
     // A thread inside a file callback holds the lock of its stream. It may still enter the API lock, because it stops
     // waiting after a while: see enterHostLock().
-    if (crit == CRIT_API && gFileCallbacks[system])
+    if (crit == CRIT_API && gFileCallbackDepth[system])
         return;
     bool later = false;
     for (int other : kOrder)
@@ -308,18 +308,18 @@ bool OpeningScope::isInside(const SystemCore *system)
 FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)
 {
     if (mSystem)
-        ++gFileCallbacks[mSystem->mSystemIndex];
+        ++gFileCallbackDepth[mSystem->mSystemIndex];
 }
 
 FileCallbackScope::~FileCallbackScope()
 {
     if (mSystem)
-        --gFileCallbacks[mSystem->mSystemIndex];
+        --gFileCallbackDepth[mSystem->mSystemIndex];
 }
 
 bool FileCallbackScope::isInside(const SystemCore *system)
 {
-    return gFileCallbacks[system->mSystemIndex];
+    return gFileCallbackDepth[system->mSystemIndex];
 }
 
 // The system for which this thread mixes: see markMixing().
@@ -337,9 +337,9 @@ bool SystemCore::isMixing() const
 
 bool SystemCore::isReconfiguring() const
 {
-    const uint64_t rebuilds = mReconfigureThread;
+    const uint64_t reconfigureThread = mReconfigureThread;
     uint64_t thread = 0;
-    return rebuilds && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == rebuilds;
+    return reconfigureThread && ZIRK_OS_Thread_GetCurrentID(&thread) == ZIRK_OK && thread == reconfigureThread;
 }
 
 bool SystemCore::LockOwner::isThisThread() const

@@ -13,7 +13,7 @@ struct Metadata::Tag
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
     // Compares names with case, except for Vorbis comments.
-    bool isCalled(const char *name) const
+    bool hasName(const char *name) const
     {
         return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;
     }
@@ -107,9 +107,9 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
     const Tag *first = mTagsByName.get(key);
     // If all tags with this key match, `index` can be added to the key. Otherwise, the matching tags must be counted.
     const bool allMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
-    uint32_t place = allMatch ? uint32_t(std::exchange(index, 0)) : 0;
-    for (; Tag *tag = mTagsByName.get(key + place); ++place)
-        if ((!type || tag->mType == *type) && tag->isCalled(name) && index-- == 0)
+    uint32_t keyOffset = allMatch ? uint32_t(std::exchange(index, 0)) : 0;
+    for (; Tag *tag = mTagsByName.get(key + keyOffset); ++keyOffset)
+        if ((!type || tag->mType == *type) && tag->hasName(name) && index-- == 0)
             return tag;
     return nullptr;
 }
@@ -119,7 +119,7 @@ Metadata::Tag *Metadata::findUpdated(const char *name)
     while (mFirstUpdated < mTags.count() && !mTags[mFirstUpdated]->mUpdated)
         ++mFirstUpdated;
     for (int i = mFirstUpdated; i < mTags.count(); ++i)
-        if (mTags[i]->mUpdated && (!name || mTags[i]->isCalled(name)))
+        if (mTags[i]->mUpdated && (!name || mTags[i]->hasName(name)))
             return mTags[i];
     return nullptr;
 }

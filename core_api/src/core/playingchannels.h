@@ -46,11 +46,11 @@ public:
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
-        const auto visitAt = [&](int place)
+        const auto visitAt = [&](int orderIndex)
         {
-            if (place < 0 || place >= mCount || mOrder[place] == kRemoved)
+            if (orderIndex < 0 || orderIndex >= mCount || mOrder[orderIndex] == kRemoved)
                 return true;
-            const Channel &rival = mChannels[mOrder[place]];
+            const Channel &rival = mChannels[mOrder[orderIndex]];
             return rival.mKey > own.mKey || rival.mSilent || visit(int(rival.mPool));
         };
         for (int distance = 1; distance < mCount; ++distance)

@@ -123,7 +123,7 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
         else if (isHeight)
             angle = 0;
         angle *= kRadiansPerDegree;
-        place(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !isHeight);
+        setSpeaker(channel, layout.speakers[channel], std::sin(angle), std::cos(angle), !isHeight);
     }
     sort();
     return ZIRK_OK;
@@ -142,7 +142,7 @@ int SpeakerPositions::slotOf(ZIRK_SPEAKER speaker) const
     return slot < mChannelCount ? slot : -1;
 }
 
-void SpeakerPositions::place(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active)
+void SpeakerPositions::setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
     SpeakerPosition &position = mSpeakers[slot];
     position.speaker = speaker;
@@ -156,7 +156,7 @@ ZIRK_RESULT SpeakerPositions::setPosition(ZIRK_SPEAKER speaker, float x, float y
     ZIRK_REQUIRE(std::isfinite(x) && std::isfinite(y), ZIRK_ERR_BAD_FLOAT);
     const int slot = slotOf(speaker);
     ZIRK_REQUIRE(slot >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    place(slot, speaker, x, y, active);
+    setSpeaker(slot, speaker, x, y, active);
     sort();
     return ZIRK_OK;
 }

@@ -84,7 +84,7 @@ public:
 
 private:
     int slotOf(ZIRK_SPEAKER speaker) const;
-    void place(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active);
+    void setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active);
     void sort();
     void preparePairs();
 

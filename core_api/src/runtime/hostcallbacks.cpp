@@ -13,7 +13,7 @@ ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK ca
 
 void HostCallbacks::waitForCalls(uint32_t system) const
 {
-    while (gCallbackDepth == 0 && mEntry[system].calls)
+    while (gCallbackDepth == 0 && mEntry[system].threadsInside)
         ZIRK_OS_Time_Sleep(1);
 }
 
@@ -47,11 +47,11 @@ ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTE
         return ZIRK_OK;
     Entry &entry = mEntry[system];
     // Must be raised before the callback is read: remove() first changes the callback, then checks the count.
-    ++entry.calls;
+    ++entry.threadsInside;
     ++gCallbackDepth;
     const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
     const ZIRK_RESULT result = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;
     --gCallbackDepth;
-    --entry.calls;
+    --entry.threadsInside;
     return result;
 }

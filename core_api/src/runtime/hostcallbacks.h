@@ -33,7 +33,7 @@ private:
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
         std::atomic<uint32_t> setOrder = 0; // numbers the calls of set(): the newest callback has the highest number
         std::atomic<void *> userData = nullptr;
-        std::atomic<int> calls = 0; // number of threads inside the callback
+        std::atomic<int> threadsInside = 0; // number of threads inside the callback
     };
     // The system whose callback gets this type of event; -1 for none.
     int findNewest(ZIRK_SYSTEM_CALLBACK_TYPE type) const;
