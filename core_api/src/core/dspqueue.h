@@ -55,8 +55,8 @@ struct DSPQueue
     static constexpr uint32_t kSize = 65536;
 
     alignas(8) unsigned char mData[kSize];
-    uint32_t mUsed = 0; // bytes
-    bool mFlushing = false;
+    uint32_t mUsed = 0;     // bytes
+    bool mFlushing = false; // the commands are being executed
 };
 
 // Makes `mInput` an input of `mUnit`.
@@ -102,7 +102,7 @@ struct DisconnectAllCmd
     bool mInputs;
     bool mOutputs;
     bool mFades;
-    bool mRelease; // then the next update pass frees the unit
+    bool mRelease; // the host has released the unit, so the next update pass frees it
 };
 
 // Removes the units from `mTop` to `mBottom` from their DSP chain.
@@ -163,7 +163,7 @@ struct SetActiveCmd
     bool mActive;
 };
 
-// Stops or restarts the clock of a group, from the head of its DSP chain: see DSPI::hold.
+// Stops or restarts the clock of a group, from the head of its DSP chain: see DSPI::setClockStopped.
 struct SetClockStoppedCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_CLOCK_STOPPED;
@@ -180,6 +180,7 @@ struct SetDelayCmd
     bool mStopAtEnd;
 };
 
+// Sets the clock on which the fade points of a fader are set: see DSPFader::setQueuedValue.
 struct SetFaderClockCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_FADER_CLOCK;
@@ -232,7 +233,7 @@ struct SleepCmd
     DSPFader *mHead;
 };
 
-// Makes the mixer run the units of such a voice again.
+// Wakes a sleeping voice, to which the unit belongs: the mixer runs its units again.
 struct WakeCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_WAKE;

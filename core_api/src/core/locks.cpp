@@ -195,7 +195,7 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 }
 
 // For a thread that mixes. Waits for the API lock, but stops waiting when the thread that holds the lock stops the
-// output: that thread waits for this one.
+// output: that thread waits until this one has finished its block.
 ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 {
     for (;; ZIRK_OS_Time_Sleep(1))

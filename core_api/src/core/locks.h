@@ -23,25 +23,25 @@ enum Crit : int
     CRIT_DSP_CODECPOOL = 4,      // the creation of codec pools
     CRIT_FADEPOINTS = 5,         // the fade points of all faders, and their pool
     CRIT_PENDING_PARAMETERS = 6, // parameter changes that the next update pass hands to the units
-    CRIT_METERING = 7,
-    CRIT_STREAM_CHANNEL = 8, // the voices that play streams
-    CRIT_STREAM_UPDATE = 9,  // a stream's ring buffer, codec and file. Each stream has its own lock (StreamCrit).
-                             // This one guards the codecs of samples that hosts read with Sound::readData.
-    CRIT_STREAM_LIST = 10,
-    CRIT_NET_METADATA = 11,
-    CRIT_SOUND = 12,  // the sound lock
-    CRIT_API = 13,    // the API lock
-    CRIT_CLOCKS = 14, // the pointers to the units whose clocks getDSPClock reads
-    CRIT_RANDOM = 15, // the generator of random seeds
-    CRIT_RECORD = 16, // record drivers and active recordings
-    CRIT_OBJECT3D = 17,
-    CRIT_SAMPLEBANK = 18,  // data that all sounds of one sample bank share
-    CRIT_FFT = 19,         // the cache of FFT objects, one for each length
-    CRIT_DSP_RELEASE = 20, // the units that wait to be freed
-    CRIT_INTERNAL_CALLBACK = 21,
-    CRIT_PORTS = 22,
-    CRIT_SOUNDGROUP = 23,
-    CRIT_STREAM_CALLBACK = 24, // host callbacks that fill or receive stream data, one at a time; after STREAM_UPDATE
-    CRIT_SETTINGS = 25,        // groups of settings that must change together
+    CRIT_METERING = 7,           // the level meters of all units
+    CRIT_STREAM_CHANNEL = 8,     // the voices that play streams
+    CRIT_STREAM_UPDATE = 9,      // a stream's ring buffer, codec and file. Each stream has its own lock (StreamCrit).
+                                 // This one guards the codecs of samples that hosts read with Sound::readData.
+    CRIT_STREAM_LIST = 10,       // the lists of playing streams and their voices
+    CRIT_NET_METADATA = 11,      // tags that arrive in network streams
+    CRIT_SOUND = 12,             // the sound lock: while a thread holds it, the handles of sounds stay valid
+    CRIT_API = 13,               // the API lock
+    CRIT_CLOCKS = 14,            // the pointers to the units whose clocks getDSPClock reads
+    CRIT_RANDOM = 15,            // the generator of random seeds
+    CRIT_RECORD = 16,            // record drivers and active recordings
+    CRIT_OBJECT3D = 17,          // 3D voices that the output positions by itself
+    CRIT_SAMPLEBANK = 18,        // data that all sounds of one sample bank share
+    CRIT_FFT = 19,               // the cache of FFT objects, one for each length
+    CRIT_DSP_RELEASE = 20,       // the units that wait to be freed
+    CRIT_INTERNAL_CALLBACK = 21, // the callback to the event runtime
+    CRIT_PORTS = 22,             // the list of output ports
+    CRIT_SOUNDGROUP = 23,        // the sounds of each sound group
+    CRIT_STREAM_CALLBACK = 24,   // host callbacks that fill or receive stream data, one at a time; after STREAM_UPDATE
+    CRIT_SETTINGS = 25,          // groups of settings that must change together
     CRIT_MAX = 26
 };

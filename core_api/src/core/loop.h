@@ -12,7 +12,8 @@ struct LoopPoints
 
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // Converts a position as if the loop did not exist to the frame that a looping sound plays there.
+    // `frame` counts all frames since the sound's start, and doesn't jump back at the end of the loop. Returns the
+    // frame of the sound that is played there.
     uint64_t wrap(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };

@@ -12,7 +12,7 @@ struct Metadata::Tag
 {
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
-    // Compares names with case, except for Vorbis comments.
+    // Upper and lower case count as different, except in Vorbis comments.
     bool hasName(const char *name) const
     {
         return (mType == ZIRK_TAGTYPE_VORBISCOMMENT ? ZIRK_stricmp : ZIRK_strcmp)(mName.get(), name) == 0;

@@ -13,9 +13,9 @@ public:
 
     ~Metadata();
 
-    // Adds a terminator to text, and counts it in the tag's length. A `unique` tag replaces the tag of the same name
-    // and type. Drops the tag, and still returns ZIRK_OK, if there are too many tags or they need too much memory: a
-    // radio station may send new tags for ever.
+    // Adds a tag with a copy of the data. Text gets a terminator, which counts in the tag's length. A `unique` tag
+    // replaces the tag of the same name and type. If there are too many tags, or they need too much memory, drops the
+    // new tag and still returns ZIRK_OK: a radio station may send new tags for ever.
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
     // Moves all tags of `other` into this list. A unique tag replaces the tag of the same name.

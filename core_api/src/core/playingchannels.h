@@ -117,7 +117,7 @@ private:
     {
         uint32_t mKey;
         uint16_t mOrderIndex;
-        uint8_t mPool : 4;
+        uint8_t mPool : 4; // see setSourcePool()
         bool mQueued : 1;
         bool mInaudible : 1;
         bool mSilent : 1;

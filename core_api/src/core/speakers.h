@@ -26,7 +26,8 @@ struct SpeakerConfiguration
     int channels() const { return int(speakers.size()); }
 };
 
-// Without channels for ZIRK_SPEAKERMODE_DEFAULT and _RAW, which have no fixed number of them.
+// Returns the speakers of a mode. ZIRK_SPEAKERMODE_DEFAULT and _RAW have no fixed number of channels: the result is
+// then empty.
 const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 
 // Two channels that stand for no speakers, for units that mix music.

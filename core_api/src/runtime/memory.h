@@ -18,7 +18,7 @@ class CritScope;
 
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {
-    ZIRK_MEMPOOL_CUSTOM = 1,
+    ZIRK_MEMPOOL_CUSTOM = 1,  // not supported: init() refuses it
     ZIRK_MEMPOOL_SUBPOOL = 2, // has its own lock; all other pools share one static lock
     ZIRK_MEMPOOL_TRACKED = 4  // memory tracking and the log record the allocations
 };
@@ -117,7 +117,7 @@ private:
     uint32_t mMemoryType = 0;
     ByteCount mBytes;
     std::atomic<uint32_t> mCallCount = 0; // counts the allocations; the log shows this number
-    void *mNewestBlockEnd = nullptr;
+    void *mNewestBlockEnd = nullptr;      // end of the large block that a sub-pool has taken last
     // The host's callbacks; null if the memory comes from the C heap or from mSpace.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
