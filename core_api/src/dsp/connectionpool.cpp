@@ -16,7 +16,7 @@ struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Bl
     DSPConnectionI *at(int index) { return reinterpret_cast<DSPConnectionI *>(this + 1) + index; }
 
     int mCount;
-    int mUsed = 0;
+    int mUsedCount = 0;
 };
 
 ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int growSize)
@@ -32,7 +32,7 @@ ZIRK_RESULT ConnectionPool::close()
 {
     while (Block *block = mBlocks.first())
         freeBlock(block);
-    mUsed = 0;
+    mUsedCount = 0;
     return ZIRK_OK;
 }
 
@@ -46,7 +46,7 @@ ZIRK_RESULT ConnectionPool::grow()
 
     Block *block = new (memory) Block(count);
     mBlocks.pushBack(block);
-    mTotal += count;
+    mTotalCount += count;
     for (int i = 0; i < count; ++i)
         mFree.pushBack(new (block->at(i)) DSPConnectionI(mSystem));
     return ZIRK_OK;
@@ -59,12 +59,12 @@ void ConnectionPool::freeBlock(Block *block)
         gSystemObjects<DSPConnectionI>.remove(block->at(i), mSystem);
         block->at(i)->~DSPConnectionI();
     }
-    mTotal -= block->mCount;
+    mTotalCount -= block->mCount;
     block->~Block();
     MemPool::global().freeAligned(block);
 }
 
-ConnectionPool::Block *ConnectionPool::find(const DSPConnectionI *connection) const
+ConnectionPool::Block *ConnectionPool::findBlock(const DSPConnectionI *connection) const
 {
     for (Block *block : mBlocks)
     {
@@ -86,8 +86,8 @@ ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool lock)
     ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.add(taken, mSystem), ZIRK_ERR_NO_MEMORY);
     mFree.unlink(taken);
     *connection = new (taken) DSPConnectionI(mSystem);
-    ++find(taken)->mUsed;
-    ++mUsed;
+    ++findBlock(taken)->mUsedCount;
+    ++mUsedCount;
     return ZIRK_OK;
 }
 
@@ -96,17 +96,17 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
-    Block *block = find(connection);
+    Block *block = findBlock(connection);
     ZIRK_REQUIRE(block && gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());
     gSystemObjects<DSPConnectionI>.remove(connection, mSystem);
     mFree.pushFront(connection);
-    --mUsed;
-    if (--block->mUsed > 0)
+    --mUsedCount;
+    if (--block->mUsedCount > 0)
         return ZIRK_OK;
     // Keep one empty block for the next connections.
     for (Block *other : mBlocks)
-        if (other != block && other->mUsed == 0)
+        if (other != block && other->mUsedCount == 0)
         {
             freeBlock(other);
             break;
@@ -117,6 +117,6 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
 ZIRK_RESULT ConnectionPool::getUsedCount(int *count) const
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mUsed;
+    *count = mUsedCount;
     return ZIRK_OK;
 }

@@ -23,7 +23,7 @@ public:
     ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
 
     ZIRK_RESULT getUsedCount(int *count) const;
-    int getTotalCount() const { return mTotal; }
+    int getTotalCount() const { return mTotalCount; }
 
 private:
     struct Block;
@@ -31,7 +31,7 @@ private:
     ZIRK_RESULT grow();
     void freeBlock(Block *block);
     // The block that holds the connection; null if the connection is not from this pool.
-    Block *find(const DSPConnectionI *connection) const;
+    Block *findBlock(const DSPConnectionI *connection) const;
 
     SystemCore *mSystem = nullptr;
     int mFirstBlockSize = 0;
@@ -41,6 +41,6 @@ private:
     // List of free connections. It can use the links of a unit's input list, since a free connection belongs to no
     // unit.
     IntrusiveList<DSPConnectionI, InputConnections> mFree;
-    int mTotal = 0;
-    int mUsed = 0;
+    int mTotalCount = 0;
+    int mUsedCount = 0;
 };

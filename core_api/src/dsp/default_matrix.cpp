@@ -81,7 +81,7 @@ constexpr Gains kDefaultGains[7][8] = {
 constexpr struct
 {
     int height;
-    int below;
+    int speakerBelow;
 } kHeights[] = {{8, 0}, {9, 1}, {10, 6}, {11, 7}};
 
 // Returns the channel of a speaker, or -1 if there is none.
@@ -103,8 +103,8 @@ void sumToMono(float *matrix, int inChannels, float gain)
         if (in != lowFrequency)
             matrix[in] = channelGain;
     if (inChannels == 12)
-        for (const auto [height, below] : kHeights)
-            matrix[height] = matrix[below];
+        for (const auto [height, speakerBelow] : kHeights)
+            matrix[height] = matrix[speakerBelow];
 }
 
 // One gain of the matrix that is calculated from the host's speaker levels. Each entry also sets the gain for the
@@ -113,7 +113,7 @@ struct Route
 {
     Speaker out;
     Speaker in;
-    int level; // index of a speaker's level, or kSideLevel or kFrontPlusCentre
+    int levelIndex; // index of a speaker's level, or kSideLevel or kFrontPlusCentre
     float factor;
 };
 using Routes = std::span<const Route>;
@@ -230,8 +230,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels
     }
     if (inChannels == 12)
         for (int row = 0; row < out; ++row)
-            for (const auto [height, below] : kHeights)
-                kernelMatrix[row * kKernelStride + height] = kernelMatrix[row * kKernelStride + below];
+            for (const auto [height, speakerBelow] : kHeights)
+                kernelMatrix[row * kKernelStride + height] = kernelMatrix[row * kKernelStride + speakerBelow];
     return ZIRK_OK;
 }
 
@@ -286,19 +286,19 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     }
 
     std::fill_n(matrix, cells, 0.0f);
-    const auto set = [&](int out, int in, int level, float factor)
+    const auto setGain = [&](int out, int in, int levelIndex, float factor)
     {
         // If there is only one channel, all speakers use channel 0.
         const int row = output.rows == 1 ? 0 : channelOf(Speaker(out), std::min(output.rows, 8));
         const int column = inchannels == 1 ? 0 : channelOf(Speaker(in), std::min(inchannels, 8));
         if (row < 0 || column < 0)
             return;
-        matrix[row * inchannels + column] = factor * levels[level];
+        matrix[row * inchannels + column] = factor * levels[levelIndex];
     };
     for (const Route &route : output.routes[routeIndex(inchannels)])
     {
-        set(mirrored(route.out), mirrored(route.in), mirrored(route.level), route.factor);
-        set(route.out, route.in, route.level, route.factor);
+        setGain(mirrored(route.out), mirrored(route.in), mirrored(route.levelIndex), route.factor);
+        setGain(route.out, route.in, route.levelIndex, route.factor);
     }
     *columns = inchannels;
     return ZIRK_OK;

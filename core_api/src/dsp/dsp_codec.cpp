@@ -161,57 +161,58 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 // rounds, as many as are wanted and fit. In a short loop, seeking and decoding for each round would take the mixer
 // longer than the round lasts.
 // Returns the new number of frames in the buffer.
-uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
+uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
-    const size_t bytes = size_t(round) * frameBytes();
-    while (frames - done >= round && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count))
+    const size_t bytes = size_t(roundFrames) * frameBytes();
+    while (frames - framesDone >= roundFrames && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count))
     {
-        uint8_t *const to = buffer + size_t(done) * frameBytes();
+        uint8_t *const to = buffer + size_t(framesDone) * frameBytes();
         std::memcpy(to, to - bytes, bytes);
-        done += round;
+        framesDone += roundFrames;
         ++mUnplayedLoops.count;
     }
-    return done;
+    return framesDone;
 }
 
 // Decodes `*frames` frames, with all loops on the way. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     mFile.moveTo(mSound->mData); // see SoundI::copyHostData
-    uint32_t done = 0;
+    uint32_t framesDone = 0;
     uint32_t roundStart = 0; // frame in the buffer at which the current round of the loop starts
     int emptyReads = 0;
-    while (done < *frames && emptyReads < 2)
+    while (framesDone < *frames && emptyReads < 2)
     {
         const bool loops = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count);
         const uint32_t end = loops ? mLoop.end : exactLength();
-        uint32_t got = 0;
+        uint32_t framesRead = 0;
         ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
         if (mDecodePosition < end)
         {
-            const uint32_t wanted = std::min(*frames - done, end - mDecodePosition);
-            result = mCodec->read(static_cast<uint8_t *>(buffer) + size_t(done) * frameBytes(), wanted, &got);
+            const uint32_t wanted = std::min(*frames - framesDone, end - mDecodePosition);
+            result =
+                mCodec->read(static_cast<uint8_t *>(buffer) + size_t(framesDone) * frameBytes(), wanted, &framesRead);
             if (result != ZIRK_ERR_FILE_EOF)
                 ZIRK_TRY(result);
-            done += got;
-            mDecodePosition += got;
+            framesDone += framesRead;
+            mDecodePosition += framesRead;
         }
-        emptyReads = got ? 0 : emptyReads + 1;
+        emptyReads = framesRead ? 0 : emptyReads + 1;
         if (result == ZIRK_OK && mDecodePosition < end)
             continue;
         if (!loops)
             break;
 
-        const uint32_t round = mDecodePosition - mLoop.start;
+        const uint32_t roundFrames = mDecodePosition - mLoop.start;
         mUnplayedLoops = {.from = mDecodePosition, .to = mLoop.start, .count = mUnplayedLoops.count + 1};
-        if (round && done - roundStart >= round)
-            done = repeatLoop(static_cast<uint8_t *>(buffer), done, *frames, round);
-        roundStart = done;
+        if (roundFrames && framesDone - roundStart >= roundFrames)
+            framesDone = repeatLoop(static_cast<uint8_t *>(buffer), framesDone, *frames, roundFrames);
+        roundStart = framesDone;
         mDecodePosition = mLoop.start;
         ZIRK_TRY(mCodec->setPosition(0, mLoop.start, ZIRK_TIMEUNIT_PCM));
     }
-    const bool ended = done < *frames;
-    *frames = done;
+    const bool ended = framesDone < *frames;
+    *frames = framesDone;
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 

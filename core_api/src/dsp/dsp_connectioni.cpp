@@ -122,17 +122,17 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume)
     return withQueueLocked([&] { return setMix(volume, {}); });
 }
 
-ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
+ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
 {
     ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
-    if (volume == mVolumeUser && how.ramp == mRampUser && !how.isFromSilence)
+    if (volume == mVolumeUser && change.ramp == mRampUser && !change.isFromSilence)
         return ZIRK_OK;
     const bool isOutside = mFlags & CONNECTION_PREALLOCATED;
-    const uint32_t ramp = isOutside ? 0 : how.ramp;
-    if (how.isQueued && !isOutside)
-        ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, how.isFromSilence}));
+    const uint32_t ramp = isOutside ? 0 : change.ramp;
+    if (change.isQueued && !isOutside)
+        ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, change.isFromSilence}));
     else
-        setMixInternal(ramp, how.isFromSilence, volume);
+        setMixInternal(ramp, change.isFromSilence, volume);
     mVolumeUser = volume;
     mRampUser = ramp;
     return ZIRK_OK;

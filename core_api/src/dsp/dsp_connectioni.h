@@ -46,7 +46,7 @@ public:
     // getInput() and getOutput() return ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
     ZIRK_RESULT getInput(DSPI *&input);
     ZIRK_RESULT getOutput(DSPI *&output);
-    ZIRK_RESULT setMix(float volume, const MixChange &how);
+    ZIRK_RESULT setMix(float volume, const MixChange &change);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
     // `hop` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default gains.

@@ -139,11 +139,12 @@ void SleepingVoices::wake(DSPEmulated &source)
 
 void SleepingVoices::advance(uint32_t tick)
 {
-    constexpr int kAhead = 24; // voices are not side by side in memory, so each is prefetched this many voices ahead
+    constexpr int kVoicesAhead =
+        24; // voices are not side by side in memory, so each is prefetched this many voices ahead
     for (int i = mCount - 1; i >= 0; --i)
     {
-        if (i >= kAhead)
-            prefetch(&mVoices[i - kAhead]->mLoopPoints, 128);
+        if (i >= kVoicesAhead)
+            prefetch(&mVoices[i - kVoicesAhead]->mLoopPoints, 128);
         DSPEmulated &voice = *mVoices[i];
         const DSPClock &parent = *voice.mSleepParent;
         if (parent.mTick != tick) // the group does not run in this block

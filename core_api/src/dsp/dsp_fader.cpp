@@ -79,9 +79,9 @@ ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
 
 // --- Level.
 
-ZIRK_RESULT DSPFader::setMix(float level, const MixChange &how)
+ZIRK_RESULT DSPFader::setMix(float level, const MixChange &change)
 {
-    return mConnection->setMix(level, how);
+    return mConnection->setMix(level, change);
 }
 
 ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
@@ -179,15 +179,15 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mi
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const uint64_t sample = clock >> DSPClock::kFraction;
-    const uint64_t wanted = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
-    const uint64_t from = std::max(wanted, std::min(mixed & kLastWholeSample, clock));
-    const FadePoint *const before = from ? lastPointUntil(from - 1) : nullptr;
+    const uint64_t fullRampStart = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
+    const uint64_t rampStart = std::max(fullRampStart, std::min(mixed & kLastWholeSample, clock));
+    const FadePoint *const before = rampStart ? lastPointUntil(rampStart - 1) : nullptr;
     const FadePoint *const after = before ? mFadePointData.mList.next(before) : nullptr;
     float startVolume = before ? before->mVolume : volumeBefore();
     if (after)
-        startVolume = volumeBetween(*before, *after, from);
-    removeRange(from, kLastWholeSample);
-    insert(from, startVolume);
+        startVolume = volumeBetween(*before, *after, rampStart);
+    removeRange(rampStart, kLastWholeSample);
+    insert(rampStart, startVolume);
     insert(clock, volume);
     return ZIRK_OK;
 }
@@ -323,22 +323,23 @@ void DSPFader::updateFadeState()
 
 // Sets the connection's envelope for the frames from `at` on. Returns for how many frames it is valid: up to the next
 // point, and at most `length`.
-uint32_t DSPFader::updateEnvelope(uint32_t at, uint32_t length)
+uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 {
     const auto [now, increment] = fadeClock();
     // Hosts can only set points at whole samples.
-    mFadePointData.mMixedUntil = (now + (at + length) * increment) & kLastWholeSample;
+    mFadePointData.mMixedUntil = (now + (firstFrame + length) * increment) & kLastWholeSample;
     const FadePoint *before = nullptr, *after = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
-        if (samplesUntil(point->mClock) > at)
+        if (samplesUntil(point->mClock) > firstFrame)
         {
             after = point;
             break;
         }
         before = point;
     }
-    const uint32_t frames = after ? uint32_t(std::min<int64_t>(samplesUntil(after->mClock) - at, length)) : length;
+    const uint32_t frames =
+        after ? uint32_t(std::min<int64_t>(samplesUntil(after->mClock) - firstFrame, length)) : length;
     if (!before) // no point has been reached: the volume doesn't change
         return frames;
     if (!after)
@@ -349,9 +350,9 @@ uint32_t DSPFader::updateEnvelope(uint32_t at, uint32_t length)
     }
     const int64_t start = samplesUntil(before->mClock), end = samplesUntil(after->mClock);
     const float rise = (after->mVolume - before->mVolume) / float(end - start);
-    const float volume = before->mVolume + rise * float(at - start);
-    mConnection->setEnvelope(volume, after->mVolume, uint32_t(std::min<int64_t>(end - at, UINT32_MAX)));
-    mFadeGain = frames == end - at ? after->mVolume : volume + rise * float(frames);
+    const float volume = before->mVolume + rise * float(firstFrame - start);
+    mConnection->setEnvelope(volume, after->mVolume, uint32_t(std::min<int64_t>(end - firstFrame, UINT32_MAX)));
+    mFadeGain = frames == end - firstFrame ? after->mVolume : volume + rise * float(frames);
     return frames;
 }
 
@@ -407,9 +408,9 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
         mConnection->snapToTarget();
         mMustCrossfadeOutput = true;
     }
-    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
+    const bool rampsBetweenMatrices = length && !inputsIdle && mConnection->isBetweenMatrices();
     int channels = outputChannelsFor(mConnection->mMixMatrix, inputs);
-    if (isBetween)
+    if (rampsBetweenMatrices)
     {
         if (const int before = outputChannelsFor(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kAsBus;
@@ -427,19 +428,21 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     {
         // Nothing is heard. The envelope advances without a ramp, so that the next sound starts at the right volume.
         const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
-        for (uint32_t at = 0; mIsFading && at < length;)
-            at += updateEnvelope(at, length - at);
+        for (uint32_t frame = 0; mIsFading && frame < length;)
+            frame += updateEnvelope(frame, length - frame);
         if (length)
             mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
         return ZIRK_ERR_DSP_SILENCE;
     }
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mLastHeardTick = mJob.mTick;
-    const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween || mMustCrossfadeOutput || mConnection->outChannels(inputs) != channels)
+    const bool isWholeBlock = length == mSystem->mDSPBlockSize || !length;
+    if (!isWholeBlock || mIsFading || rampsBetweenMatrices || mMustCrossfadeOutput ||
+        mConnection->outChannels(inputs) != channels)
         return ZIRK_OK;
-    const bool passes = mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
-    return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
+    const bool needsNoProcessing =
+        mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
+    return needsNoProcessing ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)
@@ -452,9 +455,9 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     float *to = out.buffers[0] + size_t(start) * outChannels;
 
     const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
-    for (uint32_t at = 0, frames; at < heardFrames; at += frames)
+    for (uint32_t frame = 0, frames; frame < heardFrames; frame += frames)
     {
-        frames = mIsFading ? updateEnvelope(at, heardFrames - at) : heardFrames - at;
+        frames = mIsFading ? updateEnvelope(frame, heardFrames - frame) : heardFrames - frame;
         ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;

@@ -47,7 +47,7 @@ public:
     // Sets the clock on which fade points are set: the clock of the unit that `clockSource` feeds. `clockSource` is the
     // head of the channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
-    ZIRK_RESULT setMix(float level, const MixChange &how = {});
+    ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
     // Starts a ramp from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
@@ -97,7 +97,7 @@ private:
 
     void updateFadeState();
     int64_t samplesUntil(uint64_t clock) const;
-    uint32_t updateEnvelope(uint32_t at, uint32_t length);
+    uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
     bool wasInputSilent() const;
 
     // Only the mixer uses these two.

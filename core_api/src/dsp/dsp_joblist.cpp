@@ -154,7 +154,7 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 }
 
 // Whether the unit feeds the head through branches of the tree. Only these branches then decide about its clock.
-static bool isBelow(const DSPI *head, const DSPI *unit)
+static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 {
     TreeWalk above(unit);
     while (above.moveUp())
@@ -182,7 +182,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     root.mClockIncrement = DSPClock::kUnity;
 
     // Starts the visit of a unit. Returns false if the walk must not visit its inputs, nor list it.
-    const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
+    const auto startVisit = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
         // A resampler that runs the units below it may itself be one of them.
         if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
@@ -210,17 +210,18 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         return true;
     };
 
-    DSPClock *current = enter(root, root, false) ? &root : nullptr;
+    DSPClock *current = startVisit(root, root, false) ? &root : nullptr;
     while (current)
     {
         if (DSPConnectionI *connection = current->mNextInput)
         {
             current->mNextInput = current->mInputs.next(connection);
             DSPClock &input = connection->mInputUnit->mJob;
-            const bool bySend = current->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
-                                (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
+            const bool bySend =
+                current->mIsReachedOnlyBySend || connection->mFlags & CONNECTION_SEND ||
+                (input.is(DSP_IN_TREE) && !connection->isBranch() && feedsThroughTree(head, input.mUnit));
             DSPClock &unit = *current;
-            if (enter(input, unit, bySend))
+            if (startVisit(input, unit, bySend))
                 current = &input;
             if (input.mTick != tick && (connection->wasMixedIn(unit.mUnit->previousTick(tick)) ||
                                         (!bySend && input.mUnit->entersMidSound(*connection, tick))))
@@ -233,8 +234,9 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         current = current == &root ? nullptr : current->mWalkedFrom;
     }
 
-    DSPClock **first = jobs.mJobs.get(), **last = first + jobs.mNumJobs;
-    jobs.mNumJobs = int(std::remove_if(first, last, [=](DSPClock *job) { return job->mTick != tick; }) - first);
+    DSPClock **firstJob = jobs.mJobs.get(), **endOfJobs = firstJob + jobs.mNumJobs;
+    jobs.mNumJobs =
+        int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
 }
 
 void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)

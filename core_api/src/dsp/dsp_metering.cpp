@@ -24,11 +24,11 @@ static uint32_t measureLanes(const float *samples, int channels, uint32_t count,
     Vector sums[kVectors], peaks[kVectors];
     for (int i = 0; i < kVectors; ++i)
         sums[i] = peaks[i] = Vector{};
-    uint32_t at = 0;
-    for (; at + kVectors * kLanes <= count; at += kVectors * kLanes)
+    uint32_t measured = 0;
+    for (; measured + kVectors * kLanes <= count; measured += kVectors * kLanes)
         for (int i = 0; i < kVectors; ++i)
         {
-            const Vector x = loadLanes<Vector>(samples + at + i * kLanes), square = x * x;
+            const Vector x = loadLanes<Vector>(samples + measured + i * kLanes), square = x * x;
             sums[i] += square;
             peaks[i] = larger(square, peaks[i]);
         }
@@ -50,7 +50,7 @@ static uint32_t measureLanes(const float *samples, int channels, uint32_t count,
             level = {level.sum + sum[i], std::max(level.peak, peak[i])};
         levels[channel] = level;
     }
-    return at;
+    return measured;
 }
 
 template <class Vector>
@@ -81,10 +81,10 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
         return;
     }
     const uint32_t count = frames * uint32_t(channels);
-    for (uint32_t at = kernel(samples, channels, count, levels); at < count; at += uint32_t(channels))
+    for (uint32_t measured = kernel(samples, channels, count, levels); measured < count; measured += uint32_t(channels))
         for (int channel = 0; channel < channels; ++channel)
         {
-            const float sample = samples[at + uint32_t(channel)], square = sample * sample;
+            const float sample = samples[measured + uint32_t(channel)], square = sample * sample;
             levels[channel] = {levels[channel].sum + square, std::max(levels[channel].peak, square)};
         }
 }

@@ -152,7 +152,7 @@ ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 }
 
 // Reads new frames from the source until the buffer has all frames that interpolation needs for the next output frame.
-ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
+ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
     uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
@@ -194,7 +194,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
 
 ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frames)
 {
-    const int own = mChannels, width = own ? own : *channels;
+    const int fixedChannels = mChannels, width = fixedChannels ? fixedChannels : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
     const uint64_t step = this->step(mJob.mClockIncrement, 1e6);
     const uint64_t distance = frames * step;
@@ -209,7 +209,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     }
     while (frames > 0)
     {
-        ZIRK_TRY(refill(width, step));
+        ZIRK_TRY(fillBuffer(width, step));
         const int64_t end = std::min(this->endPosition(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
         const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
         if (!count) // the source has ended
@@ -256,7 +256,7 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
         return ZIRK_ERR_DSP_SILENCE;
     if (stopIfEndReached(length))
         return ZIRK_ERR_DSP_DONTPROCESS;
-    const int own = mChannels, channels = own ? own : out->buffernumchannels[0];
+    const int fixedChannels = mChannels, channels = fixedChannels ? fixedChannels : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {
         if (!mInput->mProcess && !mInput->mNumInputs)

@@ -66,7 +66,7 @@ protected:
 
 private:
     ZIRK_RESULT query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out);
-    ZIRK_RESULT refill(int channels, uint64_t step);
+    ZIRK_RESULT fillBuffer(int channels, uint64_t step);
     int64_t endPosition(uint64_t step) const
     {
         return hasReadEnd() ? mEndFrame * kOneFrame + lastFrameExtension(step) : INT64_MAX;

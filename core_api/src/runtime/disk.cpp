@@ -55,13 +55,13 @@ bool mustDiskReadsWait()
 
 // This thread raises gReads before it checks mDiskBusy. The host's thread sets mDiskBusy before it checks gReads. So at
 // least one of the two sees the other, and waits.
-bool DiskRead::begin()
+bool DiskRead::tryStartReading()
 {
     ++gReads;
-    mBegun = !mustDiskReadsWait();
-    if (!mBegun && --gReads == 0)
+    mMayRead = !mustDiskReadsWait();
+    if (!mMayRead && --gReads == 0)
         gReads.notify_all();
-    return mBegun;
+    return mMayRead;
 }
 
 void DiskRead::pause()
@@ -71,7 +71,7 @@ void DiskRead::pause()
 
 DiskRead::~DiskRead()
 {
-    if (mBegun && --gReads == 0)
+    if (mMayRead && --gReads == 0)
         gReads.notify_all();
 }
 

@@ -9,20 +9,20 @@ public:
     // Stops waiting when `isCancelled()` returns true. In that case mayRead() is false.
     template <class IsCancelled> explicit DiskRead(IsCancelled isCancelled)
     {
-        while (!begin() && !isCancelled())
+        while (!tryStartReading() && !isCancelled())
             pause();
     }
     ~DiskRead();
     DiskRead(const DiskRead &) = delete;
     DiskRead &operator=(const DiskRead &) = delete;
 
-    bool mayRead() const { return mBegun; }
+    bool mayRead() const { return mMayRead; }
 
 private:
-    bool begin();
+    bool tryStartReading();
     static void pause();
 
-    bool mBegun = false;
+    bool mMayRead = false;
 };
 
 // Whether the constructor of DiskRead would wait now.
