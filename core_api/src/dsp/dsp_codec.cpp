@@ -157,10 +157,9 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `round` frames before frame `done` of the buffer are one whole round of the loop. Copies them as the next
-// rounds, as many as are wanted and fit. In a short loop, seeking and decoding for each round would take the mixer
-// longer than the round lasts.
-// Returns the new number of frames in the buffer.
+// The last `roundFrames` frames before frame `framesDone` of the buffer are one whole round of the loop. Copies them as
+// the next rounds, as many as are wanted and fit. In a short loop, seeking and decoding for each round would take the
+// mixer longer than the round lasts. Returns the new number of frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
     const size_t bytes = size_t(roundFrames) * frameBytes();

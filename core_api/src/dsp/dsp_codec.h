@@ -43,8 +43,8 @@ private:
     Loop currentLoop() const;
 
     Codec *mCodec = nullptr;
-    MemoryFile mFile; // the sound's compressed bytes, for the codec
-    uint32_t mContextSize = 0;
+    MemoryFile mFile;             // the sound's compressed bytes, for the codec
+    uint32_t mContextSize = 0;    // bytes allocated for the state of the decoder
     uint32_t mChannelOrder = 0;   // channel order of the sound's data
     uint32_t mDecodePosition = 0; // the next frame to be decoded
     Loop mLoop;                   // the loop in the current block

@@ -539,6 +539,7 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
         return inchannels == 1 ? kMixMonoToMono : kMixAnyToAny;
     if (outchannels == inchannels && (!mMixMatrix.mData || isDiagonal(kernelMatrix, outchannels)))
         return kMixDiagonal;
+    // If the matrix has only one or two rows, the other output channels get no signal.
     const int rows = mOutputUnit ? mMixMatrix.numout() : outchannels;
     switch (outchannels * 100 + inchannels)
     {

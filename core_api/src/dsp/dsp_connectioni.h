@@ -93,9 +93,9 @@ public:
         return mVolumePrevious == 0 && !mRampCount;
     }
     // Call this before a block is mixed through the connection. `unit` belongs to the unit whose output the connection
-    // carries, or to the fader that owns the connection. Ends the ramp if it would not be heard, since the sound of
-    // this block starts after silence. That is so if the connection carried no sound in the unit's previous block, or
-    // if `isAfterSilence` is set.
+    // carries, or to the fader that owns the connection. Ends the ramp if the sound of this block starts after silence,
+    // since a ramp would soften the start of the sound. It starts after silence if the connection carried no sound in
+    // the unit's previous block, or if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
     // last block before the stop.

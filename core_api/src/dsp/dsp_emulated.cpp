@@ -139,8 +139,8 @@ void SleepingVoices::wake(DSPEmulated &source)
 
 void SleepingVoices::advance(uint32_t tick)
 {
-    constexpr int kVoicesAhead =
-        24; // voices are not side by side in memory, so each is prefetched this many voices ahead
+    // Voices are not side by side in memory, so each is prefetched this many voices ahead.
+    constexpr int kVoicesAhead = 24;
     for (int i = mCount - 1; i >= 0; --i)
     {
         if (i >= kVoicesAhead)

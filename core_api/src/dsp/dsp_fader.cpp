@@ -159,7 +159,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
         mFadePointData.mResetFadePending = true;
         mixedUntil = 0;
     }
-    // The channel may have moved here from a group with a later clock.
+    // The channel may have moved to this group from another one, whose clock was later.
     mixedUntil = std::min(mixedUntil, now & kLastWholeSample);
 
     // If a running fade loses its end point, a new point keeps the volume that the fade has reached.
@@ -321,8 +321,8 @@ void DSPFader::updateFadeState()
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
-// Sets the connection's envelope for the frames from `at` on. Returns for how many frames it is valid: up to the next
-// point, and at most `length`.
+// Sets the connection's envelope for the frames from `firstFrame` on. Returns for how many frames it is valid: up to
+// the next point, and at most `length`.
 uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 {
     const auto [now, increment] = fadeClock();
@@ -375,8 +375,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
-// is concluded from the silent output of the fader. With a matrix this is not possible, since the matrix may have muted
-// the sound.
+// is concluded from the silent output of the fader. With a matrix, this conclusion is not possible, since the matrix
+// may have muted the sound.
 [[gnu::hot]] bool DSPFader::wasInputSilent() const
 {
     constexpr float kClearlyHeard = 0.1f;

@@ -219,9 +219,8 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool su
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
-    ZIRK_TRY(get(valuestr || mDescription.mType == 0
-                     ? text
-                     : nullptr)); // plugins always get a buffer, since some write to it without a check
+    // Plugins always get a buffer, since some write to it without a check.
+    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr));
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);

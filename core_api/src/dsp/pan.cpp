@@ -65,8 +65,8 @@ struct Overlap
     {
         const float turn = clockwiseWidth(start, otherStart);
         add(turn, std::min(width, turn + otherWidth));
-        add(0,
-            std::min(width, turn - 360 + otherWidth)); // the part of the other arc that continues after a full circle
+        // The part of the other arc that continues after a full circle.
+        add(0, std::min(width, turn - 360 + otherWidth));
     }
     void add(float from, float to)
     {
