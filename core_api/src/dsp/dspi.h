@@ -313,7 +313,7 @@ public:
     // connection between the two units.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
-    ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
+    ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool freesConnection,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return postDisconnectAll(inputs, outputs, true); }
     // Like disconnectAll(), but without a fade-out, for a sound that must stop on an exact sample.
@@ -557,7 +557,7 @@ private:
     // Topology.
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
-    void removeConnection(DSPConnectionI *connection, bool free);
+    void removeConnection(DSPConnectionI *connection, bool freesConnection);
     void fadeOutAndRemove(DSPConnectionI *connection);
     ZIRK_RESULT postDisconnectAll(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
@@ -610,7 +610,7 @@ private:
     bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
     bool hasReturnInChain() const;
     bool hadOnlyTail(uint32_t lastTick) const;
-    float levelInMix(LastFrames frame) const;
+    float levelInMix(LastFrames frames) const;
     float levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
     {
@@ -618,7 +618,7 @@ private:
     }
 
     bool hasDeclickAfter(uint32_t lastTick) const { return mHasDeclickFrames && mDeclickFrames.mTick == lastTick; }
-    ZIRK_RESULT addDeclickFrames(const LastFrames &frame, uint32_t lastTick, float sign = 1);
+    ZIRK_RESULT addDeclickFrames(const LastFrames &frames, uint32_t lastTick, float sign = 1);
     ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);

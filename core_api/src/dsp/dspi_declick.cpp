@@ -31,11 +31,11 @@
 
 // --- Declick frames. `lastTick` is the block before the one in which these frames fade out.
 
-ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frame, uint32_t lastTick, float sign)
+ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frames, uint32_t lastTick, float sign)
 {
     if (!std::exchange(mHasDeclickFrames, true))
         mDeclickFrames.mNumChannels = 0;
-    return mDeclickFrames.add(*mSystem, frame, lastTick, sign);
+    return mDeclickFrames.add(*mSystem, frames, lastTick, sign);
 }
 
 void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
@@ -161,45 +161,45 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // become loud suddenly.
 
 // Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
-static LastFrames frameAfterFader(const DSPI &unit, const LastFrames &frame)
+static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
 {
     if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
-        return frame;
+        return frames;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.snapIfUnheard();
-    return levels.applyGains(frame);
+    return levels.applyGains(frames);
 }
 
 // Returns what the unit above receives through `output` if the input of this unit is `frame`.
-static LastFrames frameAfterOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frame)
+static LastFrames framesAfterOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frames)
 {
-    return output.applyGains(frameAfterFader(unit, frame), output.mMixedOutputs);
+    return output.applyGains(framesAfterFader(unit, frames), output.mMixedOutputs);
 }
 
-static float loudness(const LastFrames &frame)
+static float loudness(const LastFrames &frames)
 {
     // The sum of all channels, not their mean: if a unit has spread one channel to several, the mean would be too low.
     float energy = 0;
-    for (int channel = 0; channel < frame.mNumChannels; ++channel)
-        energy += frame.at(channel) * frame.at(channel);
+    for (int channel = 0; channel < frames.mNumChannels; ++channel)
+        energy += frames.at(channel) * frames.at(channel);
     return std::sqrt(energy);
 }
 
 // Returns how loud the mix plays a frame that this unit gets as input. If a group on the path has just moved, its level
 // at the old place counts.
-float DSPI::levelInMix(LastFrames frame) const
+float DSPI::levelInMix(LastFrames frames) const
 {
     TreeWalk unit(this);
     while (const DSPConnectionI *const output = outputInTree(&*unit))
     {
         if (unit->mTickBeforeMove == unit->mJob.mTick && unit->endedAudibly())
             return unit->mLevelBeforeMove *
-                   std::min(1.0f, loudness(frameAfterFader(*unit, frame)) / loudness(unit->mLastOutput));
-        frame = frameAfterOutput(*unit, *output, frame);
+                   std::min(1.0f, loudness(framesAfterFader(*unit, frames)) / loudness(unit->mLastOutput));
+        frames = framesAfterOutput(*unit, *output, frames);
         if (!unit.moveUp())
             break;
     }
-    return loudness(frame);
+    return loudness(frames);
 }
 
 // If `source` has just moved to this unit from a place where it was softer, returns its old level divided by the new
@@ -256,7 +256,7 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasDeclickAfter(tick - 1))
         return ZIRK_OK;
-    LastFrames frame = mDeclickFrames;
+    LastFrames frames = mDeclickFrames;
     DSPI *unit = this;
     for (TreeWalk above(this); unit->mJob.mTick != tick;)
     {
@@ -271,13 +271,13 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
         if (hasMoved && (next->mJob.mTick != tick || !unit->entersMidSound(*output, tick) ||
                          next->wasSofterBeforeMove(*output, *unit, tick)))
             return ZIRK_OK;
-        frame = frameAfterOutput(*unit, *output, frame);
+        frames = framesAfterOutput(*unit, *output, frames);
         unit = next;
     }
     if (!unit->mJob.mClockIncrement)
         return ZIRK_OK;
     mHasDeclickFrames = false;
-    return unit->addDeclickFrames(frame, unit->previousTick(tick));
+    return unit->addDeclickFrames(frames, unit->previousTick(tick));
 }
 
 // --- Sounds that end.

@@ -312,7 +312,7 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
+ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool freesConnection,
                                          ZIRK_DSPCONNECTION_TYPE type)
 {
     if (!input)
@@ -328,15 +328,15 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
     fadeOutMovingInput(*connection);
-    removeConnection(connection, free);
+    removeConnection(connection, freesConnection);
     return ZIRK_OK;
 }
 
-void DSPI::removeConnection(DSPConnectionI *connection, bool free)
+void DSPI::removeConnection(DSPConnectionI *connection, bool freesConnection)
 {
     connection->mOutputUnit->attachInput(connection, -1);
     connection->mInputUnit->attachOutput(connection, -1);
-    if (free)
+    if (freesConnection)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
