@@ -48,7 +48,7 @@ enum DSPFlag : uint32_t
     DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy, which is freed with the unit
     DSP_FROM_PLUGIN = 0x4,          // created from a plugin, which can't be unloaded before its last unit is freed
     DSP_READS_SIDECHAIN = 0x8,      // has a parameter for a sidechain
-    DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
+    DSP_SYSTEM_OWNED = 0x20,        // the host must not release it
     DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
     DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
     DSP_OUTSIDE_GRAPH = 0x100,      // not in a running graph: changes apply immediately, without a command
@@ -59,7 +59,7 @@ enum DSPFlag : uint32_t
     DSP_REPLACE_QUEUED = 0x2000,    // a command to replace another source with this one is queued
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
-    DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
+    DSP_FROM_HOST = 0x10000,        // the host has created it, and may release it
     // A resampler that is just running the units below it. If it is itself one of them, it must not run again.
     DSP_READS_INPUT = 0x20000,
     DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format

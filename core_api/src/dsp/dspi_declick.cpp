@@ -3,8 +3,8 @@
 // Between two blocks, the inputs of a unit may change: a connection is made or cut, a unit is inserted into a chain or
 // removed, the clock of a group is stopped. The unit's mixed input would then jump, which is heard as a click. So each
 // unit stores the last frames of its output (mLastOutput), and each connection stores in which block and with which
-// gains it carried them. From these, the graph calculates the jump, the declick frames (mDeclickFrames) of
-// the unit that receives the input:
+// gains it carried them. From these, the graph calculates the jump. It is stored as the declick frames (mDeclickFrames)
+// of the unit that receives the input:
 //
 //     declick frames = last frames of the inputs that were cut - last frames of the new inputs that are already playing
 //
@@ -50,8 +50,8 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
         addDeclickFrames(connection.applyGains(sourceFrames, connection.mMixedOutputs), lastTick);
 }
 
-// Called for a new input that is already playing. `source` is the unit whose last frames were heard through another
-// connection.
+// Lets a new input that is already playing fade in: subtracts its last frames from the declick frames. `source` is the
+// unit whose last frames were heard through another connection.
 ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
     return addDeclickFrames(connection.applyGains(source.mLastOutput, channels), previousTick(tick), -1);
@@ -160,7 +160,7 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // --- Sounds that move to another group. Their level in the old group matters: a sound that was softer there must not
 // become loud suddenly.
 
-// Returns what the unit outputs if its input is `frame`. Effects are ignored: only faders apply their gains.
+// Returns what the unit outputs if its input is `frames`. Effects are ignored: only faders apply their gains.
 static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
 {
     if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
@@ -170,7 +170,7 @@ static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
     return levels.applyGains(frames);
 }
 
-// Returns what the unit above receives through `output` if the input of this unit is `frame`.
+// Returns what the unit above receives through `output` if the input of this unit is `frames`.
 static LastFrames framesAfterOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frames)
 {
     return output.applyGains(framesAfterFader(unit, frames), output.mMixedOutputs);
@@ -185,8 +185,8 @@ static float loudness(const LastFrames &frames)
     return std::sqrt(energy);
 }
 
-// Returns how loud the mix plays a frame that this unit gets as input. If a group on the path has just moved, its level
-// at the old place counts.
+// Returns how loud frames are in the mix if this unit gets them as its input. If a group on the path has just moved,
+// its level at the old place counts.
 float DSPI::levelInMix(LastFrames frames) const
 {
     TreeWalk unit(this);
