@@ -99,10 +99,10 @@ struct DisconnectAllCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT_ALL;
     DSPI *mUnit;
-    bool mInputs;
-    bool mOutputs;
-    bool mFades;
-    bool mRelease; // the host has released the unit, so the next update pass frees it
+    bool mDisconnectsInputs;
+    bool mDisconnectsOutputs;
+    bool mFadesOut;
+    bool mIsReleased; // the host has released the unit, so the next update pass frees it
 };
 
 // Removes the units from `mTop` to `mBottom` from their DSP chain.

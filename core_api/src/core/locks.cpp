@@ -30,16 +30,16 @@ static void checkLockOrder(uint32_t system, int crit)
     // waiting after a while: see enterHostLock().
     if (crit == CRIT_API && gFileCallbackDepth[system])
         return;
-    bool later = false;
+    bool isLaterLock = false;
     for (int other : kOrder)
     {
-        if (later && held[other])
+        if (isLaterLock && held[other])
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemCore", "enterCrit", "Lock %d is entered while lock %d is held.\n",
                      crit, other);
             abort();
         }
-        later |= other == crit;
+        isLaterLock |= other == crit;
     }
 }
 static void recordLeave(uint32_t system, int crit)

@@ -75,11 +75,11 @@ ConnectionPool::Block *ConnectionPool::findBlock(const DSPConnectionI *connectio
     return nullptr;
 }
 
-ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool lock)
+ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool takesLock)
 {
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, takesLock);
     if (mFree.isEmpty())
         ZIRK_TRY(grow());
     DSPConnectionI *taken = mFree.first();
@@ -91,11 +91,11 @@ ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool lock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
+ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool takesLock)
 {
     ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, takesLock);
     Block *block = findBlock(connection);
     ZIRK_REQUIRE(block && gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());

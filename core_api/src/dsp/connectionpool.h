@@ -18,9 +18,9 @@ public:
 
     // The call takes CRIT_DSP_QUEUE if `lock` is set. Pass false if the caller holds this lock, or no other thread can
     // use the graph.
-    ZIRK_RESULT alloc(DSPConnectionI **connection, bool lock);
+    ZIRK_RESULT alloc(DSPConnectionI **connection, bool takesLock);
     // ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
-    ZIRK_RESULT free(DSPConnectionI *connection, bool lock);
+    ZIRK_RESULT free(DSPConnectionI *connection, bool takesLock);
 
     ZIRK_RESULT getUsedCount(int *count) const;
     int getTotalCount() const { return mTotalCount; }

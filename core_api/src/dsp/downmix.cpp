@@ -8,10 +8,10 @@ ZIRK_RESULT DownMix::init(uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputM
              outputMode, inputMode);
     mInputChannels = inputChannels;
     mOutputChannels = outputChannels;
-    mRaw = inputMode == ZIRK_SPEAKERMODE_RAW || outputMode == ZIRK_SPEAKERMODE_RAW;
+    mIsRaw = inputMode == ZIRK_SPEAKERMODE_RAW || outputMode == ZIRK_SPEAKERMODE_RAW;
 
     float gains[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(gains, mRaw, outputChannels, inputChannels, 1.0f));
+    ZIRK_TRY(buildDefaultMixMatrix(gains, mIsRaw, outputChannels, inputChannels, 1.0f));
     ZIRK_TRY(mConnection.setMixMatrix(gains, outputChannels, inputChannels, kKernelStride, 0, false));
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "DownMix", "init", "done.\n");
     return ZIRK_OK;
@@ -19,5 +19,5 @@ ZIRK_RESULT DownMix::init(uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputM
 
 ZIRK_RESULT DownMix::process(const float *in, float *out, uint32_t frames)
 {
-    return mConnection.mix(out, in, mRaw, mOutputChannels, mInputChannels, frames, true);
+    return mConnection.mix(out, in, mIsRaw, mOutputChannels, mInputChannels, frames, true);
 }

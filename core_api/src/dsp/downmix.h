@@ -17,6 +17,6 @@ public:
 private:
     int mInputChannels = 0;
     int mOutputChannels = 0;
-    bool mRaw = false;
+    bool mIsRaw = false;
     DSPConnectionI mConnection; // only applies its mix matrix; it connects no units
 };

@@ -44,11 +44,11 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
         ZIRK_REQUIRE(mCodec->mContext, ZIRK_ERR_NO_MEMORY);
     }
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
-    const bool inBlocks = info.blockLength >= 2;
-    mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
-    if (inBlocks) // stores the rest of a decoded block if a read ends inside the block, at a loop point
+    const bool decodesInBlocks = info.blockLength >= 2;
+    mCodec->mWaveFormat.pcmblocksize = decodesInBlocks ? info.blockLength : 0;
+    if (decodesInBlocks) // stores the rest of a decoded block if a read ends inside the block, at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
-    return allocateBuffer(inBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
+    return allocateBuffer(decodesInBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
 
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)

@@ -127,9 +127,9 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
     ZIRK_REQUIRE(std::isfinite(volume), ZIRK_ERR_BAD_FLOAT);
     if (volume == mVolumeUser && change.ramp == mRampUser && !change.isFromSilence)
         return ZIRK_OK;
-    const bool isOutside = mFlags & CONNECTION_PREALLOCATED;
-    const uint32_t ramp = isOutside ? 0 : change.ramp;
-    if (change.isQueued && !isOutside)
+    const bool isOutsideGraph = mFlags & CONNECTION_PREALLOCATED;
+    const uint32_t ramp = isOutsideGraph ? 0 : change.ramp;
+    if (change.isQueued && !isOutsideGraph)
         ZIRK_TRY(mSystem->post(SetMixCmd{this, volume, ramp, change.isFromSilence}));
     else
         setMixInternal(ramp, change.isFromSilence, volume);
@@ -140,8 +140,8 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
 
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
-    const bool hasBegun = !mInputUnit || (mInputUnit->ranInLastBlock() && !mInputUnit->mJob.is(DSP_IDLE));
-    if (fromSilence && hasBegun) // a sound that has not started yet keeps its attack
+    const bool hasSoundStarted = !mInputUnit || (mInputUnit->ranInLastBlock() && !mInputUnit->mJob.is(DSP_IDLE));
+    if (fromSilence && hasSoundStarted) // a sound that has not started yet keeps its attack
     {
         mFromSilence = true;
         mHasNewMatrix = false;
@@ -654,10 +654,10 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     }
 
     const auto ramp = chooseRamp(outchannels, inchannels);
-    const uint32_t levelRamp = mRampCount;
-    const bool envelopeRamp = mEnvelopeRampCount;
+    const uint32_t levelRampFrames = mRampCount;
+    const bool isEnvelopeRamping = mEnvelopeRampCount;
     double envelope = mEnvelopeVolume;
-    const double envelopeStep = envelopeRamp ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
+    const double envelopeStep = isEnvelopeRamping ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
     while (length) // the ramp of the gains and that of the envelope may end at different times
     {
         uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
@@ -671,17 +671,17 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
         mEnvelopeRampCount -= std::min(mEnvelopeRampCount, frames);
         if (!mRampCount)
             std::fill_n(steps, outchannels * kKernelStride, 0.0f);
-        if (envelopeRamp && !mEnvelopeRampCount)
+        if (isEnvelopeRamping && !mEnvelopeRampCount)
             envelope = mEnvelopeTarget;
     }
     mEnvelopeVolume = float(envelope);
 
-    if (levelRamp && !mRampCount)
+    if (levelRampFrames && !mRampCount)
         snapToTarget();
     else if (mHasNewMatrix)
         startRampAtGains(gains, outchannels, inchannels);
-    else if (levelRamp)
-        mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRamp);
+    else if (levelRampFrames)
+        mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFrames);
 }
 
 // Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp

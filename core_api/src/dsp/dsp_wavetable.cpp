@@ -133,7 +133,7 @@ struct DSPWaveTable::SoundLimits
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
-    const auto framesTo = [&](int64_t first, int64_t end)
+    const auto framesUntil = [&](int64_t first, int64_t end)
     {
         const int64_t distance = backwards ? *position - std::max(first * kOneFrame, limits.lowestPosition()) + 1
                                            : std::min(end * kOneFrame, limits.highestPosition()) - *position;
@@ -141,7 +141,7 @@ struct DSPWaveTable::SoundLimits
     };
     if (!out)
     {
-        const uint32_t count = framesTo(INT32_MIN, INT32_MAX);
+        const uint32_t count = framesUntil(INT32_MIN, INT32_MAX);
         *position += int64_t(count * signedStep);
         return count;
     }
@@ -174,7 +174,7 @@ struct DSPWaveTable::SoundLimits
         }
     }
 
-    const uint32_t count = framesTo(first, end);
+    const uint32_t count = framesUntil(first, end);
     uint64_t copiedPosition = uint64_t(*position - base * kOneFrame);
     resampling.run(out, count, source, mSound->mFormat, &copiedPosition, signedStep, mSound->mChannels);
     *position = int64_t(copiedPosition) + base * kOneFrame;

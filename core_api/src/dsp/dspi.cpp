@@ -324,12 +324,12 @@ ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
 ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
 {
     ZIRK_ASSERT(pitch >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    constexpr float kHighest = 256.0f;
-    if (pitch > kHighest)
+    constexpr float kHighestPitch = 256.0f;
+    if (pitch > kHighestPitch)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setPitch",
                  "Extreme pitch being set (%.02f). Possibly because of bad velocity in set3DAttributes call.\n", pitch);
-        pitch = kHighest;
+        pitch = kHighestPitch;
     }
     if (queued && inGraph())
     {

@@ -280,14 +280,14 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 // one.
 static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    const bool acceptsAnyType = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     DSPConnectionI *replacement = nullptr;
     // Searches the outputs of `input`, since `unit` may be a bus with thousands of inputs.
     for (DSPConnectionI *each : input->mOutputs)
     {
-        if (each->mOutputUnit != unit || !(isAny || each->type() == wanted))
+        if (each->mOutputUnit != unit || !(acceptsAnyType || each->type() == wanted))
             continue;
-        if (isAny || each->isBranch())
+        if (acceptsAnyType || each->isBranch())
             return each;
         if (!replacement)
             replacement = each;

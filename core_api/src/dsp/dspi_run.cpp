@@ -304,7 +304,7 @@ void DSPI::snapLevelsToTarget()
 // waits for this unit.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
-    constexpr uint32_t kSeconds = 10;
+    constexpr uint32_t kMaxSilenceSeconds = 10;
     // The engine's own sources report the end of their sound.
     if (!inputsIdle || (isGenerator() && mDescription.mConstruct))
     {
@@ -315,7 +315,7 @@ void DSPI::snapLevelsToTarget()
     const float *const samples = mOutputBuffer.get();
     if (samples && std::any_of(samples, samples + uint64_t(length) * mOutputBuffer.mNumChannels, isHeard))
         mSilentFrames = 0;
-    else if (mSilentFrames < kSeconds * uint32_t(mSystem->mDSPSampleRate))
+    else if (mSilentFrames < kMaxSilenceSeconds * uint32_t(mSystem->mDSPSampleRate))
         mSilentFrames += length;
     else
         mOutputBuffer.release();
@@ -369,8 +369,8 @@ DSPI::Format DSPI::fixedFormat() const
 // of them.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (const Format given = fixedFormat(); given.channels)
-        return given;
+    if (const Format fixed = fixedFormat(); fixed.channels)
+        return fixed;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
     // Always the mixer's format: if it changed with the sounds, effects would lose their state.
@@ -579,8 +579,9 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
                                                        int *channelsBefore)
 {
     // The read callback of a host's unit reports its number of output channels only after processing.
-    const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
-    const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
+    const bool isOutputCountKnown = mDescription.mConstruct || mProcess != processByRead;
+    const bool keepsLayout =
+        isOutputCountKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
     const bool soundStarts = !isGenerator() && !mDescription.mConstruct &&
                              std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
     if (keepsLayout && !soundStarts && changesLayout(channels, tick)) [[unlikely]]
@@ -588,7 +589,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         *channelsBefore = mLastOutput.mNumChannels;
         return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
     }
-    if (isKnown)
+    if (isOutputCountKnown)
         mMustCrossfadeOutput |= startsInOtherChannels(format.channels);
     return ZIRK_OK;
 }

@@ -102,8 +102,8 @@ struct Predictor
     Predictor(const LastFrames &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
     {
         const double a = sound.at(channel, 3), b = sound.at(channel, 2), c = before, d = last;
-        const double inner = b * b + c * c, all = a * a + inner + d * d;
-        if (inner == 0)
+        const double innerEnergy = b * b + c * c, totalEnergy = a * a + innerEnergy + d * d;
+        if (innerEnergy == 0)
             return;
 
         // In a sine tone, the sum of a sample's two neighbours is always the sample times the same factor, 2 cos(w),
@@ -111,10 +111,10 @@ struct Predictor
         // nearly straight line also fits, as a part of a very loud tone. So the amplitude of the tone must not be much
         // higher than that of the four samples.
         const double besideB = a + c, besideC = b + d, lastBefore = besideB * b + besideC * c;
-        const double twoCos = lastBefore / inner, sinSquared = 1 - twoCos * twoCos / 4;
+        const double twoCos = lastBefore / innerEnergy, sinSquared = 1 - twoCos * twoCos / 4;
         const double error = square(besideB - twoCos * b) + square(besideC - twoCos * c);
         if (error <= 1e-5 * (besideB * besideB + besideC * besideC) &&
-            c * c + d * d - twoCos * c * d <= 10 * all * sinSquared)
+            c * c + d * d - twoCos * c * d <= 10 * totalEnergy * sinSquared)
         {
             ofLast = float(twoCos);
             ofBefore = -1;
@@ -128,8 +128,8 @@ struct Predictor
         // For instance, lastNext is the sum of the products last * next in these four predictions.
         // `bias` moves the result towards ofLast = 1 and ofBefore = 0, which repeats the last sample. Four samples are
         // too few for good coefficients: without the bias, the prediction might become louder, or ring.
-        const double bias = 0.1 * (2 * inner + all);
-        const double lastLast = 2 * inner + bias, beforeBefore = all + bias, lastNext = lastBefore + bias,
+        const double bias = 0.1 * (2 * innerEnergy + totalEnergy);
+        const double lastLast = 2 * innerEnergy + bias, beforeBefore = totalEnergy + bias, lastNext = lastBefore + bias,
                      beforeNext = 2 * (a * c + b * d);
         const double scale = 1 / (lastLast * beforeBefore - lastBefore * lastBefore);
         ofBefore = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));

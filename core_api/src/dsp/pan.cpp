@@ -327,8 +327,8 @@ void Pan::panArc(bool normalised, int hop, float *column, float direction, float
     if (!isCovered && mHasGap)
     {
         const Arc &half = mGapHalves[0];
-        const bool inFirst = Overlap(half.first.angle, half.width, start, extent).count != 0;
-        gains[mGapHalves[inFirst ? 0 : 1].first.channel] += 1;
+        const bool isInFirstHalf = Overlap(half.first.angle, half.width, start, extent).count != 0;
+        gains[mGapHalves[isInFirstHalf ? 0 : 1].first.channel] += 1;
     }
 
     if (normalised)
@@ -454,9 +454,9 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
         // lie at opposite ends of the source.
         const float border = normalise(rotation - direction);
         const float scale = extent / 360;
-        const auto whole = [&](float *column, float centre)
+        const auto panWhole = [&](float *column, float centre)
         { panToDirection(true, hop, column, direction + scale * centre, 180 * scale, level); };
-        const auto twoParts = [&](float *column, float centre1, float width1, float centre2, float width2)
+        const auto panTwoParts = [&](float *column, float centre1, float width1, float centre2, float width2)
         {
             float gains[kMaxChannels] = {};
             panToDirection(false, 1, gains, direction + scale * centre1, scale * width1, level * width1 / 180);
@@ -465,16 +465,16 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
         };
         if (border < 0)
         {
-            twoParts(left, (border - 180) / 2, border + 180, border / 2 + 180, -border);
-            whole(right, border + 90);
+            panTwoParts(left, (border - 180) / 2, border + 180, border / 2 + 180, -border);
+            panWhole(right, border + 90);
         }
         else
         {
-            whole(left, border - 90);
+            panWhole(left, border - 90);
             if (border == 0)
-                whole(right, 90);
+                panWhole(right, 90);
             else
-                twoParts(right, border / 2 + 90, 180 - border, border / 2 - 180, border);
+                panTwoParts(right, border / 2 + 90, 180 - border, border / 2 - 180, border);
         }
     }
     if (mLfeChannel >= 0)

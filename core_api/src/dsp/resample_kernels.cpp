@@ -275,11 +275,11 @@ using ResampleLoop = void (*)(float *, uint32_t, const void *, uint64_t *, uint6
 
 template <class Format, class Method> ResampleLoop chooseLoop(int channels)
 {
-    constexpr bool kCommon = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
-    if constexpr (std::is_same_v<Method, Linear> && (kCommon || std::is_same_v<Format, PCM8>))
+    constexpr bool isCommonFormat = std::is_same_v<Format, PCM16> || std::is_same_v<Format, PCMFloat>;
+    if constexpr (std::is_same_v<Method, Linear> && (isCommonFormat || std::is_same_v<Format, PCM8>))
         if (gResampleLanes > 1 && channels == 1)
             return gResampleLanes == 8 ? resampleMonoLinearWide<Format> : resampleMonoLinear<Format, 4>;
-    if constexpr (kCommon && Method::kAfter > 0)
+    if constexpr (isCommonFormat && Method::kAfter > 0)
     {
         if (gResampleLanes > 1 && channels == 2)
             return resampleStereo<Format, Method>;

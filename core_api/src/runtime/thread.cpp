@@ -55,8 +55,8 @@ ZIRK_API ZIRK_RESULT ZIRK5_Thread_SetAttributes(ZIRK_THREAD_TYPE, ZIRK_THREAD_AF
                                                 ZIRK_THREAD_STACK_SIZE)
     __attribute__((alias("ZIRK_Thread_SetAttributes")));
 
-ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
-                               uint32_t sleepMs, ThreadOwner *owner, bool looping)
+ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type,
+                               bool waitsForWakeup, uint32_t sleepMs, ThreadOwner *owner, bool looping)
 {
     ZIRK_ASSERT(name, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(type < ZIRK_THREAD_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
@@ -67,7 +67,7 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Thread", __func__,
              "Init %s. Affinity: 0x%llX, Priority: 0x%X, Stack Size: %d, Semaphore: %s, Sleep Time: %d, Looping: %s.\n",
              name, static_cast<unsigned long long>(attributes.affinity), uint32_t(attributes.priority),
-             int(attributes.stackSize), semaphore ? "Yes" : "No", int(sleepMs), looping ? "Yes" : "No");
+             int(attributes.stackSize), waitsForWakeup ? "Yes" : "No", int(sleepMs), looping ? "Yes" : "No");
 
     ZIRK_strcpy_safe(mName, name, sizeof mName);
     mEntry = entry;
@@ -77,7 +77,7 @@ ZIRK_RESULT Thread::initThread(const char *name, Entry entry, void *argument, ZI
     mOwner = owner;
     mLooping = looping;
     mRunning = false;
-    if (semaphore)
+    if (waitsForWakeup)
         ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWake));
     const ZIRK_RESULT result = ZIRK_OS_Thread_Create(mName, callback, this, attributes.affinity, attributes.priority,
                                                      attributes.stackSize, &mHandle);

@@ -25,7 +25,7 @@ public:
     // null: once, or repeatedly if `looping`. With `semaphore` each call waits for wakeupThread(); after each call, the
     // thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type -1 has
     // fixed ones.
-    ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
+    ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool waitsForWakeup,
                            uint32_t sleepMs, ThreadOwner *owner, bool looping);
     // Waits until the thread has ended. A looping thread ends after its current call.
     ZIRK_RESULT closeThread();

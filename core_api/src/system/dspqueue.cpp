@@ -63,8 +63,8 @@ static void run(SystemCore *, const DisconnectCmd &command)
 static void run(SystemCore *system, const DisconnectAllCmd &command)
 {
     DSPI *unit = command.mUnit;
-    unit->disconnectAllInternal(command.mInputs, command.mOutputs, command.mFades);
-    if (!command.mRelease)
+    unit->disconnectAllInternal(command.mDisconnectsInputs, command.mDisconnectsOutputs, command.mFadesOut);
+    if (!command.mIsReleased)
         return;
     unit->callEvent(DSP_EVENT_MIXER_RELEASE);
     unit->releaseBuffers();
