@@ -1,5 +1,5 @@
 // The memory of all connections of one system. Connections are created and freed all the time, so the pool allocates
-// memory for many at once, as a block. It frees blocks that have no connection in use, except for one.
+// memory for many of them together, as a block. It frees blocks that have no connection in use, except for one.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -16,8 +16,8 @@ public:
     ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
     ZIRK_RESULT close();
 
-    // The call takes CRIT_DSP_QUEUE if `lock` is set. Pass false if the caller holds this lock, or no other thread can
-    // use the graph.
+    // The call takes CRIT_DSP_QUEUE if `takesLock` is set. Pass false if the caller holds this lock, or no other thread
+    // can use the graph.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool takesLock);
     // ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool takesLock);

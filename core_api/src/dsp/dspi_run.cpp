@@ -1,7 +1,7 @@
 // One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
 // in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
-// (push). Where a signal passes unchanged, both units share one buffer. When the graph changes between two blocks, no
-// click is heard: see dspi_declick.cpp. The words head, bus, chain, above and below are explained in dspi.h.
+// (mixIntoOutputs). Where a signal passes unchanged, both units share one buffer. When the graph changes between two
+// blocks, no click is heard: see dspi_declick.cpp. The words head, bus, chain, above and below are explained in dspi.h.
 //
 // Functions that run for each voice in each block are marked with [[gnu::hot]]. The linker puts all of them side by
 // side, so that they fit into the instruction cache together.
@@ -62,7 +62,7 @@ struct DSPI::LevelRamp
     uint32_t frames; // number of frames until `to` is reached, perhaps in a later block
 };
 
-// Does the unit process each channel independently? Reverbs don't, and a host's unit may not.
+// Does the unit process each channel independently? Reverbs don't, and for a host's unit nobody knows.
 static bool processesChannelsSeparately(const DSPRegistration &unit)
 {
     return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;

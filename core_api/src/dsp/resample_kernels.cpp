@@ -1,7 +1,7 @@
 // Each interpolation method is a formula that uses the frames around a position. A general loop applies it to all
 // positions. Most sounds are mono or stereo, with 16-bit or float samples, and music modules have mono 8-bit samples.
-// For these, other loops calculate four or eight output samples at once, with vectors. All loops give exactly the same
-// results.
+// For these, other loops use vectors, which calculate four or eight output samples at the same time. All loops give
+// exactly the same results.
 #include "dsp/resample_kernels.h"
 
 #include "dsp/mix_kernels.h"
@@ -89,7 +89,7 @@ void resampleAny(float *__restrict out, uint32_t frames, const void *source, uin
     *position = at;
 }
 
-// --- Loops that calculate several output samples at once.
+// --- Loops that calculate several output samples at the same time.
 
 template <class Bits> Bits readBits(const void *source, int64_t index)
 {

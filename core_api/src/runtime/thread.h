@@ -22,14 +22,14 @@ public:
     Thread &operator=(const Thread &) = delete;
 
     // Starts the thread, and returns when it is running. The thread calls `entry`, or threadFunction() when `entry` is
-    // null: once, or repeatedly if `looping`. With `semaphore` each call waits for wakeupThread(); after each call, the
-    // thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type -1 has
-    // fixed ones.
+    // null: once, or repeatedly if `looping`. With `waitsForWakeup` each call waits for wakeupThread(); after each
+    // call, the thread sleeps for `sleepMs`. The host can set priority, affinity and stack size for each `type`; type
+    // -1 has fixed ones.
     ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool waitsForWakeup,
                            uint32_t sleepMs, ThreadOwner *owner, bool looping);
     // Waits until the thread has ended. A looping thread ends after its current call.
     ZIRK_RESULT closeThread();
-    // Makes a thread that was started with `semaphore` call its function once more.
+    // Makes a thread that was started with `waitsForWakeup` call its function once more.
     ZIRK_RESULT wakeupThread();
 
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }

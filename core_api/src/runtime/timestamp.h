@@ -13,9 +13,9 @@ public:
     // The current time in microseconds; may wrap, like all times in this class.
     static uint32_t clock();
 
+    // Must be called when the task begins, and stampOut() when it ends.
     ZIRK_RESULT stampIn(uint32_t now = clock());
-    // Must be called when the task ends, and stampIn() when it begins. `percent` is the weight of earlier measurements:
-    // higher values smooth more.
+    // `percent` is the weight of earlier measurements: higher values smooth more.
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
     // The time between a call with true and the matching call with false doesn't count as busy. Calls may be nested.
     ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
