@@ -155,9 +155,9 @@ struct DSPClock
     uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
     // The last block before mTick in which the unit ran, usually mTick - 1. While the clock of a group is stopped, or a
-    // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed, and
-    // in that block the difference to mTick may be larger. While the clock of this unit is stopped, the value equals
-    // mTick.
+    // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed: in
+    // their first block, this is the last block before the stop. While the clock of this unit is stopped, the value
+    // equals mTick.
     uint32_t mPreviousTick = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     // Set in the block in which the unit starts, if the planned start lies between two samples: the time from the
@@ -222,7 +222,7 @@ public:
     static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
     static ZIRK_RESULT validate(const void *handle, DSPI **unit, SystemLockScope *scope);
 
-    // Call after mSystem is set.
+    // Set mSystem before this call.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
     void addToHostUnits();
@@ -261,7 +261,7 @@ public:
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    // Sets the speed of the unit's clock, and so of all units below. 1 is normal, 0 stops them.
+    // Sets the speed of the unit's clock, and so of all units below. 1 is normal, 0 stops the clocks.
     ZIRK_RESULT setPitch(float pitch, bool queued = true);
 
     // 0 channels: the unit works in the format of its input. The mask is ignored.
