@@ -238,9 +238,9 @@ float DSPFader::volumeAt(uint64_t clock) const
 
 float DSPFader::highestVolumeFrom(uint64_t clock)
 {
-    const float now = volumeAt(clock);
+    const float volumeAtClock = volumeAt(clock);
     if (mFadePointData.mSettled)
-        return now;
+        return volumeAtClock;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
     // Updates mLoudest for all points together. Updating it with each new point would be slow, since a fade may consist
@@ -254,7 +254,7 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
     const FadePoint *next = list.first();
     while (next && next->mClock <= clock)
         next = list.next(next);
-    return next ? std::max(now, next->mLoudest) : now;
+    return next ? std::max(volumeAtClock, next->mLoudest) : volumeAtClock;
 }
 
 // --- The envelope in the mixer.
@@ -314,8 +314,8 @@ void DSPFader::updateFadeState()
     // mixed, a short ramp leads to its volume now.
     if (list.isEmpty() || samplesUntil(list.first()->mClock) > 0)
     {
-        const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
-        mConnection->setEnvelope(now, mFadeGain, now == mFadeGain ? 0 : kRampSamples);
+        const float currentVolume = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
+        mConnection->setEnvelope(currentVolume, mFadeGain, currentVolume == mFadeGain ? 0 : kRampSamples);
     }
     mIsFading = !list.isEmpty();
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;

@@ -373,11 +373,11 @@ public:
     // when a source has reached the end of its sound.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
-    // Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph, `head`
-    // gets the output, too; for all other units it is null. Fails only when the pool has no buffer left; `processed`
-    // gets the result of the unit's own callback.
+    // Runs one unit for a block and mixes its output into the units that it feeds. For the head of the graph,
+    // `headOutput` gets the output, too; for all other units it is null. Fails only when the pool has no buffer left;
+    // `processResult` gets the result of the unit's own callback.
     ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                       DSPBufferHandle *head, ZIRK_RESULT *processed);
+                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult);
     // Did the unit have an output in the last block in which it ran?
     bool hadOutput() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
     // Was the unit audible at the end of the last block in which it ran? Unlike hadOutput(), false for a unit that
@@ -565,8 +565,8 @@ private:
     ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection);
     ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
     void takeOverClock(const DSPClock &clock, const DSPI &bottom);
-    ZIRK_RESULT removeUnitsKeepInputs(DSPI *bottom);
-    void removeUnitsKeepOutputs(DSPI *bottom);
+    ZIRK_RESULT removeUnitsKeepingInputs(DSPI *bottom);
+    void removeUnitsKeepingOutputs(DSPI *bottom);
     template <class Read> ZIRK_RESULT readGraph(Read read);
 
     // Parameters.
@@ -683,14 +683,14 @@ private:
     LevelRamp advanceLevels(uint32_t frames);
 
     // A block of the unit, in the order of its steps.
-    ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processResult);
     ZIRK_RESULT smoothGraphChanges(uint32_t length, uint32_t tick);
-    ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
+    ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
                                         int *channelsBefore);
     ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
-                        DSPBufferHandle *output, ZIRK_RESULT *processed);
+                        DSPBufferHandle *output, ZIRK_RESULT *processResult);
     ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
     void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
@@ -700,7 +700,7 @@ private:
 
     // The last step: mixes the output into the units that this one feeds.
     ZIRK_RESULT mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                               DSPBufferHandle *head);
+                               DSPBufferHandle *headOutput);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     bool canAddToMix(const DSPConnectionI &levels, uint32_t tick) const;
     ZIRK_RESULT addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick);

@@ -573,8 +573,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         moveBusFlag(bottom, output->mOutputUnit);
     if (keepsInputs)
-        return removeUnitsKeepInputs(bottom);
-    removeUnitsKeepOutputs(bottom);
+        return removeUnitsKeepingInputs(bottom);
+    removeUnitsKeepingOutputs(bottom);
     return ZIRK_OK;
 }
 
@@ -586,7 +586,7 @@ void DSPI::fadeOutAndRemove(DSPConnectionI *connection)
 
 // Removes the units from this one down to `bottom` from their chain. The connections that feed `bottom` survive, and
 // now feed the unit above.
-ZIRK_RESULT DSPI::removeUnitsKeepInputs(DSPI *bottom)
+ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
 {
     DSPConnectionI *const output = firstBranch(mOutputs);
     DSPI *const above = output ? output->mOutputUnit : nullptr;
@@ -602,7 +602,7 @@ ZIRK_RESULT DSPI::removeUnitsKeepInputs(DSPI *bottom)
 
 // Removes the units from this one down to `bottom` from their chain. The connections from this unit survive, and now
 // start at the unit below.
-void DSPI::removeUnitsKeepOutputs(DSPI *bottom)
+void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
 {
     DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
     DSPI *const below = input ? input->mInputUnit : nullptr;

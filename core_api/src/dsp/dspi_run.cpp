@@ -101,10 +101,10 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     {
         jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrames) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
-        ZIRK_RESULT processed = ZIRK_OK;
-        ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
+        ZIRK_RESULT processResult = ZIRK_OK;
+        ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processResult));
         if (ended)
-            *ended |= processed == ZIRK_ERR_FILE_EOF;
+            *ended |= processResult == ZIRK_ERR_FILE_EOF;
         if (isProfiled)
         {
             ZIRK_OS_Time_GetUs(&end);
@@ -136,7 +136,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                                      DSPBufferHandle *head, ZIRK_RESULT *processed)
+                                      DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
     const auto charge = chargeMemory();
     // Does the sound of the unit's last output end here, and need a fade-out? There are three such cases: the unit was
@@ -153,7 +153,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     {
         if (!mForOtherGraphs.mOutput.isEmpty())
             mForOtherGraphs.mOutput.release();
-        result = runUnit(length, tick, processed);
+        result = runUnit(length, tick, processResult);
     }
     if (lastOutputEnds) [[unlikely]] // the units that the chain feeds fade it out
     {
@@ -163,7 +163,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
         clearSoundHistory();
     }
     if (result == ZIRK_OK)
-        result = mixIntoOutputs(jobs, length, speakermode, tick, head);
+        result = mixIntoOutputs(jobs, length, speakermode, tick, headOutput);
     if (!mForOtherGraphs.mOutput.isEmpty())
         mForOtherGraphs.mLastReader = &jobs;
     mSidechainBuffer.release();
@@ -192,7 +192,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     return ZIRK_OK;
 }
 
-[[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processResult)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
@@ -204,8 +204,8 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
     Format format;
-    const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
-                                          inputsIdle, isBypassSettled, &format);
+    const ZIRK_RESULT answer = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
+                                           inputsIdle, isBypassSettled, &format);
 
     // A copy, since the host may switch meters on or off during the block.
     const int meters = mMeters.load(std::memory_order_relaxed);
@@ -213,13 +213,13 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
     bool isUnchanged = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
-    if (query == ZIRK_OK)
+    if (answer == ZIRK_OK)
     {
-        ZIRK_TRY(process(length, tick, format, processed));
+        ZIRK_TRY(process(length, tick, format, processResult));
         dropLongSilence(length, inputsIdle);
     }
     else if (!isBypassSettled)
-        ZIRK_TRY(passThrough(length, query == ZIRK_ERR_DSP_SILENCE, &isUnchanged));
+        ZIRK_TRY(passThrough(length, answer == ZIRK_ERR_DSP_SILENCE, &isUnchanged));
     if (mJob.mBlockLength < length)
     {
         ZIRK_TRY(clearOutsideWindow(length));
@@ -466,7 +466,7 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 // Calls the unit to process `frames` frames. If the unit reports silence, `output` stays empty, unless `isNeeded` is
 // set.
 [[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
-                                       DSPBufferHandle *output, ZIRK_RESULT *processed)
+                                       DSPBufferHandle *output, ZIRK_RESULT *processResult)
 {
     // The buffer must be large enough: a read callback may write as many channels as its input has, even if the host
     // has just set another format. The read callback of a host's unit may write any number of channels, and reports the
@@ -486,9 +486,9 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
                       mOutputBuffer.get());
     ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output->get());
-    *processed = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+    *processResult = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
 
-    const bool isSilent = *processed == ZIRK_ERR_DSP_SILENCE || *processed == ZIRK_ERR_FILE_EOF;
+    const bool isSilent = *processResult == ZIRK_ERR_DSP_SILENCE || *processResult == ZIRK_ERR_FILE_EOF;
     if (isSilent && !isNeeded)
     {
         output->release();
@@ -503,10 +503,10 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         std::copy_n(widest, uint64_t(frames) * channels, output->get());
     }
     output->mNumChannels = channels;
-    if (*processed != ZIRK_OK) // the callback may have written only a part
+    if (*processResult != ZIRK_OK) // the callback may have written only a part
         std::fill_n(output->get(), uint64_t(frames) * channels, 0.0f);
-    if (*processed != ZIRK_OK && !isSilent)
-        reportFailure(*processed, "runJob");
+    if (*processResult != ZIRK_OK && !isSilent)
+        reportFailure(*processResult, "runJob");
     return ZIRK_OK;
 }
 
@@ -528,7 +528,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 }
 
 // Lets the unit process its input, and applies the wet and dry levels.
-[[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processResult)
 {
     const Window window = soundWindow(length);
     const LevelRamp levels = advanceLevels(window.frames ? window.frames : kRampSamples);
@@ -553,7 +553,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         levels.apply(&WetDry::mPreWet, mOutputBuffer.get(), inputChannels, length);
     }
 
-    ZIRK_TRY(perform(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processed));
+    ZIRK_TRY(perform(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processResult));
     if (!output.isEmpty())
     {
         if (channelsBefore && channelsBefore < output.mNumChannels && processesChannelsSeparately(mDescription))
@@ -660,16 +660,16 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
 // `head`.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
-                                              uint32_t tick, DSPBufferHandle *head)
+                                              uint32_t tick, DSPBufferHandle *headOutput)
 {
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
     {
-        if (!head && canAddToMix(*levels, tick))
+        if (!headOutput && canAddToMix(*levels, tick))
             return addToMix(*levels, length, tick);
         ZIRK_TRY(applyDeferredLevels(*levels, length, tick));
     }
     if (mMustCrossfadeOutput || continuesInOtherChannels(tick)) [[unlikely]]
-        ZIRK_TRY(crossfadeOutput(length, tick, head ? &jobs.mDeclickFrames : nullptr));
+        ZIRK_TRY(crossfadeOutput(length, tick, headOutput ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
         return endOnExactSample(tick);
 
@@ -682,8 +682,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
             keepForOtherGraphs(*connection->mOutputUnit, output);
     mLastOutput.set(output.get(), output.mNumChannels, length);
     mLastOutput.mTick = tick;
-    if (head)
-        head->take(output);
+    if (headOutput)
+        headOutput->take(output);
     return ZIRK_OK;
 }
 

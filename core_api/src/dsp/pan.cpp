@@ -410,13 +410,13 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     if (mRing.count == 0)
         return;
     // Each of the two source channels is spread over its half of the circle.
-    float both[kMaxChannels * 2] = {};
-    panToDirection(true, 2, both, -90, 180, leftLevel * 1.4142135f);
-    panToDirection(true, 2, both + 1, 90, 180, rightLevel * 1.4142135f);
+    float leftAndRight[kMaxChannels * 2] = {};
+    panToDirection(true, 2, leftAndRight, -90, 180, leftLevel * 1.4142135f);
+    panToDirection(true, 2, leftAndRight + 1, 90, 180, rightLevel * 1.4142135f);
     for (int channel = 0; channel < mChannels; ++channel)
     {
-        left[channel] += both[channel * 2];
-        right[channel] += both[channel * 2 + 1];
+        left[channel] += leftAndRight[channel * 2];
+        right[channel] += leftAndRight[channel * 2 + 1];
     }
 }
 
