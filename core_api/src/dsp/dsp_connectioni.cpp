@@ -281,7 +281,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 
 // Call this before new gains are set: stores the current matrix as the start of the next ramp. If a ramp between
 // matrices is already running, its start stays.
-void DSPConnectionI::startRampAtMatrix()
+void DSPConnectionI::storeMatrixAsRampStart()
 {
     mRampCount = 0;
     if (!std::exchange(mHasNewMatrix, true))
@@ -300,7 +300,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     const auto fits = [&](const MixMatrix &kept)
     { return kept.mData && kept.numout() == outchannels && kept.numin() == columns; };
     const bool hasOtherSize = !fits(mMixMatrix);
-    startRampAtMatrix();
+    storeMatrixAsRampStart();
     if (!fits(mMixMatrix))
         ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
     ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
@@ -317,7 +317,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
 
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
-    startRampAtMatrix();
+    storeMatrixAsRampStart();
     mMixMatrix.release(mSystem->mDSPLevelsPool);
     mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
     mPendingRamp = command.mRamp;
@@ -332,7 +332,7 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
         setMixInternal(ramp, false, volume); // there is no matrix to remove: only the level may change
         return;
     }
-    startRampAtMatrix();
+    storeMatrixAsRampStart();
     mMixMatrix.release(mSystem->mDSPLevelsPool);
     mVolume = volume;
     mPendingRamp = ramp;
@@ -679,14 +679,14 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     if (levelRampFrames && !mRampCount)
         snapToTarget();
     else if (mHasNewMatrix)
-        startRampAtGains(gains, outchannels, inchannels);
+        storeGainsAsRampStart(gains, outchannels, inchannels);
     else if (levelRampFrames)
         mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFrames);
 }
 
 // Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp
 // has reached. In the next block, this ramp continues from there, or a new ramp starts there if new gains were set.
-void DSPConnectionI::startRampAtGains(const float *gains, int outchannels, int inchannels)
+void DSPConnectionI::storeGainsAsRampStart(const float *gains, int outchannels, int inchannels)
 {
     MixMatrix &start = mMixMatrixBefore;
     const bool fits = start.mData && start.numout() == outchannels && start.numin() == inchannels;

@@ -172,8 +172,8 @@ private:
     ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
-    void startRampAtMatrix();
-    void startRampAtGains(const float *gains, int outchannels, int inchannels);
+    void storeMatrixAsRampStart();
+    void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
     // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.

@@ -113,15 +113,15 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         }
         else
         {
-            const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
+            const uint64_t timeSinceStart = clock + uint64_t(skipped) * increment - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
             // samples; if the parent is slow, even several mixer samples back. Then the unit skips this time at the
             // start of its sound.
             const bool beginsLate =
-                unit.is(DSP_SUBSAMPLE_START) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
-            if (const uint64_t late = beginsLate ? passed : parent.mSubsampleOffset; late && length)
+                unit.is(DSP_SUBSAMPLE_START) && !wasHeard && timeSinceStart < std::max(increment, DSPClock::kUnity);
+            if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset; lateness && length)
             {
-                unit.mSubsampleOffset = uint32_t(late * unit.mRate >> DSPClock::kFraction);
+                unit.mSubsampleOffset = uint32_t(lateness * unit.mRate >> DSPClock::kFraction);
                 unit.mClock = unit.mClock + unit.mSubsampleOffset;
             }
             unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;

@@ -88,7 +88,7 @@ protected:
     // Called by the mixer before a block of `length` frames. If the end that was set with setDelay() has been reached,
     // frees the unit from the next block on and returns true.
     bool stopIfEndReached(uint32_t length);
-    bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
+    bool hasLoop(uint32_t loopModes) const { return mMode & loopModes && mLoopCount != 0; }
     // Frames of the sound per second, including the pitches of all units above this one.
     double playbackFrequency(uint32_t clockIncrement) const
     {
