@@ -280,7 +280,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 }
 
 // Call this before new gains are set: stores the current matrix as the start of the next ramp. If a ramp between
-// matrices is already running, its start stays.
+// matrices is already running, keeps the start of that ramp.
 void DSPConnectionI::storeMatrixAsRampStart()
 {
     mRampCount = 0;

@@ -115,8 +115,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         {
             const uint64_t timeSinceStart = clock + uint64_t(skipped) * increment - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
-            // samples; if the parent is slow, even several mixer samples back. Then the unit skips this time at the
-            // start of its sound.
+            // samples; if the parent is slow, even several mixer samples back. The unit starts later than planned, so
+            // it skips as much of the start of its sound.
             const bool beginsLate =
                 unit.is(DSP_SUBSAMPLE_START) && !wasHeard && timeSinceStart < std::max(increment, DSPClock::kUnity);
             if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset; lateness && length)

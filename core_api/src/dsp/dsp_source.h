@@ -86,8 +86,9 @@ protected:
     // Called by the mixer at the start of a block: applies a posted loop count.
     void applyLoopCount();
     // Called by the mixer before a block of `length` frames. If the end that was set with setDelay() has been reached,
-    // frees the unit from the next block on and returns true.
+    // marks the unit as free from the next block on, and returns true.
     bool stopIfEndReached(uint32_t length);
+    // Is the sound in one of these modes (ZIRK_LOOP_*), with loops still to play?
     bool hasLoop(uint32_t loopModes) const { return mMode & loopModes && mLoopCount != 0; }
     // Frames of the sound per second, including the pitches of all units above this one.
     double playbackFrequency(uint32_t clockIncrement) const
