@@ -50,11 +50,11 @@ class CarryBuffer
 public:
     ZIRK_RESULT allocate(uint32_t frames, int channels)
     {
-        const uint64_t half = uint64_t(frames) * channels;
-        mMemory = makeArray<float>(2 * half);
+        const uint64_t halfLength = uint64_t(frames) * channels;
+        mMemory = makeArray<float>(2 * halfLength);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
         mRead = {&mMemory[0], false};
-        mWrite = {&mMemory[half], false};
+        mWrite = {&mMemory[halfLength], false};
         mFrames = frames;
         mChannels = channels;
         return ZIRK_OK;

@@ -215,7 +215,7 @@ void ConvolutionPart::multiplySpectra()
     constexpr int kPiece = 512;
     const size_t spectrum = size_t(mBins) * 2;
     std::fill_n(mSum.get(), spectrum * mChannels, 0.0f);
-    for (int first = 0; first < mBins; first += kPiece)
+    for (int firstBin = 0; firstBin < mBins; firstBin += kPiece)
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
@@ -230,9 +230,10 @@ void ConvolutionPart::multiplySpectra()
                 const float *const response = mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum;
                 lowest += response[0] * inputSpectrum[0];
                 highest += response[mBins] * inputSpectrum[mBins];
-                mMultiplyAdd(response + first, inputSpectrum + first, sum + first, std::min(mBins, kPiece), mBins);
+                mMultiplyAdd(response + firstBin, inputSpectrum + firstBin, sum + firstBin, std::min(mBins, kPiece),
+                             mBins);
             }
-            if (first == 0)
+            if (firstBin == 0)
             {
                 sum[0] = lowest;
                 sum[mBins] = highest;

@@ -65,14 +65,14 @@ public:
             envelope.update(energy, energy > envelope.second ? attack : release);
             return mGain.gainAt(envelope.second);
         };
-        const bool linked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
+        const bool isLinked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
         forChannels(channels,
                     [&](auto count)
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count, key += count)
                         {
                             float gain = 0;
-                            if (linked)
+                            if (isLinked)
                             {
                                 float energy = 0;
                                 for (int channel = 0; channel < count; ++channel)
@@ -82,11 +82,11 @@ public:
                             for (int channel = 0; channel < count; ++channel)
                                 out[channel] =
                                     in[channel] *
-                                    (linked ? gain : gainFor(mEnvelope[channel], key[channel] * key[channel]));
+                                    (isLinked ? gain : gainFor(mEnvelope[channel], key[channel] * key[channel]));
                             mGain.advance();
                         }
                     });
-        if (linked) // so that the envelopes continue if the channels are unlinked later
+        if (isLinked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mEnvelope + 1, channels - 1, mEnvelope[0]);
         return ZIRK_OK;
     }

@@ -44,7 +44,7 @@ public:
         const uint32_t holdFrames = std::exchange(mHoldFrames, 0);
         mGain.rampTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
                       decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
-        const bool linked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
+        const bool isLinked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
 
         forChannels(channels,
                     [&](auto count)
@@ -52,18 +52,18 @@ public:
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
                             const float frameDecay = frame < holdFrames ? 1 : decay;
-                            for (int channel = 0; channel < (linked ? 1 : count); ++channel)
+                            for (int channel = 0; channel < (isLinked ? 1 : count); ++channel)
                                 mPeak[channel] *= frameDecay;
                             for (int channel = 0; channel < count; ++channel)
                             {
-                                float &peak = mPeak[linked ? 0 : channel];
+                                float &peak = mPeak[isLinked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));
                                 out[channel] = in[channel] * mGain.gainAt(peak);
                             }
                             mGain.advance();
                         }
                     });
-        if (linked) // so that the envelopes continue if the channels are unlinked later
+        if (isLinked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mPeak + 1, channels - 1, mPeak[0]);
         return ZIRK_OK;
     }

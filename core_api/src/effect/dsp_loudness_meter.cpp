@@ -138,25 +138,25 @@ public:
 
     // The mean of all powers above the relative gate, which is 10 LU below the overall mean.
     float mean() const { return aboveGate(0.1f).mean(); }
-    // A percentile of all powers above a gate that is 20 LU below the overall mean. `part` is 0.1 for the 10th
+    // A percentile of all powers above a gate that is 20 LU below the overall mean. `fraction` is 0.1 for the 10th
     // percentile.
-    float percentile(float part) const
+    float percentile(float fraction) const
     {
-        const Powers *first = mSteps;
-        const uint64_t count = aboveGate(0.01f, &first).count;
+        const Powers *lowestStep = mSteps;
+        const uint64_t count = aboveGate(0.01f, &lowestStep).count;
         if (count == 0)
             return 0;
-        const auto at = [first](uint64_t rank)
+        const auto powerAtRank = [lowestStep](uint64_t rank)
         {
-            const Powers *step = first;
+            const Powers *step = lowestStep;
             for (; rank >= step->count; ++step)
                 rank -= step->count;
             return step->mean();
         };
-        const double rank = double(count - 1) * part;
-        const auto below = uint64_t(rank);
-        const float low = at(below), high = at(std::min(below + 1, count - 1));
-        return low + (high - low) * float(rank - double(below));
+        const double rank = double(count - 1) * fraction;
+        const auto lowerRank = uint64_t(rank);
+        const float low = powerAtRank(lowerRank), high = powerAtRank(std::min(lowerRank + 1, count - 1));
+        return low + (high - low) * float(rank - double(lowerRank));
     }
     bool isEmpty() const { return mAll.count == 0; }
 
@@ -180,12 +180,12 @@ private:
     {
         return std::clamp(int((loudness(power) - kAbsoluteGate) * kStepsPerLU), 0, kSteps - 1);
     }
-    // The sum of all powers that are at least `ratioToMean` times the overall mean. `first` gets the lowest step of the
-    // histogram that is part of the sum.
-    Powers aboveGate(float ratioToMean, const Powers **first = nullptr) const
+    // The sum of all powers that are at least `ratioToMean` times the overall mean. `lowestStep` gets the lowest step
+    // of the histogram that is part of the sum.
+    Powers aboveGate(float ratioToMean, const Powers **lowestStep = nullptr) const
     {
         const Powers *step = mSteps + stepOf(mAll.mean() * ratioToMean);
-        give(first, step);
+        give(lowestStep, step);
         return std::accumulate(step, std::end(mSteps), Powers{},
                                [](Powers sum, const Powers &each) { return sum += each; });
     }
@@ -283,17 +283,17 @@ public:
         const bool isMeasuring = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
         while (frames)
         {
-            const uint32_t part = continueBlock(frames);
+            const uint32_t partFrames = continueBlock(frames);
             for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
                 if (const float weight = mWeight[channel]; weight != 0)
-                    mBlock[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, part, channels);
+                    mBlock[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, partFrames, channels);
                 if (isMeasuring)
-                    updateTruePeak(channel, in + channel, part, channels);
+                    updateTruePeak(channel, in + channel, partFrames, channels);
             }
-            mSamplesInBlock += part;
-            frames -= part;
-            in += part * channels;
+            mSamplesInBlock += partFrames;
+            frames -= partFrames;
+            in += partFrames * channels;
         }
         mInfo.maxtruepeak = linearToDecibels(mTruePeak);
         publishInfo();
@@ -318,9 +318,9 @@ private:
     {
         while (frames > 0)
         {
-            const uint32_t part = continueBlock(frames);
-            mSamplesInBlock += part;
-            frames -= part;
+            const uint32_t partFrames = continueBlock(frames);
+            mSamplesInBlock += partFrames;
+            frames -= partFrames;
         }
     }
 
@@ -370,12 +370,12 @@ private:
         Float4 peaks = {};
         for (uint32_t processed = 0; processed < frames; processed += kPart)
         {
-            const uint32_t part = std::min(frames - processed, kPart);
+            const uint32_t partFrames = std::min(frames - processed, kPart);
             std::copy_n(history, kHistorySamples, samples);
-            for (uint32_t i = 0; i < part; ++i)
+            for (uint32_t i = 0; i < partFrames; ++i)
                 samples[kHistorySamples + i] = in[(processed + i) * stride];
-            std::copy_n(samples + part, kHistorySamples, history);
-            for (uint32_t i = 0; i < part; ++i)
+            std::copy_n(samples + partFrames, kHistorySamples, history);
+            for (uint32_t i = 0; i < partFrames; ++i)
             {
                 Float4 sum = {};
                 for (int tap = 0; tap < kTaps; ++tap)

@@ -49,23 +49,23 @@ static constexpr auto kParameters = []
                       "Whether to use an external signal to trigger the gain envelope.")};
     for (int band = 0; band < kBands; ++band)
     {
-        const int first = band * kBandParameters;
+        const int firstParameter = band * kBandParameters;
         const std::array rows = {
-            intParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, "A) Mode", "", DISABLED, EXPAND_DOWN,
+            intParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, "A) Mode", "", DISABLED, EXPAND_DOWN,
                          COMPRESS_DOWN, "Dynamic compression or expansion mode.", kModes),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN, "A) Gain", "dB", -30, 30, 0,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN, "A) Gain", "dB", -30, 30, 0,
                            "Pre-gain to apply to frequency band."),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, "A) Threshold", "dB", -80, 0, -5,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, "A) Threshold", "dB", -80, 0, -5,
                            "Decibel level at which compression/expansion will be applied."),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, "A) Ratio", ":1", 1, 50, 2.5f,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, "A) Ratio", ":1", 1, 50, 2.5f,
                            "Ratio that levels above threshold will be attenuated by."),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, "A) Attack", "ms", 0.1f, 1000, 20,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK, "A) Attack", "ms", 0.1f, 1000, 20,
                            "Attack time of the gain envelope."),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, "A) Release", "ms", 10, 5000, 100,
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE, "A) Release", "ms", 10, 5000, 100,
                            "Release time of the gain envelope."),
-            floatParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP, "A) Gain make-up", "dB", -30, 30, 0,
-                           "Post-gain to apply after filtering."),
-            dataParameter(first + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, "A) Response", "",
+            floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP, "A) Gain make-up", "dB", -30,
+                           30, 0, "Post-gain to apply after filtering."),
+            dataParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE, "A) Response", "",
                           ZIRK_DSP_PARAMETER_DATA_TYPE_DYNAMIC_RESPONSE,
                           "The per-channel dynamic response of this band.")};
         for (const ParameterRow &row : rows)
@@ -126,18 +126,18 @@ struct Curve
 // The state of the crossover filters for one channel.
 struct CrossoverState
 {
-    LaneHistory first, second; // `second` filters only band B, in the lane MID_SECOND
+    LaneHistory firstStage, secondStage; // `secondStage` filters only band B, in the lane MID_SECOND
 
     Float4 next(const LaneFilter &filter, float x)
     {
-        Float4 bands = filter.next(first, x * kOnes);
-        bands[1] = filter.next(second, bands[1] * kOnes)[MID_SECOND];
+        Float4 bands = filter.next(firstStage, x * kOnes);
+        bands[1] = filter.next(secondStage, bands[1] * kOnes)[MID_SECOND];
         return bands;
     }
     void adaptToCutoff(const LaneFilter &from, const LaneFilter &to)
     {
-        first.adaptToCutoff(from.filter, to.filter);
-        second.adaptToCutoff(from.filter, to.filter);
+        firstStage.adaptToCutoff(from.filter, to.filter);
+        secondStage.adaptToCutoff(from.filter, to.filter);
     }
 };
 } // namespace
@@ -208,7 +208,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         applyParameters(false);
-        const bool linked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
+        const bool isLinked = value<bool>(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED);
         // The signal whose level sets the gains; null for the input, whose bands are known already.
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
@@ -223,14 +223,14 @@ public:
                     for (int channel = 0; channel < count; ++channel)
                         bands[channel] = mInputState[channel].next(mCrossoverFilter, in[channel]);
                     Float4 gain = kOnes;
-                    if (linked)
+                    if (isLinked)
                     {
                         gain = nextGain(mEnergy[0], key ? linkedSidechain(key, count) : sum(bands, count));
                         gainSquares[0] += gain * gain;
                     }
                     for (int channel = 0; channel < count; ++channel)
                     {
-                        if (!linked)
+                        if (!isLinked)
                         {
                             gain = nextGain(mEnergy[channel],
                                             key ? mSidechainState[channel].next(mCrossoverFilter, key[channel])
@@ -249,7 +249,7 @@ public:
                         advanceValues(count);
                 }
             });
-        if (linked) // so that the envelopes continue if the channels are unlinked later
+        if (isLinked) // so that the envelopes continue if the channels are unlinked later
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
         for (int band = 0; band < kBands; ++band)
@@ -257,7 +257,7 @@ public:
             ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response = mResponse.next().band[band];
             response.numchannels = channels;
             for (int channel = 0; channel < channels; ++channel)
-                response.rms[channel] = std::sqrt(gainSquares[linked ? 0 : channel][band] / frames);
+                response.rms[channel] = std::sqrt(gainSquares[isLinked ? 0 : channel][band] / frames);
         }
         mResponse.publish();
         return ZIRK_OK;
@@ -332,7 +332,7 @@ private:
 
     void applyParameters(bool skipsRamps)
     {
-        bool changed = false;
+        bool hasChanged = false;
         for (int band = 0; band < kBands; ++band)
         {
             const Settings newSettings = settings(band);
@@ -340,7 +340,7 @@ private:
                 continue;
             mApplied[band] = newSettings;
             updateBand(band, newSettings);
-            changed = true;
+            hasChanged = true;
         }
         const Crossovers crossovers = {
             value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
@@ -355,14 +355,14 @@ private:
             }
             mCrossoverSettings = crossovers;
             updateCrossovers();
-            changed = true;
+            hasChanged = true;
         }
         for (int band = 0; band < kBands; ++band)
             mCurve.isActive[band] = mApplied[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
         if (skipsRamps)
             mGain.skipNextRamp();
         mGain.rampTo(mCurve);
-        if (changed)
+        if (hasChanged)
             mRamped.startRamp(skipsRamps ? 0 : kRampFrames);
         if (skipsRamps)
             mCrossoverFilter = LaneFilter(mRamped.current.crossovers);

@@ -160,8 +160,8 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     for (int i = 0; i < count; ++i)
     {
         const float distance = length(weighted.relative[i].position);
-        const float share = distance < maxDistance ? 1 - (distance - nearest) / (maxDistance - nearest) : 0;
-        const float weight = count == 1 ? 1 : share * share * std::max(0.0f, weighted.weight[i]);
+        const float nearness = distance < maxDistance ? 1 - (distance - nearest) / (maxDistance - nearest) : 0;
+        const float weight = count == 1 ? 1 : nearness * nearness * std::max(0.0f, weighted.weight[i]);
         position = position + weighted.relative[i].position * weight;
         weightSum += weight;
     }

@@ -343,10 +343,10 @@ ZIRK_RESULT DSPPanner::updateLayouts()
         mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
     const Pan *layout = nullptr;
     ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
-    const uint32_t all = (1u << layout->channels()) - 1;
-    const uint32_t chosen = speakerMaskToChannelMask(mParameters.speakers, mode) & all;
+    const uint32_t allChannels = (1u << layout->channels()) - 1;
+    const uint32_t chosen = speakerMaskToChannelMask(mParameters.speakers, mode) & allChannels;
     mSurround = layout;
-    if (chosen != all)
+    if (chosen != allChannels)
     {
         ZIRK_TRY(mEnabledSurround.initFromLayout(*layout, chosen, false));
         mSurround = &mEnabledSurround;
@@ -392,11 +392,11 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     else
     {
         constexpr float kHalfPower = 0.70710677f;
-        const float half = mParameters.separation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - half, 0, placement.lfeGain * kHalfPower,
-                                 placement.level);
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + half, 0, placement.lfeGain * kHalfPower,
-                                 placement.level);
+        const float halfSeparation = mParameters.separation / 2;
+        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - halfSeparation, 0,
+                                 placement.lfeGain * kHalfPower, placement.level);
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + halfSeparation, 0,
+                                 placement.lfeGain * kHalfPower, placement.level);
     }
 }
 
@@ -449,9 +449,9 @@ void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Place
 {
     if (mInputHeight.ringCount() == 0 || placement.level == 0)
         return;
-    const float share = target.hasMono() ? heightLevel() : 1;
+    const float relativeLevel = target.hasMono() ? heightLevel() : 1;
     Pan::sumSurround(mInputHeight, target, Matrix::kStride, matrix.gains, 0, placement.direction, placement.extent,
-                     placement.rotation, 0, placement.level * share);
+                     placement.rotation, 0, placement.level * relativeLevel);
 }
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
@@ -496,8 +496,8 @@ ZIRK_RESULT DSPPanner::combineWithDownmix(Matrix &matrix, float (&combined)[kKer
 ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels)
 {
     constexpr int kStride = Matrix::kStride;
-    const bool sameInput = mInput && inputMode == mInputMode && inputChannels == mInputChannels;
-    if (!sameInput)
+    const bool isSameInput = mInput && inputMode == mInputMode && inputChannels == mInputChannels;
+    if (!isSameInput)
     {
         mInputChannels = inputChannels;
         ZIRK_TRY(mSystem->getChannelLayout(inputMode, &mInput));
@@ -548,7 +548,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
             pan2D(matrix, lfeGain);
     }
 
-    const bool canRamp = sameInput && outputs == mMatrixOutputs && !mSkipRamp;
+    const bool canRamp = isSameInput && outputs == mMatrixOutputs && !mSkipRamp;
     const uint32_t ramp = canRamp ? kRampSamples : 0;
     if (mInputChannels == inputs)
         ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kStride, ramp, false));
@@ -640,7 +640,7 @@ ZIRK_RESULT DSPPanner::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in,
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return processQuery(frames, *in, out, inputsIdle);
-    const bool raw = in->speakermode == ZIRK_SPEAKERMODE_RAW || out->speakermode == ZIRK_SPEAKERMODE_RAW;
-    return mConnection->mix(out->buffers[0], in->buffers[0], raw, out->buffernumchannels[0], in->buffernumchannels[0],
+    const bool isRaw = in->speakermode == ZIRK_SPEAKERMODE_RAW || out->speakermode == ZIRK_SPEAKERMODE_RAW;
+    return mConnection->mix(out->buffers[0], in->buffers[0], isRaw, out->buffernumchannels[0], in->buffernumchannels[0],
                             frames, true);
 }

@@ -84,9 +84,9 @@ struct Channel
 // phases stay the same.
 struct Tone
 {
-    int from, peak, end;
+    int firstBin, peak, end;
 
-    Tone(const float *power, int from, int lastBin) : from(from), peak(from)
+    Tone(const float *power, int firstBin, int lastBin) : firstBin(firstBin), peak(firstBin)
     {
         while (peak < lastBin && power[peak + 1] > power[peak])
             ++peak;
@@ -264,13 +264,13 @@ private:
     void alignBinsToPeaks(Channel &channel)
     {
         const int lastBin = mSize / 2;
-        for (int from = 0; from <= lastBin;)
+        for (int firstBin = 0; firstBin <= lastBin;)
         {
-            const Tone tone(channel.power, from, lastBin);
+            const Tone tone(channel.power, firstBin, lastBin);
             const float phaseOffset = advancePhase(channel, tone.peak), binShift = channel.binShift[tone.peak];
-            std::fill(channel.binShift + from, channel.binShift + tone.end, binShift);
-            std::fill(channel.phaseOffset + from, channel.phaseOffset + tone.end, phaseOffset);
-            from = tone.end;
+            std::fill(channel.binShift + firstBin, channel.binShift + tone.end, binShift);
+            std::fill(channel.phaseOffset + firstBin, channel.phaseOffset + tone.end, phaseOffset);
+            firstBin = tone.end;
         }
     }
     const Channel &loudestAt(int bin) const
@@ -282,8 +282,8 @@ private:
     // a part of the sound.
     float advancePhase(const Channel &channel, int peak) const
     {
-        const float before = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
-        return wrapTurns(before + channel.binShift[peak] * (1.0f / kOverlap));
+        const float oldOffset = channel.phaseOffset[peak] * (mPitch == 1 ? 0.8f : 1.0f);
+        return wrapTurns(oldOffset + channel.binShift[peak] * (1.0f / kOverlap));
     }
 
     void synthesize(Channel &channel, int step)
@@ -302,7 +302,7 @@ private:
         std::fill_n(newIm, lastBin + 1, 0.0f);
         for (int nextBin = 0; nextBin <= lastBin;)
         {
-            const auto [from, peak, end] = Tone(channel.power, nextBin, lastBin);
+            const auto [firstBin, peak, end] = Tone(channel.power, nextBin, lastBin);
             nextBin = end;
             const Channel &loudest = loudestAt(peak);
             float binShift = channel.binShift[peak], phaseOffset = channel.phaseOffset[peak];
@@ -313,12 +313,12 @@ private:
                 phaseOffset = wrapTurns(phaseOffset + (isOnset ? 1 : kPhaseCorrection) *
                                                           wrapTurns(loudest.phaseOffset[peak] - phaseOffset));
             }
-            std::fill(channel.phaseOffset + from, channel.phaseOffset + end, phaseOffset);
+            std::fill(channel.phaseOffset + firstBin, channel.phaseOffset + end, phaseOffset);
             const int shift = toInt32(std::floor(binShift + 0.5f));
             // Moving a tone by one bin changes its phase in the middle of the window by half a turn.
             const float outputPhase = wrapTurns(phaseOffset + (shift % 2 ? 0.5f : 0));
             const Float4 rotation = cosine(Float4{outputPhase, outputPhase - 0.25f});
-            for (int k = std::max(from, -shift); k < std::min(end, lastBin + 1 - shift); ++k)
+            for (int k = std::max(firstBin, -shift); k < std::min(end, lastBin + 1 - shift); ++k)
             {
                 newRe[k + shift] += re[k] * rotation[0] + im[k] * rotation[1];
                 newIm[k + shift] += im[k] * rotation[0] - re[k] * rotation[1];

@@ -70,8 +70,8 @@ struct Ring
     float delayed(uint32_t position, uint32_t length) const { return data[(position + length - 1) & mask]; }
     void clear(uint32_t position, uint32_t count)
     {
-        const uint32_t first = position & mask, toEnd = std::min(count, mask + 1 - first);
-        std::fill_n(data + first, toEnd, 0.0f);
+        const uint32_t start = position & mask, toEnd = std::min(count, mask + 1 - start);
+        std::fill_n(data + start, toEnd, 0.0f);
         std::fill_n(data, count - toEnd, 0.0f);
     }
 };
@@ -373,8 +373,8 @@ private:
         const auto clearRange = [&](Ring &ring, uint32_t length)
         {
             const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
-            if (const uint32_t first = std::max(newest, mSamplesSinceClear); first < oldest)
-                ring.clear(mPosition + first, oldest - first);
+            if (const uint32_t start = std::max(newest, mSamplesSinceClear); start < oldest)
+                ring.clear(mPosition + start, oldest - start);
         };
         const auto clearTap = [&](Ring &ring, const Tap &tap)
         {
@@ -445,10 +445,11 @@ private:
     void updateDensity()
     {
         const float density = mApplied[ZIRK_DSP_SFXREVERB_DENSITY];
-        const float first = kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
+        const float firstSeconds =
+            kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
         for (int i = 0; i < kLines; ++i)
         {
-            mLine[i].seconds = first * std::pow(kLineGrowth, float(i));
+            mLine[i].seconds = firstSeconds * std::pow(kLineGrowth, float(i));
             mLine[i].tap.target = uint32_t(mLine[i].seconds * double(mRate) + 0.5);
             mLine[i].outputTap = uint32_t(0.0015 * std::pow(1.47, i) * mRate + 0.5);
         }
@@ -500,10 +501,10 @@ private:
                                decibelsToLinear(mApplied[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
         mEarlyGain.target = baseGain * early;
 
-        float square = 0;
+        float meanSquare = 0;
         for (const Line &line : mLine)
-            square += line.gain.target * line.gain.target / kLines;
-        const float energy = square == 1 ? 0 : square / (1 - square) + 1;
+            meanSquare += line.gain.target * line.gain.target / kLines;
+        const float energy = meanSquare == 1 ? 0 : meanSquare / (1 - meanSquare) + 1;
         mLateGain.target = energy > 0 ? baseGain * late / std::sqrt(energy) : baseGain * late;
     }
 

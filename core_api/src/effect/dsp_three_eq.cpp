@@ -122,16 +122,16 @@ private:
         mLowCrossover = value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER);
         mHighCrossover = value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER);
         const Slope &slope = kSlopes[mSlope];
-        const float low = crossoverTangent(mLowCrossover, mSystem->mDSPSampleRate),
-                    high = crossoverTangent(mHighCrossover, mSystem->mDSPSampleRate);
+        const float lowTangent = crossoverTangent(mLowCrossover, mSystem->mDSPSampleRate),
+                    highTangent = crossoverTangent(mHighCrossover, mSystem->mDSPSampleRate);
         Chain::Designs designs;
         for (int i = 0; i < slope.stages; ++i)
         {
             const float damping = 1 / slope.q[i / 2];
-            designs[i].set(LOW, SectionDesign::lowpass(low, damping));
-            designs[i].set(MID_FIRST, SectionDesign::highpass(low, damping));
-            designs[i].set(MID_SECOND, SectionDesign::lowpass(high, damping));
-            designs[i].set(HIGH, SectionDesign::highpass(high, damping));
+            designs[i].set(LOW, SectionDesign::lowpass(lowTangent, damping));
+            designs[i].set(MID_FIRST, SectionDesign::highpass(lowTangent, damping));
+            designs[i].set(MID_SECOND, SectionDesign::lowpass(highTangent, damping));
+            designs[i].set(HIGH, SectionDesign::highpass(highTangent, damping));
         }
         mFilters.rampTo(designs, slope.stages, frames);
     }

@@ -160,24 +160,24 @@ private:
                 approach(mSettings[i], target[i], (kTable[i].floatdesc.max - kTable[i].floatdesc.min) / kGlideFrames);
         const Sections before = mSections;
         unit().design(mSettings, mSections);
-        for (int first = 0; first < channels; first += kLanes)
+        for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
             for (int i = 0; i < kSections; ++i)
-                mHistory[first / kLanes][i].adaptToCutoff(before[i], mSections[i]);
+                mHistory[firstChannel / kLanes][i].adaptToCutoff(before[i], mSections[i]);
     }
 
     void filter(const float *in, float *out, uint32_t frames, int channels)
     {
-        for (int first = 0; first < channels; first += kLanes)
+        for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
         {
-            History &history = mHistory[first / kLanes];
-            const int count = std::min(channels - first, kLanes);
+            History &history = mHistory[firstChannel / kLanes];
+            const int count = std::min(channels - firstChannel, kLanes);
             if (count == 1)
-                filterChannels<1>(history, in + first, out + first, frames, channels);
+                filterChannels<1>(history, in + firstChannel, out + firstChannel, frames, channels);
             else if (count == 2)
-                filterChannels<2>(history, in + first, out + first, frames, channels);
+                filterChannels<2>(history, in + firstChannel, out + firstChannel, frames, channels);
             else if constexpr (kLanes > 2)
-                count == 3 ? filterChannels<3>(history, in + first, out + first, frames, channels)
-                           : filterChannels<4>(history, in + first, out + first, frames, channels);
+                count == 3 ? filterChannels<3>(history, in + firstChannel, out + firstChannel, frames, channels)
+                           : filterChannels<4>(history, in + firstChannel, out + firstChannel, frames, channels);
         }
     }
     template <int kCount>

@@ -21,17 +21,17 @@ public:
     }
     float operator()(float cycles) const
     {
-        const int at = std::abs(int(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
-        switch (at / kQuarter)
+        const int index = std::abs(int(cycles * (4 * kQuarter))) & (4 * kQuarter - 1);
+        switch (index / kQuarter)
         {
         case 0:
-            return mQuarter[at];
+            return mQuarter[index];
         case 1:
-            return -mQuarter[2 * kQuarter - 1 - at];
+            return -mQuarter[2 * kQuarter - 1 - index];
         case 2:
-            return -mQuarter[at - 2 * kQuarter];
+            return -mQuarter[index - 2 * kQuarter];
         default:
-            return mQuarter[4 * kQuarter - 1 - at];
+            return mQuarter[4 * kQuarter - 1 - index];
         }
     }
 
@@ -104,15 +104,15 @@ public:
     float tapPosition(float phaseOffset) const
     {
         const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
-        const float at = distance + mWritePosition;
-        return at < 0 ? at + mLastPosition : at > mLastPosition ? at - mLastPosition : at;
+        const float position = distance + mWritePosition;
+        return position < 0 ? position + mLastPosition : position > mLastPosition ? position - mLastPosition : position;
     }
     float readTap(float tapPosition, int channel) const
     {
-        const auto at = uint32_t(tapPosition);
-        const float fraction = tapPosition - at;
-        const float before = mRing[size_t(at) * mChannels + channel];
-        const float after = mRing[size_t(at + 1 == mRingFrames ? 0 : at + 1) * mChannels + channel];
+        const auto index = uint32_t(tapPosition);
+        const float fraction = tapPosition - index;
+        const float before = mRing[size_t(index) * mChannels + channel];
+        const float after = mRing[size_t(index + 1 == mRingFrames ? 0 : index + 1) * mChannels + channel];
         return (after * fraction + before * (1 - fraction)) * (1 / kScale);
     }
 

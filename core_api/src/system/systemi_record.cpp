@@ -74,15 +74,15 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
             device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
 
         SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
-        const auto known = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
-                                        [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
-        if (known != mRecordDrivers.end())
+        const auto knownDriver = std::find_if(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                              [&](const RecordDriver &driver) { return driver.mGuid == device.mGuid; });
+        if (knownDriver != mRecordDrivers.end())
         {
-            device.mRecordInfo = known->mRecordInfo;
-            device.mStartingRecordInfo = known->mStartingRecordInfo;
-            device.mInterrupted = known->mInterrupted;
-            device.mIsLost = known->mIsLost;
-            *known = device;
+            device.mRecordInfo = knownDriver->mRecordInfo;
+            device.mStartingRecordInfo = knownDriver->mStartingRecordInfo;
+            device.mInterrupted = knownDriver->mInterrupted;
+            device.mIsLost = knownDriver->mIsLost;
+            *knownDriver = device;
         }
         else
             ZIRK_TRY(mRecordDrivers.pushBack(device));

@@ -187,10 +187,10 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 {
     SystemCrit lock(this, CRIT_SOUNDGROUP);
-    for (auto next = mSoundGroupFadeList.begin(); next != mSoundGroupFadeList.end();)
+    for (auto nextGroup = mSoundGroupFadeList.begin(); nextGroup != mSoundGroupFadeList.end();)
     {
-        SoundGroupI *group = *next;
-        ++next;
+        SoundGroupI *group = *nextGroup;
+        ++nextGroup;
         int numPlaying = 0;
         if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
             group->getNumPlaying(numPlaying);
@@ -332,12 +332,12 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
     const uint32_t round = waitsForBusyStreams ? ++mRefillRound : 0;
     for (int remaining = mStreamVoiceList.count(); waitsForBusyStreams || remaining > 0;)
     {
-        auto next = mStreamVoiceList.begin();
-        while (waitsForBusyStreams && next != mStreamVoiceList.end() && (*next)->mLastRound == round)
-            ++next;
-        if (next == mStreamVoiceList.end())
+        auto nextVoice = mStreamVoiceList.begin();
+        while (waitsForBusyStreams && nextVoice != mStreamVoiceList.end() && (*nextVoice)->mLastRound == round)
+            ++nextVoice;
+        if (nextVoice == mStreamVoiceList.end())
             break;
-        ChannelStream *const voice = *next;
+        ChannelStream *const voice = *nextVoice;
         StreamCrit update(this, voice->mUpdateCrit.get(), false);
         const bool isFree = update.tryEnter();
         if (!isFree && waitsForBusyStreams)
