@@ -77,8 +77,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         const uint64_t body = position + kChunkHeaderBytes;
         // A chunk can't be longer than the list that contains it, or than the file. The size in the RIFF header is not
         // checked, because it may be too small.
-        const uint64_t limit = depth ? end : fileSize;
-        const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, limit - std::min(body, limit)));
+        const uint64_t containerEnd = depth ? end : fileSize;
+        const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, containerEnd - std::min(body, containerEnd)));
         position = body + chunk.size + (chunk.size & 1);
         ZIRK_RESULT result = ZIRK_OK;
         if (chunk.is("fmt ") && depth == 0)

@@ -56,11 +56,12 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         }
         // The stored numbers 1, 2, 3, 4 mean the distances -1, 1, -2, 2, and so on. When one direction has no more
         // levels, all higher numbers are distances in the other direction.
-        const int above = range - expected;
-        const int room = 2 * std::min(above, expected);
-        const int distance = stored[i] >= room ? (above > expected ? stored[i] - expected : above - 1 - stored[i])
-                             : stored[i] % 2   ? -(stored[i] + 1) / 2
-                                               : stored[i] / 2;
+        const int levelsAbove = range - expected;
+        const int firstOneSided = 2 * std::min(levelsAbove, expected);
+        const int distance = stored[i] >= firstOneSided
+                                 ? (levelsAbove > expected ? stored[i] - expected : levelsAbove - 1 - stored[i])
+                             : stored[i] % 2 ? -(stored[i] + 1) / 2
+                                             : stored[i] / 2;
         y[i] = int16_t(std::clamp(expected + distance, 0, range - 1));
         y[low] = int16_t(levelOf(low));
         y[high] = int16_t(levelOf(high));

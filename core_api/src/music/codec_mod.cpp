@@ -174,7 +174,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
     // Without a previous note, the new one starts at its own pitch.
-    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note);
+    const bool keepsNote = slidesToNote(cell) && (hasNote(channel) || !cell.note);
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
@@ -188,7 +188,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         channel.tremolo.restart();
         const int currentPeriod = voice.period;
         startNote(channel, voice);
-        if (slides)
+        if (keepsNote)
             voice.period = currentPeriod;
     }
     if (cell.instrument)
@@ -202,7 +202,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         [[fallthrough]];
     case SLIDE_TO_NOTE_AND_VOLUME:
         channel.slideTarget = channel.notePeriod;
-        if (slides)
+        if (keepsNote)
             voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
         break;
     case VIBRATO:

@@ -287,7 +287,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
     // own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
-    const bool slides = slidesToNote(cell) && (isSounding || !isNote(cell));
+    const bool keepsNote = slidesToNote(cell) && (isSounding || !isNote(cell));
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;
@@ -297,7 +297,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     {
         channel.notePeriod = periodOf(channel.note, sample);
         voice.pan = channel.initialPan;
-        if (!slides)
+        if (!keepsNote)
             voice.period = channel.notePeriod;
         voice.update |= MUSIC_START;
     }
@@ -381,7 +381,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     }
     if (slidesToNote(cell))
         channel.slideTarget = channel.notePeriod;
-    if (slides)
+    if (keepsNote)
         voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
     if (isAudible)
         updateVoice(channel);

@@ -394,8 +394,8 @@ void CodecIT::storeParameters(ITChannel &channel)
     case 'I':
         if (cell.parameter)
         {
-            channel.tremorOn = cell.high() + 1;
-            channel.tremorOff = cell.low() + 1;
+            channel.tremorOnTicks = cell.high() + 1;
+            channel.tremorOffTicks = cell.low() + 1;
         }
         break;
     case 'J':
@@ -652,9 +652,9 @@ void CodecIT::tremolo(ITChannel &channel)
 
 void CodecIT::tremor(ITChannel &channel)
 {
-    if (channel.tremorCount >= channel.tremorOn)
+    if (channel.tremorCount >= channel.tremorOnTicks)
         channel.volumeDelta = -channel.volume;
-    if (++channel.tremorCount >= channel.tremorOn + channel.tremorOff)
+    if (++channel.tremorCount >= channel.tremorOnTicks + channel.tremorOffTicks)
         channel.tremorCount = 0;
 }
 

@@ -168,6 +168,6 @@ struct ITChannel : MusicChannel
     Oscillator tremolo;
     Oscillator panbrello;
     int tremorCount = 0;
-    int tremorOn = 1; // duration in ticks, like tremorOff
-    int tremorOff = 1;
+    int tremorOnTicks = 1; // duration in ticks, like tremorOffTicks
+    int tremorOffTicks = 1;
 };

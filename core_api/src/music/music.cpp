@@ -535,10 +535,10 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     }
     applyHostSpeed();
     const auto currentFrame = [this] { return mPosition - mSamplesLeft; };
-    const bool restarts = position < currentFrame() || mHasStartedAtOrder;
-    if (restarts && isLoop)
+    const bool playsFromStart = position < currentFrame() || mHasStartedAtOrder;
+    if (playsFromStart && isLoop)
         renderTail();
-    if (restarts)
+    if (playsFromStart)
         reset(false);
     while (mIsPlaying && currentFrame() < position)
     {
@@ -548,7 +548,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         render(nullptr, frames);
         mSamplesLeft -= frames;
     }
-    if (restarts)
+    if (playsFromStart)
         silenceAfterSeek();
     recordRow();
     return ZIRK_OK;
