@@ -27,7 +27,8 @@ private:
     static ZIRK_RESULT create(ThreadOwner *system, FileThread **thread);
     static ZIRK_RESULT stopAndDelete(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
-    // Finds a file that has requested a fill and was not filled in this pass yet: see threadFunction().
+    // Finds the next file to fill in this pass. Sets `mustRetry` when a file can't be read yet: then the thread must
+    // search again later.
     File *nextToFill(uint64_t pass, bool *mustRetry);
 
     OwnedCrit mCrit;
