@@ -215,8 +215,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
     ZIRK_REQUIRE(uint64_t(mDataOffset) + seekEntry.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(mDataOffset + seekEntry.offset, SEEK_FROM_START));
 
-    uint64_t current = seekEntry.position; // position of the first sample that the next packet gives
-    uint32_t previous = 0;                 // size of the previous block; 0 at the first one
+    uint64_t nextSample = seekEntry.position; // position of the first sample that the next packet gives
+    uint32_t previousSize = 0;                // size of the previous block; 0 at the first one
     while (true)
     {
         uint16_t length = 0;
@@ -224,18 +224,18 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
         ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
         const uint32_t startBytes = std::min<uint32_t>(length, kPacketStartBytes);
         ZIRK_TRY(mFile->read(header, 1, startBytes, nullptr));
-        const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, startBytes);
+        const uint32_t blockSize = VorbisDecoder::blockSize(*mSetup, header, startBytes);
         // A damaged packet ends the seek: the search for the next packet would take the mixer thread too long.
-        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD);
-        const uint32_t newFrames = previous ? (previous + size) / 4 : 0;
-        if (current + newFrames + (kVorbisLargestBlock + size) / 4 >= position)
+        ZIRK_REQUIRE(blockSize, ZIRK_ERR_FILE_LOAD);
+        const uint32_t newFrames = previousSize ? (previousSize + blockSize) / 4 : 0;
+        if (nextSample + newFrames + (kVorbisLargestBlock + blockSize) / 4 >= position)
         {
-            *firstSample = uint32_t(current);
+            *firstSample = uint32_t(nextSample);
             return mFile->seek(-int(startBytes + kLengthBytes), SEEK_FROM_HERE);
         }
-        mVorbis.skip(size);
-        previous = size;
-        current += newFrames;
+        mVorbis.skip(blockSize);
+        previousSize = blockSize;
+        nextSample += newFrames;
         ZIRK_TRY(mFile->seek(int(length - startBytes), SEEK_FROM_HERE));
     }
 }
