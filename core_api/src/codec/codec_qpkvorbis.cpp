@@ -202,9 +202,9 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 
 // --- Seeking
 
-// Seeks to the packet where decoding must start, so that `position` is decoded completely. `firstSample` gets the
-// position of the first sample that decoding from there gives. The packets before are not decoded: only their block
-// sizes are read.
+// Seeks to the packet where decoding must start, so that the sample at `position` is complete. `firstSample` gets the
+// position of the first sample that is decoded from there. The packets before this packet are not decoded: only their
+// block sizes are read.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
     SeekEntry seekEntry = {0, 0};
