@@ -255,7 +255,7 @@ private:
         }
         mInputGain.rampTo(1);
         Convolution &convolution = *mConvolution;
-        const size_t block = mSystem->mDSPBlockSize;
+        const size_t blockFrames = mSystem->mDSPBlockSize;
         const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
         if (isValidSignal(in, frames * inChannels))
         {
@@ -271,10 +271,10 @@ private:
         else // NaN and infinity would stay in the tail for the length of the response
         {
             std::fill_n(out, size_t(frames) * outChannels, 0.0f);
-            std::fill_n(convolution.in[0], block * inputs, 0.0f);
+            std::fill_n(convolution.in[0], blockFrames * inputs, 0.0f);
         }
-        std::fill_n(convolution.out[0], block * convolution.channels, 0.0f);
-        if (frames == block)
+        std::fill_n(convolution.out[0], blockFrames * convolution.channels, 0.0f);
+        if (frames == blockFrames)
             for (Owned<ConvolutionPart> &part : convolution.part)
                 if (part)
                     ZIRK_TRY(part->process(convolution.in, inputs, convolution.out, int(frames)));
@@ -295,27 +295,29 @@ private:
 
     ZIRK_RESULT buildParts(Convolution &convolution, const ImpulseResponse &response)
     {
-        const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads, block = int(mSystem->mDSPBlockSize);
+        const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads,
+                  mixerBlockFrames = int(mSystem->mDSPBlockSize);
         const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
         uint32_t partStart = 0; // where the current part starts in the response, in frames
         for (int i = 0; i < kParts && partStart < response.frames(); ++i)
         {
-            const int length = plan[i].blockLength * block;
+            const int blockFrames = plan[i].blockLength * mixerBlockFrames;
             // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
             // part before them contains the rest of the response.
-            const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kMaxSize;
-            const int remainingBlocks = (response.frames() - partStart + length - 1) / length;
-            const int blocks = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
+            const bool isLast =
+                i + 1 == kParts || int64_t(plan[i + 1].blockLength) * mixerBlockFrames * 2 > FFT::kMaxSize;
+            const int remainingBlocks = (response.frames() - partStart + blockFrames - 1) / blockFrames;
+            const int blockCount = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
             const int thread = std::min(i, threads - 1); // thread 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
-            const OwnedArray<float> samples = makeArray<float>(length);
+            const OwnedArray<float> samples = makeArray<float>(blockFrames);
             convolution.part[i] = make<ConvolutionPart>();
             ZIRK_REQUIRE(samples && convolution.part[i], ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(convolution.part[i]->init(mSystem, {length, blocks, worker}, response.channels()));
-            for (int k = 0; k < blocks; ++k, partStart += length)
+            ZIRK_TRY(convolution.part[i]->init(mSystem, {blockFrames, blockCount, worker}, response.channels()));
+            for (int k = 0; k < blockCount; ++k, partStart += blockFrames)
                 for (int channel = 0; channel < response.channels(); ++channel)
                 {
-                    for (int frame = 0; frame < length; ++frame)
+                    for (int frame = 0; frame < blockFrames; ++frame)
                         samples[frame] = response.sample(partStart + frame, channel);
                     ZIRK_TRY(convolution.part[i]->setResponse(channel, k, samples.get()));
                 }

@@ -134,10 +134,10 @@ struct CrossoverState
         bands[1] = filter.next(secondStage, bands[1] * kOnes)[MID_SECOND];
         return bands;
     }
-    void adaptToCutoff(const LaneFilter &from, const LaneFilter &to)
+    void adaptToCutoff(const LaneFilter &oldFilter, const LaneFilter &newFilter)
     {
-        firstStage.adaptToCutoff(from.filter, to.filter);
-        secondStage.adaptToCutoff(from.filter, to.filter);
+        firstStage.adaptToCutoff(oldFilter.filter, newFilter.filter);
+        secondStage.adaptToCutoff(oldFilter.filter, newFilter.filter);
     }
 };
 } // namespace

@@ -47,9 +47,10 @@ template <class Value> struct StateHistory
     }
     // Adapts the state to a new cutoff. The outputs before and after a frame differ much at a high cutoff, but little
     // at a low one. So their difference is scaled: otherwise it would cause a burst when the cutoff falls.
-    template <class Number> void adaptToCutoff(const StateFilter<Number> &from, const StateFilter<Number> &to)
+    template <class Number>
+    void adaptToCutoff(const StateFilter<Number> &oldFilter, const StateFilter<Number> &newFilter)
     {
-        const Number stepScale = 0.5f * to.g / from.g;
+        const Number stepScale = 0.5f * newFilter.g / oldFilter.g;
         const Value bandStep = (band2 - band1) * stepScale, lowStep = (low2 - low1) * stepScale;
         const Value bandNow = band(), lowNow = low();
         band1 = bandNow - bandStep;

@@ -52,13 +52,13 @@ public:
     // Allocates memory for `ms` milliseconds, rounded up to whole blocks, and for the block that is being written.
     ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
-        const uint32_t block = system.mDSPBlockSize;
-        const uint32_t blocks = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000 / block) + 2;
-        OwnedArray<int16_t> ring = makeArray<int16_t>(uint64_t(blocks) * block * channels);
+        const uint32_t blockFrames = system.mDSPBlockSize;
+        const uint32_t blockCount = uint32_t(uint64_t(system.mDSPSampleRate) * ms / 1000 / blockFrames) + 2;
+        OwnedArray<int16_t> ring = makeArray<int16_t>(uint64_t(blockCount) * blockFrames * channels);
         ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
         mRing = std::move(ring);
         mMaxChannels = mChannels = channels;
-        mRingFrames = blocks * block;
+        mRingFrames = blockCount * blockFrames;
         mLastPosition = std::nextafter(float(mRingFrames), 0.0f);
         return ZIRK_OK;
     }

@@ -59,11 +59,11 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
 {
     const uint32_t dimension = (mode | formatMode) & ZIRK_3D ? ZIRK_3D : ZIRK_2D;
-    const uint32_t loops = mode & kLoopModes ? mode : formatMode;
-    const uint32_t loop = loops & ZIRK_LOOP_NORMAL          ? ZIRK_LOOP_NORMAL
-                          : loops & ZIRK_LOOP_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
-                                                            : ZIRK_LOOP_OFF;
-    return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loop;
+    const uint32_t loopModes = mode & kLoopModes ? mode : formatMode;
+    const uint32_t loopMode = loopModes & ZIRK_LOOP_NORMAL          ? ZIRK_LOOP_NORMAL
+                              : loopModes & ZIRK_LOOP_BIDIRECTIONAL ? ZIRK_LOOP_BIDIRECTIONAL
+                                                                    : ZIRK_LOOP_OFF;
+    return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loopMode;
 }
 
 // Returns the sound that the host already has, or creates one, and sets the fields that all sounds have. From now on
@@ -287,32 +287,32 @@ ZIRK_RESULT SoundCreation::buildStream()
 
 ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format)
 {
-    uint64_t length = mInfo.decodebuffersize;
-    if (!length)
-        length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
-                 uint32_t(std::min(mWidestFormat.frequency, kMaxSampleRate)) / 1000;
+    uint64_t ringFrames = mInfo.decodebuffersize;
+    if (!ringFrames)
+        ringFrames = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
+                     uint32_t(std::min(mWidestFormat.frequency, kMaxSampleRate)) / 1000;
     // Each refill decodes one block. For data from a callback of the host, this block has the length that the host has
     // asked for. For other streams, it is a multiple of the codec's block, and not too short, because each refill has a
     // fixed cost.
-    const bool isUser = mMode & ZIRK_OPENUSER;
-    uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
-    if (!isUser && block < kMinBlockSamples)
-        block *= (kMinBlockSamples + block - 1) / block;
+    const bool isHostCallback = mMode & ZIRK_OPENUSER;
+    uint64_t refillFrames = std::max<uint64_t>(isHostCallback ? ringFrames : format.pcmblocksize, 1);
+    if (!isHostCallback && refillFrames < kMinBlockSamples)
+        refillFrames *= (kMinBlockSamples + refillFrames - 1) / refillFrames;
     // The buffer must last from one refill to the next, although the mixer always reads whole blocks of its own size.
-    const uint64_t rate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxSampleRate));
-    const uint64_t mixerBlock =
-        (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
-    const uint64_t minBuffered =
-        std::max(kMixerBlocksPerRead * mixerBlock, rate * kMinRingMs / 1000) + Sample::kPaddingFrames;
-    const uint64_t minLength = (minBuffered + block - 1) / block * block + block;
-    length = std::max(length / block * block, minLength);
-    if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
-        length = std::min<uint64_t>(length, format.lengthpcm);
-    ZIRK_REQUIRE(length <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
+    const uint64_t sampleRate = uint32_t(std::clamp(mWidestFormat.frequency, 1, kMaxSampleRate));
+    const uint64_t mixerBlockFrames = (mSystem->mDSPBlockSize * sampleRate + uint32_t(mSystem->mDSPSampleRate) - 1) /
+                                      uint32_t(mSystem->mDSPSampleRate);
+    const uint64_t minBufferedFrames =
+        std::max(kMixerBlocksPerRead * mixerBlockFrames, sampleRate * kMinRingMs / 1000) + Sample::kPaddingFrames;
+    const uint64_t minRingFrames = (minBufferedFrames + refillFrames - 1) / refillFrames * refillFrames + refillFrames;
+    ringFrames = std::max(ringFrames / refillFrames * refillFrames, minRingFrames);
+    if (!isHostCallback && !mNumSubSounds && !stream.mIsLengthGuessed)
+        ringFrames = std::min<uint64_t>(ringFrames, format.lengthpcm);
+    ZIRK_REQUIRE(ringFrames <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
 
     ZIRK_CODEC_WAVEFORMAT ringFormat = format;
     ringFormat.name = nullptr;
-    ringFormat.lengthpcm = uint32_t(length);
+    ringFormat.lengthpcm = uint32_t(ringFrames);
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
@@ -326,8 +326,8 @@ ZIRK_RESULT SoundCreation::buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVE
     ring->mMode = resolveMode((mMode & ~kRemovedModes) | ZIRK_LOOP_NORMAL, format.mode);
     ZIRK_TRY(ring->setFormat(ringFormat));
     ZIRK_TRY(ring->allocate(ring->mMode, ringFormat));
-    stream.mRingLength = uint32_t(length);
-    stream.mBlockLength = uint32_t(std::min(block, length));
+    stream.mRingLength = uint32_t(ringFrames);
+    stream.mBlockLength = uint32_t(std::min(refillFrames, ringFrames));
     return ZIRK_OK;
 }
 
