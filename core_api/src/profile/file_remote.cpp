@@ -42,11 +42,11 @@ ZIRK_RESULT RemoteFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     ZIRK_RESULT result = size ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
     while (*read < size && result == ZIRK_OK)
     {
-        uint32_t got = 0;
+        uint32_t bytesRead = 0;
         result = mModule->fileRead(*this, static_cast<uint8_t *>(buffer) + *read,
-                                   std::min(size - *read, MAX_READ_CHUNK_SIZE), mPosition, &got);
-        mPosition += got;
-        *read += got;
+                                   std::min(size - *read, MAX_READ_CHUNK_SIZE), mPosition, &bytesRead);
+        mPosition += bytesRead;
+        *read += bytesRead;
     }
     return result;
 }

@@ -229,12 +229,12 @@ ZIRK_RESULT ProfilePacketWriter::writePacket(const ProfilePacketHeader *packet, 
     return result;
 }
 
-ZIRK_RESULT Profile::sendToPeers(const ProfilePacketHeader *packet, ProfileClient *only)
+ZIRK_RESULT Profile::sendToPeers(const ProfilePacketHeader *packet, ProfileClient *onlyPeer)
 {
     ZIRK_ASSERT(packet, ZIRK_ERR_INTERNAL_FAULT);
     CritScope lock(mLock);
     const auto isWantedBy = [&](const ProfileClient *client) {
-        return only ? client == only : client->isDataTypeRequested({packet->type, packet->subtype});
+        return onlyPeer ? client == onlyPeer : client->isDataTypeRequested({packet->type, packet->subtype});
     };
     for (const ProfileClient *client : mClients)
         ZIRK_REQUIRE(!isWantedBy(client) || client->hasRoomFor(*packet), ZIRK_ERR_NET_PENDING);

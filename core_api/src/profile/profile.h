@@ -169,7 +169,7 @@ private:
     void acceptClient();
     ZIRK_RESULT addClient(ZIRK_OS_SOCKET socket);
     void writePackets(ProfileModule &module);
-    ZIRK_RESULT sendToPeers(const ProfilePacketHeader *packet, ProfileClient *client);
+    ZIRK_RESULT sendToPeers(const ProfilePacketHeader *packet, ProfileClient *onlyPeer);
     void readPackets(ProfileClient &client);
     void removeClient(ProfileClient *client);
     ProfileClient *nextClient(const ProfileClient *client);

@@ -127,7 +127,7 @@ ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
     ZIRK_TRY(mLock.create());
     ZIRK_TRY(mSendQueue.create());
     ZIRK_TRY(mReceiveQueue.create());
-    const auto start = [this](Thread &thread, const char *name, Thread::Entry entry)
+    const auto startThread = [this](Thread &thread, const char *name, Thread::Entry entry)
     {
         ++mRunningThreads;
         const ZIRK_RESULT result =
@@ -136,8 +136,8 @@ ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
             --mRunningThreads;
         return result;
     };
-    ZIRK_TRY(start(mReceiveThread, "ZIRK profiler thread (recv)", receiveThread));
-    ZIRK_TRY(start(mSendThread, "ZIRK profiler thread (send)", sendThread));
+    ZIRK_TRY(startThread(mReceiveThread, "ZIRK profiler thread (recv)", receiveThread));
+    ZIRK_TRY(startThread(mSendThread, "ZIRK profiler thread (send)", sendThread));
     return ZIRK_OK;
 }
 
@@ -197,8 +197,8 @@ bool ProfileClient::isReadyToSend(ProfileDataType type) const
     const uint32_t now = nowMs();
     const auto isDue = [&](const Request &request)
     {
-        return request.type.includes(type) &&
-               (request.intervalMs == kNoInterval || request.lastMs == 0 || now - request.lastMs > request.intervalMs);
+        return request.type.includes(type) && (request.intervalMs == kNoInterval || request.lastSentMs == 0 ||
+                                               now - request.lastSentMs > request.intervalMs);
     };
     return !mDead && std::any_of(known.begin(), known.end(), isDue);
 }
@@ -222,7 +222,7 @@ ZIRK_RESULT ProfileClient::writePacket(OwnedPacket packet, bool wait)
     header.timestamp = nowMs();
     for (Request &request : std::span(mRequests, size_t(mNumRequests.load())))
         if (request.type == ProfileDataType{header.type, header.subtype})
-            request.lastMs = header.timestamp;
+            request.lastSentMs = header.timestamp;
     mSendQueue.push(std::move(packet), wait);
     return ZIRK_OK;
 }
@@ -262,8 +262,8 @@ ZIRK_RESULT ProfileClient::receiveThread(void *client)
 ZIRK_RESULT ProfileClient::receiveNext()
 {
     ProfilePacketHeader header;
-    uint32_t got;
-    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, &header, sizeof header, &got);
+    uint32_t bytesRead;
+    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, &header, sizeof header, &bytesRead);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     ZIRK_ASSERT(header.size >= sizeof(ProfilePacketHeader), ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_ASSERT(header.size <= MAX_ALLOWED_PACKET_SIZE, ZIRK_ERR_INTERNAL_FAULT);
@@ -278,8 +278,8 @@ ZIRK_RESULT ProfileClient::receiveNext()
     else if (!isDataTypeRequested({header.type, header.subtype}))
         return skip(header.size - sizeof header);
     OwnedPacket packet;
-    const ZIRK_RESULT received = receivePayload(header, packet);
-    ZIRK_REQUIRE(received == ZIRK_OK, received);
+    const ZIRK_RESULT receiveResult = receivePayload(header, packet);
+    ZIRK_REQUIRE(receiveResult == ZIRK_OK, receiveResult);
     if (module)
         return module->readPacketAsync(&packet->mPacket, this);
     mReceiveQueue.push(std::move(packet), true);
@@ -294,9 +294,9 @@ ZIRK_RESULT ProfileClient::receiveNext()
 ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
 {
     uint8_t bytes[6];
-    uint32_t got;
+    uint32_t bytesRead;
     ZIRK_ASSERT(header.size >= sizeof header + sizeof bytes, ZIRK_ERR_INTERNAL_FAULT);
-    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, bytes, sizeof bytes, &got);
+    const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, bytes, sizeof bytes, &bytesRead);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     uint32_t intervalMs;
     memcpy(&intervalMs, bytes + 2, sizeof intervalMs);
@@ -308,19 +308,20 @@ ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
 // game's memory with a header that states a large size.
 ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, OwnedPacket &packet)
 {
-    for (uint32_t done = sizeof header, room = 0; room < header.size;)
+    for (uint32_t receivedBytes = sizeof header, allocatedBytes = 0; allocatedBytes < header.size;)
     {
-        room = std::min(header.size, std::max(kInitialBytes, room * 2));
-        void *const grown = MemPool::global().realloc(packet.get(), blockBytes(room));
+        allocatedBytes = std::min(header.size, std::max(kInitialBytes, allocatedBytes * 2));
+        void *const grown = MemPool::global().realloc(packet.get(), blockBytes(allocatedBytes));
         ZIRK_REQUIRE(grown, ZIRK_ERR_NO_MEMORY);
         static_cast<void>(packet.release());
         packet.reset(static_cast<PacketBlock *>(grown));
         packet->mPacket = header;
-        uint32_t got;
+        uint32_t bytesRead;
         const ZIRK_RESULT result =
-            ZIRK_OS_Net_Read(mSocket, reinterpret_cast<uint8_t *>(&packet->mPacket) + done, room - done, &got);
+            ZIRK_OS_Net_Read(mSocket, reinterpret_cast<uint8_t *>(&packet->mPacket) + receivedBytes,
+                             allocatedBytes - receivedBytes, &bytesRead);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
-        done = room;
+        receivedBytes = allocatedBytes;
     }
     return ZIRK_OK;
 }
@@ -328,10 +329,11 @@ ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, Own
 ZIRK_RESULT ProfileClient::skip(uint32_t bytes)
 {
     uint8_t dropped[4096];
-    uint32_t got;
-    for (; bytes; bytes -= got)
+    uint32_t bytesRead;
+    for (; bytes; bytes -= bytesRead)
     {
-        const ZIRK_RESULT result = ZIRK_OS_Net_Read(mSocket, dropped, std::min(bytes, uint32_t(sizeof dropped)), &got);
+        const ZIRK_RESULT result =
+            ZIRK_OS_Net_Read(mSocket, dropped, std::min(bytes, uint32_t(sizeof dropped)), &bytesRead);
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;

@@ -110,7 +110,7 @@ private:
     {
         ProfileDataType type;
         uint32_t intervalMs = 0;
-        Relaxed<uint32_t> lastMs = 0; // when such a packet was last sent; 0: never
+        Relaxed<uint32_t> lastSentMs = 0; // when such a packet was last sent; 0: never
     };
     std::span<const Request> requests() const { return {mRequests, size_t(mNumRequests.load())}; }
 

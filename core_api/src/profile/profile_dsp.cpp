@@ -76,16 +76,16 @@ ZIRK_RESULT ProfileDsp::release()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodes)
+ZIRK_RESULT ProfileDsp::allocateBuffers(uint32_t nodeCount)
 {
-    OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(GraphSnapshot) + uint64_t(nodes) * sizeof(Node));
-    OwnedArray<RawValues> rawValues = makeArray<RawValues>(nodes);
-    OwnedArray<Step> path = makeArray<Step>(nodes);
+    OwnedArray<uint8_t> packet = makeArray<uint8_t>(sizeof(GraphSnapshot) + uint64_t(nodeCount) * sizeof(Node));
+    OwnedArray<RawValues> rawValues = makeArray<RawValues>(nodeCount);
+    OwnedArray<Step> path = makeArray<Step>(nodeCount);
     ZIRK_REQUIRE(packet && rawValues && path, ZIRK_ERR_NO_MEMORY);
     mPacket = std::move(packet);
     mRawValues = std::move(rawValues);
     mPath = std::move(path);
-    mCapacity = nodes;
+    mCapacity = nodeCount;
     return ZIRK_OK;
 }
 
@@ -95,8 +95,8 @@ void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
         return;
-    const uint32_t tick = uint32_t(mSystem->mMixerClock);
-    const uint64_t frames = uint64_t(tick - mLastTick) * mSystem->mDSPBlockSize;
+    const uint32_t blockNumber = uint32_t(mSystem->mMixerClock);
+    const uint64_t frames = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
     if (mSnapshotNumber && frames * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;
     mCount = 0;
@@ -108,7 +108,7 @@ void ProfileDsp::prepareGraph(DSPI *head)
         isComplete = addGraph(head);
     }
     if (isComplete)
-        mLastTick = tick;
+        mLastSnapshotBlock = blockNumber;
     mState.store(isComplete ? READY : TOO_SMALL, std::memory_order_release);
 }
 
@@ -117,14 +117,14 @@ void ProfileDsp::prepareGraph(DSPI *head)
 // has loops. Returns false when the buffers are too small.
 bool ProfileDsp::addGraph(DSPI *head)
 {
-    const uint32_t tick = head->mJob.mTick;
+    const uint32_t blockNumber = head->mJob.mTick;
     uint32_t depth = 0;
     const auto visitInputs = [&](DSPI *unit)
     {
         unit->mSnapshotNumber = mSnapshotNumber;
         mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
     };
-    if (!addNode(head, nullptr, tick))
+    if (!addNode(head, nullptr, blockNumber))
         return false;
     visitInputs(head);
     while (depth)
@@ -144,7 +144,7 @@ bool ProfileDsp::addGraph(DSPI *head)
         step.next =
             (step.isFromSleepingVoice ? step.unit->mJob.mSleepingInputs : step.unit->mJob.mInputs).next(connection);
         DSPI *const unit = connection->mInputUnit;
-        if (!addNode(unit, connection, tick))
+        if (!addNode(unit, connection, blockNumber))
             return false;
         if (unit->mSnapshotNumber != mSnapshotNumber)
             visitInputs(unit);
@@ -152,7 +152,7 @@ bool ProfileDsp::addGraph(DSPI *head)
     return true;
 }
 
-bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick)
+bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t blockNumber)
 {
     if (mCount == mCapacity)
         return false;
@@ -167,7 +167,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     if (unit->mDescription.mType == ZIRK_DSP_TYPE_SEND)
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
-    if (clock.is(DSP_ACTIVE) && tick - clock.mTick < kRecentBlocks)
+    if (clock.is(DSP_ACTIVE) && blockNumber - clock.mTick < kRecentBlocks)
     {
         node.flags = Node::ACTIVE;
         node.cpuMicroseconds = uint16_t(std::min<uint32_t>(unit->mCPUExclusive, UINT16_MAX));

@@ -45,8 +45,8 @@ private:
         TOO_SMALL // the next update must enlarge the buffers
     };
 
-    ZIRK_RESULT allocateBuffers(uint32_t nodes); // a node describes one unit
-    bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t tick);
+    ZIRK_RESULT allocateBuffers(uint32_t nodeCount); // a node describes one unit
+    bool addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t blockNumber);
     bool addGraph(DSPI *head);
     void finishSnapshot();
 
@@ -59,7 +59,7 @@ private:
     uint32_t mCapacity = 0; // nodes that the buffers have room for
     uint32_t mCount = 0;    // nodes in the snapshot
     uint32_t mSnapshotNumber = 0;
-    uint32_t mLastTick = 0;        // mixer block after which the last snapshot was taken
-    bool mNamesShowDelays = false; // a tool wants to see when each unit starts and ends, after the unit's name
-    bool mIsFinished = false;      // finishSnapshot() was called for this snapshot
+    uint32_t mLastSnapshotBlock = 0; // mixer block after which the last snapshot was taken
+    bool mNamesShowDelays = false;   // a tool wants to see when each unit starts and ends, after the unit's name
+    bool mIsFinished = false;        // finishSnapshot() was called for this snapshot
 };

@@ -105,7 +105,7 @@ ZIRK_RESULT ServedFiles::read(const RemoteReadRequest &request)
 
 uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uint32_t *size)
 {
-    const uint32_t wanted = std::exchange(*size, 0);
+    const uint32_t requestedBytes = std::exchange(*size, 0);
     const ServedFile *const file = find(request.index);
     if (!file)
     {
@@ -120,7 +120,7 @@ uint32_t ServedFiles::readFile(const RemoteReadRequest &request, void *data, uin
         SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received file error %d seeking file\n", result);
         return ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE;
     }
-    result = ZIRK_OS_File_Read(file->handle, data, wanted, size);
+    result = ZIRK_OS_File_Read(file->handle, data, requestedBytes, size);
     if (result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF)
         return ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
     SERVED_LOG(ZIRK_DEBUG_LEVEL_WARNING, "read", "Received file error %d reading file\n", result);

@@ -413,9 +413,9 @@ struct GetSampleLoadingState : Command<"Bank::getSampleLoadingState">
 
 ZIRK_RESULT getLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)
 {
-    const ZIRK_RESULT loaded = shadow.getLoadingState(state);
+    const ZIRK_RESULT loadResult = shadow.getLoadingState(state);
     ZIRK_TRY(addToCaptures<GetLoadingState>(shadow.mHandle, int(state)));
-    return loaded;
+    return loadResult;
 }
 
 ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE &state)

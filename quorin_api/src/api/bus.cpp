@@ -151,12 +151,12 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         LocalArray<EventInstance *, 64> events; // a copy, because callbacks may start other events
         ZIRK_TRY(shadow.manager().mPlayback->listEventsThrough(*bus, events));
         const StopMode stopMode = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
-        FirstFailure first;
+        FirstFailure result;
         for (EventInstance *event : events)
-            first.note(event->stop(stopMode));
+            result.note(event->stop(stopMode));
         if (BusInstance *remaining = shadow.playingInstance())
-            first.note(remaining->resetPausedDSPs());
-        return first;
+            result.note(remaining->resetPausedDSPs());
+        return result;
     }
 };
 

@@ -113,7 +113,7 @@ template <class... Args>
 
 // If the argument is an address for a result, sets that result to 0, in case the call fails. Returns false if the
 // argument is null but must not be.
-template <class Parameter, class Argument> bool clearOutput(const Argument &argument)
+template <class Parameter, class Argument> bool clearResult(const Argument &argument)
 {
     if constexpr (std::is_pointer_v<Argument>)
     {
@@ -159,7 +159,7 @@ template <class Parameter, class Argument> Parameter convertArgument(const Argum
 }
 
 // Returns the index of the first argument that is false, which means missing, or -1. The caller passes one
-// clearOutput() or setField() for each argument of the host. C++ evaluates all of these calls. So every result is
+// clearResult() or setField() for each argument of the host. C++ evaluates all of these calls. So every result is
 // cleared, even if another argument is missing.
 template <class... Complete> int findMissingArgument(Complete... isComplete)
 {
@@ -169,9 +169,9 @@ template <class... Complete> int findMissingArgument(Complete... isComplete)
 }
 
 template <class Object, class... P, class Method, class... Args>
-ZIRK_RESULT queryObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
+ZIRK_RESULT callObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
 {
-    const int missing = findMissingArgument(clearOutput<P>(args)...);
+    const int missing = findMissingArgument(clearResult<P>(args)...);
     clearText(args...);
     const auto work = [&]
     {
@@ -189,27 +189,30 @@ ZIRK_RESULT queryObject(bool isLocked, Method method, const HostCall &call, cons
 }
 // These overloads deduce the class of the object and the parameter types of the method.
 template <class Object, class... P, class... Args>
-ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call, const Args &...args)
+ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call,
+                                 const Args &...args)
 {
-    return queryObject<Object, P...>(isLocked, method, call, args...);
+    return callObject<Object, P...>(isLocked, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call, const Args &...args)
+ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call,
+                                 const Args &...args)
 {
-    return queryObject<Object, P...>(isLocked, method, call, args...);
+    return callObject<Object, P...>(isLocked, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT query(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call, const Args &...args)
+ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call,
+                                 const Args &...args)
 {
-    return queryObject<Object, P...>(isLocked, function, call, args...);
+    return callObject<Object, P...>(isLocked, function, call, args...);
 }
 template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
-    return query(true, Method, call, args...);
+    return callMethodOrFunction(true, Method, call, args...);
 }
 template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &call, const Args &...args)
 {
-    return query(false, Method, call, args...);
+    return callMethodOrFunction(false, Method, call, args...);
 }
 
 // --- Commands

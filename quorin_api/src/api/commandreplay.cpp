@@ -21,9 +21,9 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     ZIRK_TRY(printer->printHeader());
     if (!(flags & ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE))
         printInitialState(manager, *printer);
-    CommandPrinter *primary = printer.get();
+    CommandPrinter *capture = printer.get();
     ZIRK_TRY(commands.addPrinter(std::move(printer)));
-    commands.mPrimaryPrinter = primary;
+    commands.mPrimaryPrinter = capture;
     return ZIRK_OK;
 }
 
@@ -119,7 +119,7 @@ double timelineSpeedOf(uint32_t eventInstance)
     return isClockStopped ? 0 : double(event->masterTrack()->speed());
 }
 
-bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
+bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);
     bool isOneshot = false;

@@ -41,17 +41,17 @@ struct Stop : Command<"EventInstance::stop">
 };
 
 // Calls `step` with the playing instance, and counts the pending call as executed.
-template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*queued, Step step)
+template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*pendingCalls, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a copy, because `shadow` may be deleted in a callback
-    ++(shadow.*queued).executing;
+    ++(shadow.*pendingCalls).executing;
     const ZIRK_RESULT result = shadow.playingInstance() ? step(*shadow.playingInstance()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
     if (Shadow *remaining = findObject<Shadow>(handle))
     {
-        --(remaining->*queued).executing;
-        --(remaining->*queued).count;
+        --(remaining->*pendingCalls).executing;
+        --(remaining->*pendingCalls).count;
     }
     return result;
 }

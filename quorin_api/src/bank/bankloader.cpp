@@ -6,10 +6,10 @@
 
 BankLoader::~BankLoader()
 {
-    for (IntrusiveList<Entry> *list : {&mRequests, &mResults})
-        while (Entry *entry = list->first())
+    for (IntrusiveList<Request> *list : {&mRequests, &mResults})
+        while (Request *entry = list->first())
         {
-            IntrusiveList<Entry>::unlink(entry);
+            IntrusiveList<Request>::unlink(entry);
             PoolDelete()(entry);
         }
     if (mWakeSignal)
@@ -62,7 +62,7 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
 
 ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
 {
-    Owned<Entry> entry = make<Entry>();
+    Owned<Request> entry = make<Request>();
     ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
     static_cast<BankLoadEntry &>(*entry) = request;
     mPendingCount.fetch_add(1);
@@ -72,7 +72,7 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
         if (request.kind == BankLoadEntry::Unload)
         {
             request.bank->mIsLoadCancelled = true;
-            if (mFile && mReadingBank == request.bank)
+            if (mFile && mBankBeingRead == request.bank)
                 mFile->refuseReads();
         }
         if (atFront)
@@ -89,9 +89,9 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
 {
     *result = {};
     const CritScope lock(mLock);
-    Owned<Entry> entry(mResults.first());
+    Owned<Request> entry(mResults.first());
     ZIRK_REQUIRE(entry, ZIRK_ERR_NOT_FOUND);
-    IntrusiveList<Entry>::unlink(entry.get());
+    IntrusiveList<Request>::unlink(entry.get());
     *result = *entry;
     return ZIRK_OK;
 }
@@ -115,13 +115,13 @@ ZIRK_RESULT BankLoader::threadLoop(void *loader)
 
 bool BankLoader::processNextEntry()
 {
-    Entry *entry;
+    Request *entry;
     {
         const CritScope lock(mLock);
         entry = mRequests.first();
         if (!entry)
             return true;
-        IntrusiveList<Entry>::unlink(entry);
+        IntrusiveList<Request>::unlink(entry);
     }
     if (entry->kind == BankLoadEntry::Quit)
         return false;
@@ -151,7 +151,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
 }
 
 // Reads the bank's version, the oldest version of this library that can read the bank, and the models.
-static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
+static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t size)
 {
     BankStream s(file, size, 12);
     uint32_t compatVersion = 0;
@@ -190,7 +190,7 @@ ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
     const CritScope lock(mLock);
     const bool isCancelled = mIsCancellingAll || bank.mIsLoadCancelled;
     mFile = isCancelled ? nullptr : file;
-    mReadingBank = &bank;
+    mBankBeingRead = &bank;
     return isCancelled ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
 }
 
@@ -209,7 +209,7 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
     if (result == ZIRK_OK)
         result = checkFormat(*file, size);
     if (result == ZIRK_OK)
-        result = readBank(bank, *file, size);
+        result = readVersionAndModels(bank, *file, size);
     if (loader && loader->setFile(bank, nullptr) != ZIRK_OK)
         result = ZIRK_ERR_NOT_YET_READY;
     file->close();

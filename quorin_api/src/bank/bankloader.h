@@ -31,9 +31,9 @@ public:
 
     // Until popResult returns the request, only the loader may use the bank. A load that an Unload request cancels ends
     // with ZIRK_ERR_NOT_YET_READY.
-    ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
+    ZIRK_RESULT queueBank(const BankLoadEntry &request, bool atFront = false);
     // Returns the next request that is done, or ZIRK_ERR_NOT_FOUND.
-    ZIRK_RESULT popResult(BankLoadEntry *entry);
+    ZIRK_RESULT popResult(BankLoadEntry *request);
     // Call this for each request that popResult has returned, after you have handled its result.
     void decrementPendingCount() { mPendingCount.fetch_sub(1); }
     bool isBusy() const { return mPendingCount > 0; } // some requests aren't done, or their results aren't handled
@@ -45,7 +45,7 @@ public:
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:
-    struct Entry : BankLoadEntry, ListNode<Entry>
+    struct Request : BankLoadEntry, ListNode<Request>
     {
     };
     static ZIRK_RESULT threadLoop(void *loader);
@@ -56,11 +56,11 @@ private:
     bool mIsAsynchronous = false;
     OwnedCrit mLock;       // guards the next five fields, and each bank's mIsLoadCancelled
     File *mFile = nullptr; // the file that is being read
-    const RuntimeBankModel *mReadingBank = nullptr;
+    const RuntimeBankModel *mBankBeingRead = nullptr;
     bool mIsCancellingAll = false; // release() has cancelled all requests
-    IntrusiveList<Entry> mRequests, mResults;
+    IntrusiveList<Request> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // signalled once for each request
-    Entry mQuit;                              // the request that ends the thread
+    Request mQuit;                            // the request that ends the thread
     std::atomic<int> mPendingCount = 0;
     std::atomic<int> mUnfinishedCount = 0;
     Thread mThread;

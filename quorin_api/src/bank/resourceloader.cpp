@@ -41,14 +41,14 @@ ZIRK_RESULT ResourceLoader::close()
 {
     if (!mSystem)
         return ZIRK_OK;
-    const ZIRK_RESULT flushed = flush();
+    const ZIRK_RESULT flushResult = flush();
     if (std::exchange(mIsAsynchronous, false))
     {
         mIsStopping = true;
         ZIRK_OS_Semaphore_Signal(mWakeSignal);
         ZIRK_TRY(mThread.closeThread());
     }
-    return flushed;
+    return flushResult;
 }
 
 // --- In the update pass
@@ -98,7 +98,7 @@ ZIRK_RESULT ResourceLoader::queueSample(SampleInstance &sample, const WaveformSo
 void ResourceLoader::acquireIdleSample(SampleInstance &sample)
 {
     const CritScope lock(mLock);
-    mIdle.unlink(&sample);
+    mIdleSamples.unlink(&sample);
     sample.mState = LoadState::Completed;
     ++sample.mReferences;
     mIdleBytes -= sample.mBytes;
@@ -112,7 +112,7 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle
         if (allowIdle && sample.mState == LoadState::Completed && sample.mBytes <= mMaxIdleBytes)
         {
             sample.mState = LoadState::Idle;
-            mIdle.pushBack(&sample);
+            mIdleSamples.pushBack(&sample);
             mUsedBytes -= sample.mBytes;
             mIdleBytes += sample.mBytes;
         }
@@ -122,8 +122,8 @@ ZIRK_RESULT ResourceLoader::releaseSample(SampleInstance &sample, bool allowIdle
 
 ZIRK_RESULT ResourceLoader::trimIdleSamples()
 {
-    while (mIdleBytes > mMaxIdleBytes && !mIdle.isEmpty())
-        ZIRK_TRY(destroySample(*mIdle.first()));
+    while (mIdleBytes > mMaxIdleBytes && !mIdleSamples.isEmpty())
+        ZIRK_TRY(destroySample(*mIdleSamples.first()));
     return ZIRK_OK;
 }
 
@@ -230,9 +230,9 @@ ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
 
 ZIRK_RESULT ResourceLoader::destroyIdleSamples(const RuntimeBankModel *bank)
 {
-    for (SampleInstance *next, *each = mIdle.first(); each; each = next)
+    for (SampleInstance *next, *each = mIdleSamples.first(); each; each = next)
     {
-        next = mIdle.next(each);
+        next = mIdleSamples.next(each);
         if (!bank || each->mBankTag == bank->mBankTag)
             ZIRK_TRY(destroySample(*each));
     }
@@ -259,7 +259,7 @@ bool ResourceLoader::loadNextBatch()
         const CritScope lock(mLock);
         if (mQueue.isEmpty())
             return false;
-        mIsInBatch = true;
+        mIsLoadingBatch = true;
         mBatchBank = mQueue.first()->mSource.mBank;
         for (auto each = mQueue.begin(); each.isValid();)
             if (each->mSource.mBank == mBatchBank)
@@ -275,10 +275,10 @@ bool ResourceLoader::loadNextBatch()
 
     // All sounds of the batch read from one open file. Banks in memory and sounds in separate files don't need it.
     Owned<File> file;
-    ZIRK_RESULT opened = ZIRK_OK;
+    ZIRK_RESULT openResult = ZIRK_OK;
     if (mBatchBank &&
         (mBatchBank->mFile.location() == BankSource::File || mBatchBank->mFile.location() == BankSource::Custom))
-        opened = mBatchBank->mFile.openFile(mSystem, &file);
+        openResult = mBatchBank->mFile.openFile(mSystem, &file);
     if (file)
         file->setFileCategory(FILE_CATEGORY_SAMPLE);
 
@@ -293,13 +293,13 @@ bool ResourceLoader::loadNextBatch()
             mBatch.unlink(sample);
             sample->mState = LoadState::Loading; // from now on, its WaveformSamples may be deleted
         }
-        loadData(*sample, file.get(), opened);
+        loadData(*sample, file.get(), openResult);
     }
     if (file)
         file->close();
 
     CritScope lock(mLock);
-    mIsInBatch = false;
+    mIsLoadingBatch = false;
     const bool isBatchAwaited = std::exchange(mIsBatchAwaited, false);
     lock.leave();
     if (isBatchAwaited)

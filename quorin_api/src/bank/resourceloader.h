@@ -24,7 +24,7 @@ public:
     bool isLoadingFrom(const RuntimeBankModel &bank) const
     {
         const CritScope lock(mLock);
-        return mIsInBatch && mBatchBank == &bank;
+        return mIsLoadingBatch && mBatchBank == &bank;
     }
 
     bool isBusy() const
@@ -53,10 +53,10 @@ private:
 
     static ZIRK_RESULT threadLoop(void *loader);
     bool loadNextBatch(); // false if there are no requests
-    void loadData(SampleInstance &sample, File *file, ZIRK_RESULT opened);
+    void loadData(SampleInstance &sample, File *file, ZIRK_RESULT openResult);
     ZIRK_RESULT waitForBatch(CritScope &lock);
     ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // of all banks if `bank` is null
-    bool hasWork() const { return mIsInBatch || !mNewRequests.isEmpty() || !mQueue.isEmpty(); }
+    bool hasWork() const { return mIsLoadingBatch || !mNewRequests.isEmpty() || !mQueue.isEmpty(); }
 
     ZIRK::System *mSystem = nullptr;
     SoundLoader *mSoundLoader = nullptr;
@@ -71,11 +71,11 @@ private:
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;       // requests for the next batches
     IntrusiveList<SampleInstance, InLoader> mBatch;       // of one bank, in the order of its file
-    bool mIsInBatch = false;                              // a batch is being loaded
+    bool mIsLoadingBatch = false;                         // a batch is being loaded
     const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
     IntrusiveList<SampleInstance, InLoader>
-        mIdle; // sorted: the sample that has been idle for the longest time is the first
+        mIdleSamples; // sorted: the sample that has been idle for the longest time is the first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;
 };

@@ -40,7 +40,7 @@ void RuntimeBankModel::serialize(BankStream &s)
     readInstruments(s);
     if (s.mVersion < 60)
     {
-        const BankScope passedOver{s, "LIST", "SUBS"};
+        const BankScope skippedList{s, "LIST", "SUBS"};
     }
     if (s.mVersion >= 81)
         mModels.read<LooseWaveformResourceModel>(s, "LWVS");
@@ -120,9 +120,9 @@ void RuntimeBankModel::readTables(BankStream &s)
 void RuntimeBankModel::readLiveUpdate(BankStream &s)
 {
     const bool isLive = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
-    const auto chunk = [&](uint32_t since, const char *id, bool isWanted, auto &...lists)
+    const auto chunk = [&](uint32_t firstVersion, const char *id, bool isWanted, auto &...lists)
     {
-        if (s.mVersion < since)
+        if (s.mVersion < firstVersion)
             return;
         const BankScope scope{s, id};
         if (isWanted)
@@ -130,7 +130,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     };
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
-    chunk(95, "MUTE", isLive, mMarked, mUnmarked);
+    chunk(95, "MUTE", isLive, mMutedBuses, mUnmutedBuses);
     // The next chunk isn't read. It lists the playing objects that should change with the live update, but here all do.
     if (s.mVersion < 120)
         return;
@@ -153,7 +153,7 @@ ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t key, SoundInfo *info) const
 
 const uint32_t *RuntimeBankModel::findModelHash(const ZIRK_GUID &id) const
 {
-    const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &than) { return isBefore(each.id, than); };
+    const auto isEarlier = [](const ModelHash &each, const ZIRK_GUID &other) { return isBefore(each.id, other); };
     const auto found = std::lower_bound(mHashes.begin(), mHashes.end(), id, isEarlier);
     return found != mHashes.end() && found->id == id ? &found->hash : nullptr;
 }

@@ -62,10 +62,10 @@ public:
     bool mHasGlobalMasterBus = false;
 
     // For live update.
-    DynamicArray<ModelHash> mHashes;            // in the order of their IDs
-    DynamicArray<ModelRecord> mDeleted;         // models that the author has deleted
-    DynamicArray<ZIRK_GUID> mMarked, mUnmarked; // buses that the author has muted or unmuted in the tool
-    ZIRK_GUID mPlatformInfo = {};               // the platform for which the bank was built; zero if unknown
+    DynamicArray<ModelHash> mHashes;                    // in the order of their IDs
+    DynamicArray<ModelRecord> mDeleted;                 // models that the author has deleted
+    DynamicArray<ZIRK_GUID> mMutedBuses, mUnmutedBuses; // buses that the author has muted or unmuted in the tool
+    ZIRK_GUID mPlatformInfo = {};                       // the platform for which the bank was built; zero if unknown
 
     class ShadowBank *mShadow = nullptr;         // the host's copy of the bank's state
     bool mIsRegistered = false;                  // whether the models are in the registry

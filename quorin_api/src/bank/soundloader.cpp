@@ -83,7 +83,7 @@ static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
 
 bool SoundLoader::isOpening() const
 {
-    for (const Pending &pending : mPendingSounds)
+    for (const PostponedRelease &pending : mPostponedReleases)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
         pending.sound->getOpenState(&state, nullptr, nullptr, nullptr);
@@ -98,7 +98,7 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     if (!sound)
         return ZIRK_OK;
     if (!canReleaseWithoutWaiting(sound))
-        return mPendingSounds.pushBack({sound, mPendingCount++});
+        return mPostponedReleases.pushBack({sound, mPostponedCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
 }
@@ -106,12 +106,12 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
 ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
 {
     FirstFailure result;
-    for (int i = mPendingSounds.count() - 1; i >= 0; --i)
+    for (int i = mPostponedReleases.count() - 1; i >= 0; --i)
     {
-        ZIRK::Sound *sound = mPendingSounds[i].sound;
+        ZIRK::Sound *sound = mPostponedReleases[i].sound;
         if (!force && !canReleaseWithoutWaiting(sound))
             continue;
-        mPendingSounds.removeAt(i);
+        mPostponedReleases.removeAt(i);
         result.note(sound->release());
     }
     return result;

@@ -21,20 +21,20 @@ public:
     ZIRK_RESULT releasePendingSounds(bool force); // with `force`, waits until no thread reads these sounds
     bool isOpening() const; // whether one of these sounds is still being opened, and so needs its bank
     // The total number of releases that were ever postponed, and whether the first `count` of them are done.
-    uint32_t pendingCount() const { return mPendingCount; }
-    bool areReleased(uint32_t count) const
+    uint32_t postponedCount() const { return mPostponedCount; }
+    bool areReleasesDone(uint32_t count) const
     {
-        return mPendingSounds.isEmpty() || int32_t(mPendingSounds[0].number - count) >= 0;
+        return mPostponedReleases.isEmpty() || int32_t(mPostponedReleases[0].number - count) >= 0;
     }
     ZIRK_RESULT update() { return releasePendingSounds(false); }
 
 private:
     ZIRK::System *mSystem = nullptr;
-    struct Pending
+    struct PostponedRelease
     {
         ZIRK::Sound *sound;
         uint32_t number;
     };
-    DynamicArray<Pending> mPendingSounds; // the oldest first
-    uint32_t mPendingCount = 0;
+    DynamicArray<PostponedRelease> mPostponedReleases; // the oldest first
+    uint32_t mPostponedCount = 0;
 };

@@ -76,9 +76,9 @@ private:
             return ZIRK_OK;
         }
         mLine[length] = 0;
-        const ParseEntry *parsed;
+        const ParseEntry *parseEntry;
         QueuedCommand *command;
-        const ZIRK_RESULT result = mParser.parse(mLine, &parsed, &command);
+        const ZIRK_RESULT result = mParser.parse(mLine, &parseEntry, &command);
         if (result == ZIRK_ERR_TAG_MISSING || result == ZIRK_ERR_FORMAT)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "load",
@@ -86,17 +86,17 @@ private:
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
-        return command ? addCommand(*parsed, *command) : ZIRK_OK;
+        return command ? addCommand(*parseEntry, *command) : ZIRK_OK;
     }
 
-    ZIRK_RESULT addCommand(const ParseEntry &parsed, QueuedCommand &command)
+    ZIRK_RESULT addCommand(const ParseEntry &parseEntry, QueuedCommand &command)
     {
         const int index = mReplay.mCommandEntries.count();
-        if (parsed.role == ParseRole::Version)
+        if (parseEntry.role == ParseRole::Version)
             ZIRK_TRY(checkVersion(Queued<VersionMarker>::commandIn(command)));
-        if (parsed.role == ParseRole::Frame)
+        if (parseEntry.role == ParseRole::Frame)
             ZIRK_TRY(addFrame(index, Queued<FrameMarker>::commandIn(command).ticks));
-        CommandEntry entry = {.parsed = &parsed, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
+        CommandEntry entry = {.parseEntry = &parseEntry, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
             if (const auto creator = mCreators.find(mapKeyOf(command.object)); creator.isValid())
                 entry.parent = creator->value;
@@ -105,11 +105,11 @@ private:
         if (entry.parent != kNone)
         {
             CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
-            if (parsed.role == ParseRole::Start)
+            if (parseEntry.role == ParseRole::Start)
                 creator.lastStart = index;
-            else if (parsed.role == ParseRole::Stop)
+            else if (parseEntry.role == ParseRole::Stop)
                 creator.lastStart = 0;
-            else if (parsed.role == ParseRole::Release)
+            else if (parseEntry.role == ParseRole::Release)
                 creator.releaseCommand = index;
         }
         entry.command = mReplay.mEmbeddedCommands.add(command);
@@ -192,7 +192,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
     const CommandEntry *entry;
     ZIRK_TRY(getCommand(index, &entry));
     const CommandType &type = *entry->command->type;
-    info = {.commandname = entry->parsed->name,
+    info = {.commandname = entry->parseEntry->name,
             .parentcommandindex = entry->parent,
             .framenumber = std::max(entry->frame, 0),
             .frametime = secondsOf(ticksOf(*entry)),

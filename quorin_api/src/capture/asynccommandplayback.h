@@ -58,7 +58,7 @@ private:
 
     struct CommandEntry
     {
-        const ParseEntry *parsed;
+        const ParseEntry *parseEntry;
         QueuedCommand *command; // with the handles of the recorded game
         int parent;             // index of the command that returned the object which this command changes, or kNone
         int frame;              // index of the frame that contains the command; -1 before the first frame
@@ -75,7 +75,7 @@ private:
         uint64_t ticks; // time since the first frame
     };
     // The object in this replay that a handle in the capture stands for.
-    struct LiveObject
+    struct ReplayObject
     {
         Kind kind;
         uint32_t handle;
@@ -86,7 +86,7 @@ private:
         uint64_t ticks;
     };
     // The value that a setting of a bus or VCA had before the replay changed it. Restored when the replay ends.
-    struct Setting
+    struct OriginalSetting
     {
         const CommandType *command;
         uint32_t handle;
@@ -106,30 +106,30 @@ private:
     void cleanUp();
     void restart();
     ZIRK_RESULT executeDueCommands();
-    ZIRK_RESULT startFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
+    ZIRK_RESULT startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
     bool isStillLoading(const CommandEntry &entry);
-    ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
+    ZIRK_RESULT executeNextCommand(int &frameBudget, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
     bool shouldExecute(const CommandEntry &entry);
     bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
     void rememberSetting(QueuedCommand &command);
-    ZIRK_RESULT runEntry(const CommandEntry &entry, QueuedCommand &command);
+    ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
     ZIRK_RESULT useHostObject(const void *object, QueuedCommand &command);
     void beginSeek(int target, uint64_t ticks);
     void finishSeek();
-    static void extrapolatePosition(LiveObject &event, uint64_t ticks);
+    static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);
-    LiveObject *findLive(uint32_t recorded);
+    ReplayObject *findReplayObject(uint32_t recordedHandle);
     // These two connect the recorded handles with the replay's own objects: fixupInput before the command is executed,
     // for the object that it acts on; fixupOutput afterwards, for the object that it returned.
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
-    void fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live);
-    bool isLiveObject(uint32_t handle, Kind kind) const;
+    void fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle);
+    bool isExistingObject(uint32_t handle, Kind kind) const;
     ZIRK_GUID getBankGUIDForCommand(const CommandEntry &entry) const;
-    ZIRK_RESULT run(const char *command, uint32_t object, const char *arguments = "");
+    ZIRK_RESULT executeExtraCommand(const char *command, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
     CommandStore mEmbeddedCommands; // memory for the commands in mCommandEntries
@@ -156,8 +156,8 @@ private:
     // An EventsUpdatedMarker in the capture stands for the end of a phase of the update pass. The replay waits there
     // until onPhaseEnd() sets this.
     bool mMayPassPhaseMarker = false;
-    Map<uint32_t, LiveObject> mHandleMap;
-    DynamicArray<Setting> mSettings;
+    Map<uint32_t, ReplayObject> mHandleMap;
+    DynamicArray<OriginalSetting> mOriginalSettings;
 };
 
 // --- These functions are implemented in api/, which knows the objects that belong to the host's handles.
@@ -169,7 +169,7 @@ int timelinePosition(uint32_t eventInstance);
 // Returns how fast the event's timeline runs: 1 is normal speed, 0 means that the event or a bus above it is paused.
 double timelineSpeedOf(uint32_t eventInstance);
 // Returns whether an instance of this event that was started `milliseconds` ago would have ended by itself.
-bool hasEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
+bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds);
 // If `command` changes a setting of a bus or VCA, writes the current value of that setting in the form of the command's
 // argument. Returns false for other commands.
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

@@ -74,14 +74,14 @@ void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
     const uint64_t currentTicks =
         isFastReplay ? mCurrentTicks : mManager.mPlayback->mRate.toTicks(mClock - mStartClock);
     eachEvent(
-        [&](LiveObject &event)
+        [&](ReplayObject &event)
         {
             event.position = timelinePosition(event.handle);
             event.ticks = currentTicks;
         });
 }
 
-void AsyncCommandPlayback::extrapolatePosition(LiveObject &event, uint64_t ticks)
+void AsyncCommandPlayback::extrapolatePosition(ReplayObject &event, uint64_t ticks)
 {
     if (ticks <= event.ticks)
         return;
@@ -94,12 +94,12 @@ void AsyncCommandPlayback::finishSeek()
     if (std::exchange(mSeekTarget, kNone) == kNone)
         return;
     eachEvent(
-        [&](LiveObject &event)
+        [&](ReplayObject &event)
         {
             extrapolatePosition(event, mSeekTicks);
             const int position = int(std::min(event.position, double(INT32_MAX)));
             if (isOneshot(event.handle) && !isStopped(event.handle) && position != timelinePosition(event.handle))
-                run("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
+                executeExtraCommand("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
         });
 }
 
@@ -133,7 +133,7 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
-                            mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
+                            mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
     if (!isAtMarker || !mIsRunning || mMustCleanUp || mIsPaused)
         return ZIRK_OK;
     mIsAtPhaseEnd = mMayPassPhaseMarker = true;
@@ -144,7 +144,7 @@ ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 
 ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 {
-    int framesLeft = 10; // number of frames that this update may still execute
+    int frameBudget = 10; // number of frames that this update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
         // To seek backwards, the next update replays the capture from the beginning.
@@ -153,7 +153,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
             restart();
             return ZIRK_OK;
         }
-        ZIRK_TRY(executeNextCommand(framesLeft, &isWaiting));
+        ZIRK_TRY(executeNextCommand(frameBudget, &isWaiting));
     }
     return ZIRK_OK;
 }
@@ -161,48 +161,49 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
 // Releases what the replay has created, and restores the settings that it has changed.
 void AsyncCommandPlayback::cleanUp()
 {
-    for (int i = mSettings.count() - 1; i >= 0; --i)
+    for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
         if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) &&
-            isLiveObject(mSettings[i].handle, mSettings[i].command->kind))
-            run(mSettings[i].command->name, mSettings[i].handle, mSettings[i].value);
-    mSettings.removeAll();
+            isExistingObject(mOriginalSettings[i].handle, mOriginalSettings[i].command->kind))
+            executeExtraCommand(mOriginalSettings[i].command->name, mOriginalSettings[i].handle,
+                                mOriginalSettings[i].value);
+    mOriginalSettings.removeAll();
     DynamicArray<uint32_t> banks; // unloaded last, the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
-        const LiveObject live = each->value;
-        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isLiveObject(live.handle, live.kind))
+        const ReplayObject replayObject = each->value;
+        if (mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS || !isExistingObject(replayObject.handle, replayObject.kind))
             continue;
-        switch (live.kind)
+        switch (replayObject.kind)
         {
         case Kind::EventDescription:
-            while (run("EventDescription::unloadSampleData", live.handle) == ZIRK_OK)
+            while (executeExtraCommand("EventDescription::unloadSampleData", replayObject.handle) == ZIRK_OK)
                 ;
             break;
         case Kind::EventInstance:
-            run("EventInstance::stop", live.handle, "1");
-            run("EventInstance::release", live.handle);
+            executeExtraCommand("EventInstance::stop", replayObject.handle, "1");
+            executeExtraCommand("EventInstance::release", replayObject.handle);
             break;
         case Kind::Bus:
-            if (live.isLocked)
-                run("Bus::unlockChannelGroup", live.handle);
+            if (replayObject.isLocked)
+                executeExtraCommand("Bus::unlockChannelGroup", replayObject.handle);
             break;
         case Kind::Bank:
             if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // with this flag, the host has loaded the banks
-                banks.pushBack(live.handle);
+                banks.pushBack(replayObject.handle);
             break;
         default:
             break;
         }
     }
     for (int i = banks.count() - 1; i >= 0; --i)
-        run("Bank::unload", banks[i]);
+        executeExtraCommand("Bank::unload", banks[i]);
     for (CommandEntry &entry : mCommandEntries)
         entry.isSkipped = false;
     mHandleMap.removeAll();
 }
 
 // Executes a command that is not in the capture. `command` is its name.
-ZIRK_RESULT AsyncCommandPlayback::run(const char *command, uint32_t object, const char *arguments)
+ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *command, uint32_t object, const char *arguments)
 {
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     char line[64];
@@ -211,7 +212,7 @@ ZIRK_RESULT AsyncCommandPlayback::run(const char *command, uint32_t object, cons
     return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
 }
 
-ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWaiting)
+ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isWaiting)
 {
     if (mCurrentCommand >= mCommandEntries.count())
     {
@@ -220,10 +221,10 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
-    if (entry.parsed->role == ParseRole::Frame && mIsAtPhaseEnd)
+    if (entry.parseEntry->role == ParseRole::Frame && mIsAtPhaseEnd)
         *isWaiting = true;
-    else if (entry.parsed->role == ParseRole::Frame)
-        ZIRK_TRY(startFrame(entry, framesLeft, isWaiting));
+    else if (entry.parseEntry->role == ParseRole::Frame)
+        ZIRK_TRY(startFrame(entry, frameBudget, isWaiting));
     else
         *isWaiting = mustWait(entry);
     if (*isWaiting)
@@ -236,26 +237,27 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting)
+ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting)
 {
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
-    const uint64_t begin = mSeekTarget == kNone ? ticks : mSeekTicks;
+    const uint64_t startTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
-        mStartClock = mClock - rate.toClocks(begin); // may lie before the mixer's clock 0
+        mStartClock = mClock - rate.toClocks(startTicks); // may lie before the mixer's clock 0
     // At mixer rates that aren't multiples of 48 kHz, the times in the capture are rounded, and are rounded again here.
     // No frame may be due too early, so the largest possible rounding error is added.
-    const ClockTime due = rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
+    const ClockTime dueClock =
+        rate.toClocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
     // If a load has taken longer than in the recorded game, the rest of the replay is delayed by the same time, rounded
     // down to whole updates.
-    const int64_t delay = int64_t(mClock - mStartClock) - int64_t(due) - 1;
+    const int64_t delay = int64_t(mClock - mStartClock) - int64_t(dueClock) - 1;
     if (std::exchange(mHasWaitedForLoad, false) && delay > 0 && mClocksPerUpdate > 0)
         mStartClock += ClockTime(delay) / mClocksPerUpdate * mClocksPerUpdate;
-    *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(due);
+    *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(dueClock);
     if (mFrameCallback)
     {
         const int command = mCurrentCommand;
@@ -263,7 +265,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
                                 float(double(ticks) / kTicksPerSecond), mUserData));
         *isWaiting |= mMustCleanUp || mIsPaused || mSeekTarget != kNone;
     }
-    if (!*isWaiting && framesLeft-- == 0)
+    if (!*isWaiting && frameBudget-- == 0)
         *isWaiting = true;
     return ZIRK_OK;
 }
@@ -272,7 +274,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
 // the end of a phase of the update pass.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
-    if (entry.parsed->role == ParseRole::EventsUpdated)
+    if (entry.parseEntry->role == ParseRole::EventsUpdated)
         return !std::exchange(mMayPassPhaseMarker, false) && mSeekTarget == kNone &&
                !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     const bool isLoading = isStillLoading(entry);
@@ -282,7 +284,7 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 
 bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 {
-    switch (entry.parsed->role)
+    switch (entry.parseEntry->role)
     {
     case ParseRole::FlushCommands:
         return mManager.isLoadingBanks();
@@ -290,8 +292,8 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
         return mManager.isLoadingBanks() || mManager.isLoadingSamples();
     case ParseRole::BankLoaded:
     {
-        const LiveObject *live = findLive(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
-        const ShadowBank *bank = live ? findObject<ShadowBank>(live->handle) : nullptr;
+        const ReplayObject *replayObject = findReplayObject(Queued<BankLoadedMarker>::commandIn(*entry.command).bank);
+        const ShadowBank *bank = replayObject ? findObject<ShadowBank>(replayObject->handle) : nullptr;
         return bank && bank->mState == ZIRK_QUORIN_LOADING_STATE_LOADING;
     }
     default:
@@ -303,7 +305,7 @@ bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
 
 void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 {
-    const ParseRole role = entry.parsed->role;
+    const ParseRole role = entry.parseEntry->role;
     if (role == ParseRole::Frame || role == ParseRole::Version || role == ParseRole::EventsUpdated ||
         role == ParseRole::BankLoaded)
         return;
@@ -314,7 +316,7 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
     QueuedCommand &command = *static_cast<QueuedCommand *>(std::memcpy(memory, entry.command, entry.command->size));
     uint32_t *returnedHandle = command.type->returnedHandle(command);
     const uint32_t recordedHandle = returnedHandle ? std::exchange(*returnedHandle, 0) : 0;
-    const ZIRK_RESULT result = fixupInput(entry, command) ? runEntry(entry, command) : ZIRK_ERR_BAD_HANDLE;
+    const ZIRK_RESULT result = fixupInput(entry, command) ? executeOnReplayObject(entry, command) : ZIRK_ERR_BAD_HANDLE;
     if (result != ZIRK_OK)
         AsyncManager::report(command, result);
     if (returnedHandle)
@@ -323,7 +325,7 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
-    const ParseRole role = entry.parsed->role;
+    const ParseRole role = entry.parseEntry->role;
     const bool isObjectMissing = entry.parent != kNone && mCommandEntries[entry.parent].isSkipped;
     if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
     {
@@ -342,30 +344,31 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 {
     if (entry.releaseCommand == 0 || entry.releaseCommand >= mSeekTarget)
         return false;
-    const uint64_t started = entry.lastStart ? ticksOf(mCommandEntries[entry.lastStart]) : 0;
-    if (entry.lastStart == 0 || started >= mSeekTicks)
+    const uint64_t startTicks = entry.lastStart ? ticksOf(mCommandEntries[entry.lastStart]) : 0;
+    if (entry.lastStart == 0 || startTicks >= mSeekTicks)
         return true;
-    const LiveObject *description = findLive(entry.command->object);
-    const uint64_t released = ticksOf(mCommandEntries[entry.releaseCommand]);
-    return !description || hasEndedAfter(description->handle, (mSeekTicks - std::max(started, released)) / kTicksPerMs);
+    const ReplayObject *description = findReplayObject(entry.command->object);
+    const uint64_t releaseTicks = ticksOf(mCommandEntries[entry.releaseCommand]);
+    return !description ||
+           wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
 }
 
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 {
-    const bool isKnown =
-        std::any_of(mSettings.begin(), mSettings.end(),
-                    [&](const Setting &each) { return each.command == command.type && each.handle == command.object; });
+    const bool isKnown = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
+                                     [&](const OriginalSetting &each)
+                                     { return each.command == command.type && each.handle == command.object; });
     if (isKnown)
         return;
-    Setting setting = {command.type, command.object, {}};
+    OriginalSetting setting = {command.type, command.object, {}};
     ArgumentWriter value(setting.value, sizeof(setting.value));
     if (readSetting(command, value))
-        mSettings.pushBack(setting);
+        mOriginalSettings.pushBack(setting);
 }
 
-ZIRK_RESULT AsyncCommandPlayback::runEntry(const CommandEntry &entry, QueuedCommand &command)
+ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command)
 {
-    const ParseRole role = entry.parsed->role;
+    const ParseRole role = entry.parseEntry->role;
     switch (role)
     {
     case ParseRole::LoadBankFile:
@@ -380,20 +383,20 @@ ZIRK_RESULT AsyncCommandPlayback::runEntry(const CommandEntry &entry, QueuedComm
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
     const bool isSeeking = mSeekTarget != kNone;
-    LiveObject *event =
-        isSeeking && command.type->kind == Kind::EventInstance ? findLive(entry.command->object) : nullptr;
+    ReplayObject *event =
+        isSeeking && command.type->kind == Kind::EventInstance ? findReplayObject(entry.command->object) : nullptr;
     if (event)
         extrapolatePosition(*event, ticksOf(entry));
     else if (isSeeking && role == ParseRole::SetBusPaused)
-        eachEvent([&](LiveObject &each) { extrapolatePosition(each, ticksOf(entry)); });
+        eachEvent([&](ReplayObject &each) { extrapolatePosition(each, ticksOf(entry)); });
     const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
     if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
         event->position = isRestart ? 0 : timelinePosition(command.object);
     else if (role == ParseRole::LockChannelGroup)
-        findLive(entry.command->object)->isLocked = true;
+        findReplayObject(entry.command->object)->isLocked = true;
     else if (role == ParseRole::UnlockChannelGroup)
-        findLive(entry.command->object)->isLocked = false;
+        findReplayObject(entry.command->object)->isLocked = false;
     return ZIRK_OK;
 }
 
@@ -410,7 +413,7 @@ static const char *fileNameOf(const char *path)
 ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedCommand &command)
 {
     char arguments[1024], path[512];
-    const bool isFile = entry.parsed->role == ParseRole::LoadBankFile;
+    const bool isFile = entry.parseEntry->role == ParseRole::LoadBankFile;
     if (isFile)
     {
         arguments[0] = ' '; // the parser skips one space before a text, as in a capture's line
@@ -457,7 +460,7 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
 ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
-    ZIRK_REQUIRE(!handle || isLiveObject(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(!handle || isExistingObject(handle, command.type->returnedKind), ZIRK_ERR_BAD_HANDLE);
     *command.type->returnedHandle(command) = handle;
     return ZIRK_OK;
 }
@@ -467,7 +470,7 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedComman
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
-        if (later->parsed->role == ParseRole::BankLoaded)
+        if (later->parseEntry->role == ParseRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*later->command);
                 // The ID is zero if the load had failed, or was still running when the capture began.
                 marker.bank == returnedHandleOf(entry) && !(marker.id == ZIRK_GUID{}))
@@ -477,12 +480,12 @@ ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry)
 
 // --- Handles
 
-bool AsyncCommandPlayback::isLiveObject(uint32_t handle, Kind kind) const
+bool AsyncCommandPlayback::isExistingObject(uint32_t handle, Kind kind) const
 {
     return runtimeIndexOf(handle) == mManager.mIndex && findTarget(handle, kind);
 }
 
-AsyncCommandPlayback::LiveObject *AsyncCommandPlayback::findLive(uint32_t recordedHandle)
+AsyncCommandPlayback::ReplayObject *AsyncCommandPlayback::findReplayObject(uint32_t recordedHandle)
 {
     const auto found = mHandleMap.find(mapKeyOf(recordedHandle));
     return found.isValid() ? &found->value : nullptr;
@@ -495,12 +498,12 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
     const uint32_t recordedHandle = std::exchange(command.object, mManager.handle());
     if (command.type->kind <= Kind::System)
         return true;
-    if (const LiveObject *live = findLive(recordedHandle))
+    if (const ReplayObject *replayObject = findReplayObject(recordedHandle))
     {
-        command.object = live->handle;
+        command.object = replayObject->handle;
         return true;
     }
-    if (entry.parsed->role == ParseRole::ListItem)
+    if (entry.parseEntry->role == ParseRole::ListItem)
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,
@@ -510,20 +513,21 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
 }
 
 // Stores which object of the replay the recorded handle stands for from now on.
-void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t live)
+void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle)
 {
-    entry.isSkipped = !live;
+    entry.isSkipped = !replayHandle;
     const Kind kind = entry.command->type->returnedKind;
-    if (recordedHandle && live)
+    if (recordedHandle && replayHandle)
     {
-        if (LiveObject *known = findLive(recordedHandle); known && known->handle == live)
+        if (ReplayObject *known = findReplayObject(recordedHandle); known && known->handle == replayHandle)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(mapKeyOf(recordedHandle), {kind, replayHandle, false, 0, ticksOf(entry)}) ==
+                   ZIRK_OK);
     }
-    else if (live)
+    else if (replayHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
                  "WARNING.   Command %s (%d) handle %d now exists, in playback file it was not found\n",
-                 entry.command->type->name, mCurrentCommand, int(live));
+                 entry.command->type->name, mCurrentCommand, int(replayHandle));
     else if (recordedHandle)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",
                  "WARNING.   Command %s (%d) handle %d no longer exists\n", entry.command->type->name, mCurrentCommand,

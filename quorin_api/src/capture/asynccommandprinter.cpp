@@ -21,35 +21,35 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     mInFrame = true;
     mFrameTime = mPassTime = readClock();
     // If a callback before this update pass has already written a frame with the same time, that frame is continued.
-    mIsFramePrinted = mIsCallbackFrame && mFrameTime == mLastFrameTime && mPhase == 0;
-    if (!mIsFramePrinted && (hasCommands || !mHasFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
-        printFrame();
+    mIsFramePrinted = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mPhase == 0;
+    if (!mIsFramePrinted && (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
+        printFrameMarker();
 }
 
 // Begins a frame for commands that the host gives in callbacks, after the pass has executed the queued commands. As
 // long as no time passes, all such commands share one frame, because a replay executes only a limited number of frames
 // in an update.
-void AsyncCommandPrinter::startCallbackFrame()
+void AsyncCommandPrinter::beginCallbackFrame()
 {
     const int phase = mManager.mPlayback->mPhase;
     mInFrame = true;
     mFrameTime = std::max(phase > 0 ? mPassTime : readClock(), mLastFrameTime);
-    if (!mHasFrame || mFrameTime != mLastFrameTime)
-        printFrame();
-    mIsCallbackFrame = true;
+    if (!mHasWrittenFrame || mFrameTime != mLastFrameTime)
+        printFrameMarker();
+    mIsLastFrameFromCallbacks = true;
     // Writes a marker for each phase of the update that has begun since the last command.
     for (; mPhase < phase; ++mPhase)
         printLine(Queued<EventsUpdatedMarker>(0));
 }
 
-void AsyncCommandPrinter::printFrame()
+void AsyncCommandPrinter::printFrameMarker()
 {
     Queued<FrameMarker> marker(0);
-    marker.fields.ticks = mHasFrame ? mFrameTime - mLastFrameTime : 0;
+    marker.fields.ticks = mHasWrittenFrame ? mFrameTime - mLastFrameTime : 0;
     mLastFrameTime = mFrameTime;
-    mHasFrame = mIsFramePrinted = true;
+    mHasWrittenFrame = mIsFramePrinted = true;
     mPhase = 0;
-    mIsCallbackFrame = false;
+    mIsLastFrameFromCallbacks = false;
     printLine(marker);
 }
 
@@ -65,11 +65,11 @@ void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
     const bool isOutsideFrame = !mInFrame; // between two passes, or after the pass has executed the queued commands
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
-        startCallbackFrame();
+        beginCallbackFrame();
     else if (isOutsideFrame)
         startFrame(true);
     else if (!mIsFramePrinted) // the command comes from a replay or a callback, not from the queue
-        printFrame();
+        printFrameMarker();
     printLine(command);
     if (isOutsideFrame)
         finishFrame();
@@ -81,7 +81,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     // Leaves space for "# " at the start and a line break at the end.
     ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
     line.add(command.type->name);
-    if (const int32_t size = command.type->listSize(command))
+    if (const int32_t size = command.type->oldCommandSize(command))
         line.add(size);
     command.type->formatArguments(command, line);
     int length = line.length();
@@ -177,9 +177,9 @@ ZIRK_RESULT AsyncCommandPrinter::printHeader()
 
 // --- Files
 
-ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool writesAtOnce)
+ZIRK_RESULT AsyncCommandFilePrinter::open(const char *name, bool writesImmediately)
 {
-    mWritesAtOnce = writesAtOnce;
+    mWritesImmediately = writesImmediately;
     mBuffer = makeArray<char>(kBufferSize);
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     unsigned int size;
@@ -213,7 +213,7 @@ ZIRK_RESULT AsyncCommandFilePrinter::write(const char *text, int length)
         flush();
     std::memcpy(mBuffer.get() + mUsed, text, size_t(length));
     mUsed += length;
-    if (mWritesAtOnce)
+    if (mWritesImmediately)
         flush();
     return ZIRK_OK;
 }

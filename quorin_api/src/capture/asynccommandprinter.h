@@ -33,21 +33,21 @@ protected:
 private:
     // Stores the first failure.
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
-    void startCallbackFrame();
-    void printFrame();
+    void beginCallbackFrame();
+    void printFrameMarker();
     void printLine(const QueuedCommand &command);
     uint64_t readClock(); // the time in samples at 48 kHz, like all times here
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
-    uint64_t mFrameTime = 0;     // time of the current frame
-    uint64_t mPassTime = 0;      // time at which the current update pass began
-    uint64_t mLastFrameTime = 0; // time of the last frame that was written
-    bool mHasFrame = false;      // the capture has at least one frame
+    uint64_t mFrameTime = 0;       // time of the current frame
+    uint64_t mPassTime = 0;        // time at which the current update pass began
+    uint64_t mLastFrameTime = 0;   // time of the last frame that was written
+    bool mHasWrittenFrame = false; // the capture has at least one frame
     bool mInFrame = false;
-    bool mIsFramePrinted = false;  // the line with which the current frame begins is written
-    bool mIsCallbackFrame = false; // the last frame that was written contains commands from host callbacks
-    int mPhase = 0;                // the phase of the pass (PlaybackCore::Phase) to which the next commands belong
+    bool mIsFramePrinted = false;           // the line with which the current frame begins is written
+    bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
+    int mPhase = 0; // the phase of the pass (PlaybackCore::Phase) to which the next commands belong
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter
@@ -57,8 +57,8 @@ public:
     ~AsyncCommandFilePrinter() override { close(); }
 
     ZIRK_RESULT open(const char *name,
-                     bool writesAtOnce); // `writesAtOnce`: doesn't collect lines in a buffer
-    ZIRK_RESULT close();                 // ZIRK_ERR_FILE_LOAD if the file is incomplete
+                     bool writesImmediately); // `writesImmediately`: doesn't collect lines in a buffer
+    ZIRK_RESULT close();                      // ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;
@@ -68,7 +68,7 @@ private:
     ZIRK_OS_FILE *mFile = nullptr;
     OwnedArray<char> mBuffer;
     int mUsed = 0; // bytes in mBuffer that aren't written yet
-    bool mWritesAtOnce = false;
+    bool mWritesImmediately = false;
     bool mHasFailed = false;
 };
 

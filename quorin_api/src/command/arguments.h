@@ -63,10 +63,10 @@ int ZIRK_FormatArg(char *buffer, int capacity, const R &record)
 template <class R>
 requires std::is_class_v<R> && std::is_aggregate_v<R> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, R &record)
 {
-    char *inside;
-    ZIRK_TRY(ZIRK_ParseNextField(cursor, inside));
+    char *textInBraces;
+    ZIRK_TRY(ZIRK_ParseNextField(cursor, textInBraces));
     ZIRK_RESULT result = ZIRK_OK;
-    const auto parseField = [&](auto &field) { return (result = ZIRK_ParseArg(inside, field)) == ZIRK_OK; };
+    const auto parseField = [&](auto &field) { return (result = ZIRK_ParseArg(textInBraces, field)) == ZIRK_OK; };
     std::apply([&](auto &...fields) { static_cast<void>((... && parseField(fields))); }, fieldsOf(record));
     return result;
 }
@@ -137,13 +137,13 @@ template <class Key> struct ParameterList
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
     int32_t bytes() const { return count * int32_t(sizeof(Item)); }
-    // Moves the second half of the items to `rest`. Returns false if there are fewer than two items.
-    bool splitList(ParameterList &rest)
+    // Moves the second half of the items to `secondHalf`. Returns false if there are fewer than two items.
+    bool splitList(ParameterList &secondHalf)
     {
-        rest.count = count / 2;
-        count -= rest.count;
-        std::copy_n(end(), rest.count, rest.items);
-        return rest.count > 0;
+        secondHalf.count = count / 2;
+        count -= secondHalf.count;
+        std::copy_n(end(), secondHalf.count, secondHalf.items);
+        return secondHalf.count > 0;
     }
     bool set(const Key *keys, const float *values, int number)
     {

@@ -154,7 +154,7 @@ void AsyncManager::onBlockMixed()
     }
 }
 
-void AsyncManager::wakeIfIdle()
+void AsyncManager::wakeIfMixerIsIdle()
 {
     const uint32_t now = nowMs();
     if (now - mLastWakeMs <= kIdleMs)
@@ -203,7 +203,7 @@ ZIRK_RESULT AsyncManager::update()
     mQueue.commit();
     leaveLock();
     if (mIsAsynchronous)
-        wakeIfIdle();
+        wakeIfMixerIsIdle();
     else
         mLastPassResult = runPass();
     deliverCallbacks();
@@ -223,21 +223,21 @@ AsyncManager::OfflineMixerPause::~OfflineMixerPause()
 ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
-    FirstFailure first;
+    FirstFailure result;
     mLastPassResult = ZIRK_OK; // errors from before this flush don't count
-    first.note(update());
-    const OfflineMixerPause stop(*this);
+    result.note(update());
+    const OfflineMixerPause pause(*this);
     // A pass that is running now may have started before the commit, so wait for two passes.
     for (const uint32_t countBefore = mPassCount; mIsAsynchronous && mPassCount - countBefore < 2;
          ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();
-    first.note(mLastPassResult);
+    result.note(mLastPassResult);
     while (mRuntime.isLoadingBanks() || (waitForSamples && mRuntime.isLoadingSamples()))
     {
         ZIRK_OS_Time_Sleep(1);
-        first.note(update());
+        result.note(update());
     }
-    return first;
+    return result;
 }
 
 void AsyncManager::deliverCallbacks()
@@ -276,17 +276,17 @@ ZIRK_RESULT AsyncManager::runPass()
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
     const AsyncManager *previous = std::exchange(gPassManager, this);
-    FirstFailure first;
+    FirstFailure result;
     mTimer.stampIn();
-    first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
-    first.note(mRuntime.cacheClocks());
-    first.note(processCommands());
-    first.note(mRuntime.update(&mTimer));
-    first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
+    result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
+    result.note(mRuntime.cacheClocks());
+    result.note(processCommands());
+    result.note(mRuntime.update(&mTimer));
+    result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
     gPassManager = previous;
     ++mPassCount;
-    return first;
+    return result;
 }
 
 ZIRK_RESULT AsyncManager::processCommands()
@@ -320,13 +320,13 @@ ZIRK_RESULT AsyncManager::updateSources()
 {
     const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
-    FirstFailure first;
+    FirstFailure result;
     for (int i = 0; i < mSources.count(); ++i)
-        first.note(mSources[i]->update());
+        result.note(mSources[i]->update());
     for (int i = mSources.count() - 1; i >= 0; --i)
         if (mSources[i]->isReleased())
             mSources.removeAt(i);
-    return first;
+    return result;
 }
 
 ZIRK_RESULT AsyncManager::notifyPhaseEnd()
@@ -335,10 +335,10 @@ ZIRK_RESULT AsyncManager::notifyPhaseEnd()
         return ZIRK_OK;
     const HostLockScope lock(*this);
     ZIRK_TRY(lock.result());
-    FirstFailure first;
+    FirstFailure result;
     for (int i = 0; i < mSources.count(); ++i)
-        first.note(mSources[i]->onPhaseEnd());
-    return first;
+        result.note(mSources[i]->onPhaseEnd());
+    return result;
 }
 
 ZIRK_RESULT AsyncManager::makeRoom(uint32_t size)

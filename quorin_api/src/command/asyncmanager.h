@@ -84,7 +84,7 @@ public:
     template <class Condition> void updateUntil(Condition isDone)
     {
         update();
-        for (const OfflineMixerPause stop(*this); !isDone(); update())
+        for (const OfflineMixerPause pause(*this); !isDone(); update())
         {
             wakeUpdateThread();
             ZIRK_OS_Time_Sleep(1);
@@ -179,7 +179,7 @@ private:
                                       void *manager);
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
-    void wakeIfIdle();
+    void wakeIfMixerIsIdle();
     void wakeUpdateThread();
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands();

@@ -98,11 +98,11 @@ struct CommandType
     uint32_t *(*returnedHandle)(QueuedCommand &);
     // Older library versions expect a number before the arguments of a command with a parameter list: the size of their
     // own struct for this command, in bytes. Returns that number, or 0 for a command without a parameter list.
-    int32_t (*listSize)(const QueuedCommand &);
-    // Splits a command that is too long for a line of a capture. `rest` must be a copy of the command. It keeps
+    int32_t (*oldCommandSize)(const QueuedCommand &);
+    // Splits a command that is too long for a line of a capture. `secondHalf` must be a copy of the command. It keeps
     // the second half of the parameter list, the command itself the first half. Returns false if the command has no
     // list, or one with fewer than two parameters.
-    bool (*splitList)(QueuedCommand &, QueuedCommand &rest);
+    bool (*splitList)(QueuedCommand &, QueuedCommand &secondHalf);
 
     ZIRK_RESULT (*onCall)(QueuedCommand &);
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
@@ -174,7 +174,7 @@ template <class C> struct Queued : QueuedCommand
         if (C::kKind > Kind::System)
             ZIRK_TRY(ZIRK_ParseArg(line, command.object));
         ZIRK_TRY(parseArguments(command.fields, line, version));
-        ZIRK_REQUIRE(size >= listSize(command), ZIRK_ERR_FORMAT);
+        ZIRK_REQUIRE(size >= oldCommandSize(command), ZIRK_ERR_FORMAT);
         command.trim();
         return ZIRK_OK;
     }
@@ -187,17 +187,17 @@ template <class C> struct Queued : QueuedCommand
             return &std::get<kArgumentCount - 1>(argumentsOf(commandIn(command)));
     }
 
-    static int32_t listSize(const QueuedCommand &command)
+    static int32_t oldCommandSize(const QueuedCommand &command)
     {
         constexpr int32_t kOldHeaderSize = C::kKind == Kind::System ? 24 : 32;
         if constexpr (kHasList)
             return kOldHeaderSize + static_cast<const Queued &>(command).fields.parameters.bytes();
         return 0;
     }
-    static bool splitList(QueuedCommand &command, QueuedCommand &rest)
+    static bool splitList(QueuedCommand &command, QueuedCommand &secondHalf)
     {
         if constexpr (kHasList)
-            return commandIn(command).parameters.splitList(commandIn(rest).parameters);
+            return commandIn(command).parameters.splitList(commandIn(secondHalf).parameters);
         return false;
     }
 
@@ -224,7 +224,7 @@ template <class C> struct Queued : QueuedCommand
         .formatArguments = formatArguments,
         .parse = parse,
         .returnedHandle = returnedHandle,
-        .listSize = listSize,
+        .oldCommandSize = oldCommandSize,
         .splitList = splitList,
         .onCall = onCall,
         .onUpdate = onUpdate,

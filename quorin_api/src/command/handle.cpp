@@ -77,8 +77,8 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     if (mLiveCount + kSpareHandles >= mPageCount * kPageEntries)
         ZIRK_TRY(addPage());
     const uint32_t number = mFirstFree;
-    const uint64_t free = entry(number), generation = free >> kGenerationShift;
-    mFirstFree = uint32_t(free) - 1;
+    const uint64_t freeEntry = entry(number), generation = freeEntry >> kGenerationShift;
+    mFirstFree = uint32_t(freeEntry) - 1;
     mPeakCount = std::max(mPeakCount, ++mLiveCount);
     object.mHandle = uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
     entry(number) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);

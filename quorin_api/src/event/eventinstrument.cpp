@@ -78,7 +78,7 @@ ZIRK_RESULT EventInstrumentInstance::linkParameters()
     {
         ParameterInstance *outer = mOuterEvent.findOwnParameter(value.parameter);
         ParameterInstance *inner = mInnerEvent->findOwnParameter(value.parameter);
-        if (outer && inner && !inner->isLinked() && !mModel.hasInputs(value.index))
+        if (outer && inner && !inner->isLinked() && !mModel.hasCurvesOrModulators(value.index))
             ZIRK_TRY(inner->setLinkedParent(*outer));
     }
     return ZIRK_OK;
@@ -321,7 +321,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
     {
         ParameterInstance *inner = mInnerEvent->findOwnParameter(parameterValue.parameter);
-        if (inner && mModel.hasInputs(parameterValue.index))
+        if (inner && mModel.hasCurvesOrModulators(parameterValue.index))
             inner->clearLinkedParent();
         if (!inner || !inner->isLinked())
             result.note(reapplyProperty(parameterValue.index));

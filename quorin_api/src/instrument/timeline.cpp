@@ -294,7 +294,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return 0;
     if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the delay of a cut depends only on the mixer
         return ClockTime(mScheduleDelayOverride);
-    const bool startsImmediately = delayMode == EventModel::AtOnce || delayMode == EventModel::AtOnceWithoutLookahead;
+    const bool startsImmediately =
+        delayMode == EventModel::Immediately || delayMode == EventModel::ImmediatelyWithoutLookahead;
     if (startsImmediately && change == Change::Start) // other changes must come after the block that is being mixed
         return 0;
     const float speed = speedOf(mEvent);

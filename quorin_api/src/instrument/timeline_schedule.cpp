@@ -208,7 +208,7 @@ int TimelineInstance::findFiringWindows(const TransitionRegion &region, const Ti
     if (region.mStart != region.mEnd)
         return region.mStart < window.end && window.start < region.mEnd;
     if (region.mStart == window.start)
-        return includesStart || region.mFlags & TransitionRegion::AtWindowStart;
+        return includesStart || region.mFlags & TransitionRegion::AtSegmentStart;
     return window.start < region.mStart && region.mStart <= window.end;
 }
 

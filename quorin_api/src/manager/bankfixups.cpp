@@ -30,9 +30,9 @@ constexpr VersionStep kSteps[] = {
 };
 } // namespace
 
-ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update)
+ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate)
 {
-    const OldBank old{bank, models, update};
+    const OldBank old{bank, models, liveUpdate};
     for (const VersionStep &step : kSteps)
         if (bank.mFileVersion < step.version)
             ZIRK_TRY(step.apply(old));

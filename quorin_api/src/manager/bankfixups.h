@@ -4,9 +4,9 @@
 #include "bank/runtimebank.h"
 
 // Converts the models of a bank. Call this once for each bank, after its models were registered. Models that another
-// loaded bank also contains aren't converted again. If `update` isn't null, only the models that this live update
+// loaded bank also contains aren't converted again. If `liveUpdate` isn't null, only the models that this live update
 // has changed are converted. If this fails, the load of the bank must fail, too.
-ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update = nullptr);
+ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate = nullptr);
 
 // Sets the speaker modes that old banks don't store, because they follow from the master bus. Call this before
 // fixUpBank. If the bank with the master bus isn't loaded yet, call it when that bank is loaded. A second call changes

@@ -314,7 +314,8 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         const Ref<ModulatorModel> id = seekModulatorOf(parameter->mID);
         if ((up == 0 && down == 0) || old.bank.mModels.find(id))
             continue;
-        const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
+        const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &other)
+        { return isBefore(model->mID, other); };
         const int position = int(std::lower_bound(list.begin(), list.end(), id, isEarlier) - list.begin());
         if (ModulatorModel *existing = old.models.find(id))
         {

@@ -85,14 +85,14 @@ void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
         if (output && output->mType == EffectParameterValue::Type::Int && output->mInt == 0)
             output->mInt = int32_t(mode.mode);
     }
-    const auto use = [&](auto instruments)
+    const auto setWhereMissing = [&](auto instruments)
     {
         for (InstrumentModel *instrument : instruments)
             if (!instrument->mOutput.speakerMode)
                 instrument->mOutput.speakerMode = mode;
     };
-    use(bank.mModels.all<ScattererInstrumentModel>());
-    use(bank.mModels.all<MultiInstrumentModel>());
+    setWhereMissing(bank.mModels.all<ScattererInstrumentModel>());
+    setWhereMissing(bank.mModels.all<MultiInstrumentModel>());
 }
 } // namespace
 

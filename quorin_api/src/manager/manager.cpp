@@ -132,7 +132,7 @@ void Manager::close()
         mSystem->mixerResume(); // a suspended engine can't be released
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
     }
-    mBanksInUse.clear();
+    mUnloadedBanksInUse.clear();
 }
 
 void Manager::refuseNewBanks()

@@ -102,12 +102,12 @@ private:
     ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
     void onModelUnload(ModelBase &model) override;
     void afterModelUnload() override;
-    BankModels *findOtherBank(const ModelBase &model, const BankModels &than) override;
+    BankModels *findOtherBank(const ModelBase &model, const BankModels &excluded) override;
 
     ZIRK_RESULT updateBanks();
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);
-    ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *update = nullptr);
+    ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank);
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
@@ -142,7 +142,7 @@ private:
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
     // Unloaded banks whose data is still being read by other threads. During the release of the runtime: all unloaded
     // banks.
-    DynamicArray<Owned<RuntimeBankModel>> mBanksInUse;
+    DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
     // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;

@@ -130,8 +130,8 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
         [](EventModel &event)
         {
             if (event.mAPIData->sampleLoadReferenceCount() > 0)
-                if (const ZIRK_RESULT loaded = event.mAPIData->onBankLoaded())
-                    trace(loaded, __FILE__, __LINE__);
+                if (const ZIRK_RESULT loadResult = event.mAPIData->onBankLoaded())
+                    trace(loadResult, __FILE__, __LINE__);
         });
     return ZIRK_OK;
 }
@@ -164,7 +164,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     return result;
 }
 
-ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
+ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
@@ -177,7 +177,7 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
                 if (each.mBank->mIsRegistered)
                     ZIRK_CHECK(fixUpSpeakerModes(*each.mBank, mModels, *mMasterBus) == ZIRK_OK);
             });
-    ZIRK_TRY(fixUpBank(bank, mModels, update));
+    ZIRK_TRY(fixUpBank(bank, mModels, liveUpdate));
     return ZIRK_OK;
 }
 
@@ -296,13 +296,13 @@ void Manager::afterModelUnload()
     mRemovalLock.reset();
 }
 
-BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &than)
+BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &excluded)
 {
     for (const ShadowBank *shadow : mBanks)
-        if (shadow->mBank && shadow->mBank->mIsRegistered && &shadow->mBank->mModels != &than &&
+        if (shadow->mBank && shadow->mBank->mIsRegistered && &shadow->mBank->mModels != &excluded &&
             shadow->mBank->mModels.has(model))
             return &shadow->mBank->mModels;
-    return model.mIsInHotswapBank && &mHotswapBank->mModels != &than ? &mHotswapBank->mModels : nullptr;
+    return model.mIsInHotswapBank && &mHotswapBank->mModels != &excluded ? &mHotswapBank->mModels : nullptr;
 }
 
 // --- Unloading
@@ -325,7 +325,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 }
 
 // Other threads may still be reading the bank's sounds, even after these have stopped, and the game must not wait for
-// these threads. So a bank on disk moves to mBanksInUse until they are done. If the bank's data belongs to the
+// these threads. So a bank on disk moves to mUnloadedBanksInUse until they are done. If the bank's data belongs to the
 // host (memory, or user data of callbacks), the host may free it as soon as it is told that the bank is unloaded. So
 // the unload of such a bank ends in a later pass, when no thread reads the data any more.
 //
@@ -350,10 +350,10 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         // Again, because callbacks may have requested more samples of the bank meanwhile.
         result.note(mPlayback->mResourceLoader->cancelBank(*shadow.mBank));
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
-        if (!isFile || mBanksInUse.ensureCapacity(mBanksInUse.count() + 1) != ZIRK_OK)
+        if (!isFile || mUnloadedBanksInUse.ensureCapacity(mUnloadedBanksInUse.count() + 1) != ZIRK_OK)
         {
             result.note(mPlayback->mSoundLoader->update());
-            shadow.mLastPendingSound = mPlayback->mSoundLoader->pendingCount();
+            shadow.mAwaitedReleases = mPlayback->mSoundLoader->postponedCount();
             if (!mIsReleasing && isHostDataInUse(shadow))
             {
                 mBanksWaitingForReaders += !std::exchange(shadow.mIsWaitingForReaders, true);
@@ -390,8 +390,8 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
             unloadedBank = std::move(shadow.mBank);
         }
         // When the runtime is released, the host's own sounds may play from the bank until the engine is released, too.
-        if ((mIsReleasing || isBeingRead(*unloadedBank)) && mBanksInUse.pushBack() == ZIRK_OK)
-            mBanksInUse.last() = std::move(unloadedBank);
+        if ((mIsReleasing || isBeingRead(*unloadedBank)) && mUnloadedBanksInUse.pushBack() == ZIRK_OK)
+            mUnloadedBanksInUse.last() = std::move(unloadedBank);
     }
     const ZIRK_RESULT result =
         executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, hostPointerOf<void>(shadow.mHandle));
@@ -412,15 +412,15 @@ bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 bool Manager::isHostDataInUse(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
-           !mPlayback->mSoundLoader->areReleased(shadow.mLastPendingSound) ||
+           !mPlayback->mSoundLoader->areReleasesDone(shadow.mAwaitedReleases) ||
            mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
 void Manager::releaseUnusedBanks()
 {
-    for (int i = mBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
-        if (!isBeingRead(*mBanksInUse[i]))
-            mBanksInUse.removeAt(i);
+    for (int i = mUnloadedBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
+        if (!isBeingRead(*mUnloadedBanksInUse[i]))
+            mUnloadedBanksInUse.removeAt(i);
 }
 
 // Removes the models of a bank. If other banks also contain a model, it stays, and uses their samples from now on.

@@ -94,9 +94,9 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
             oldWaveform && oldWaveform->mInstance)
             result.note(oldWaveform->mInstance->waveformSourceDestroyed());
 
-    for (const ZIRK_GUID &bus : bank.mUnmarked)
+    for (const ZIRK_GUID &bus : bank.mUnmutedBuses)
         result.note(mPlayback->setMutedByTool(bus, false));
-    for (const ZIRK_GUID &bus : bank.mMarked)
+    for (const ZIRK_GUID &bus : bank.mMutedBuses)
         result.note(mPlayback->setMutedByTool(bus, true));
     result.note(removeDeletedModels(bank));
     return result;

@@ -9,12 +9,12 @@ struct OldBank
 {
     RuntimeBankModel &bank;
     ModelRegistry &models;
-    const HotSwapLookup *update; // the models that the bank has changed if it came from a live update, else null
+    const HotSwapLookup *liveUpdate; // the models that the bank has changed if it came from a live update, else null
 
     // False if another bank contains the same model and was loaded before: then the model is already converted.
     bool needsConversion(const ModelBase &model) const
     {
-        return update ? update->contains(model) : model.mBankCount == 1;
+        return liveUpdate ? liveUpdate->contains(model) : model.mBankCount == 1;
     }
     template <class Kind> Kind *findUnconverted(const Ref<Kind> &id) const
     {

@@ -42,5 +42,5 @@ public:
     bool mIsLoading = false;           // the loader is reading the bank
     bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
     bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
-    uint32_t mLastPendingSound = 0;    // how many postponed releases of sounds the unload waits for (SoundLoader)
+    uint32_t mAwaitedReleases = 0;     // how many postponed releases of sounds the unload waits for (SoundLoader)
 };

@@ -75,11 +75,11 @@ void BankStream::serializeValue(String &text)
 
 void BankStream::skipObsoleteArray()
 {
-    uint32_t head = 0;
-    serializeCompact(head);
-    for (uint32_t size = 0; head > 1 && mResult == ZIRK_OK; head -= 2)
+    uint32_t codedCount = 0;
+    serializeCompact(codedCount);
+    for (uint32_t size = 0; codedCount > 1 && mResult == ZIRK_OK; codedCount -= 2)
     {
-        const BankScope element{*this, head % 2 ? size : 0};
+        const BankScope element{*this, codedCount % 2 ? size : 0};
         size = element.size();
     }
 }
@@ -96,13 +96,13 @@ void BankStream::serializeCount(uint32_t &number)
     number = mResult == ZIRK_OK ? number : 0;
 }
 
-BankScope::BankScope(BankStream &stream, const char *id, const char *second, bool isRequired) : s(stream), mWidth(4)
+BankScope::BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired) : s(stream), mWidth(4)
 {
     while (s.bytesLeft())
     {
         const bool isNamed = isNext(id);
         open(0);
-        if (isNamed && (!second || isNext(second)))
+        if (isNamed && (!listID || isNext(listID)))
             return;
         close();
     }

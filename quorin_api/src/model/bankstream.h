@@ -63,12 +63,12 @@ public:
     void skipObsoleteArray();
     // The number of items in a list, stored as a chunk of its own. Without this chunk, the list is empty.
     void serializeCount(uint32_t &number);
-    // A list of chunks, with their number in front. Each item takes at least `smallest` bytes in the file.
-    template <class T> void serializeItems(DynamicArray<T> &array, uint32_t smallest)
+    // A list of chunks, with their number in front. Each item takes at least `minimumItemSize` bytes in the file.
+    template <class T> void serializeItems(DynamicArray<T> &array, uint32_t minimumItemSize)
     {
         uint32_t number = uint32_t(array.count());
         serializeCount(number);
-        resizeForReading(array, number, smallest);
+        resizeForReading(array, number, minimumItemSize);
         for (T &each : array)
             serialize(each);
     }
@@ -129,12 +129,12 @@ public:
         fail(result);
     }
     // Resizes an array to a count that was read from the file. Fails if the rest of the chunk is too short for so many
-    // elements of `smallest` bytes. Does nothing when writing.
-    template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
+    // elements of `minimumSize` bytes. Does nothing when writing.
+    template <class T> void resizeForReading(DynamicArray<T> &array, uint32_t count, uint64_t minimumSize)
     {
         if (!isReading())
             return;
-        require(canHold(count * smallest), ZIRK_ERR_CHUNK_END);
+        require(canHold(count * minimumSize), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // Reads or writes raw bytes. All other functions end here.
@@ -170,11 +170,11 @@ private:
         if constexpr (std::is_enum_v<T>)
             check(number < T::Count, "value >= 0 && value < range");
     }
-    void serializeValue(bool &truth)
+    void serializeValue(bool &value)
     {
-        uint8_t byte = truth;
+        uint8_t byte = value;
         serializeBytes(&byte, 1);
-        truth = byte;
+        value = byte;
     }
     void serializeValue(String &text);
 
@@ -200,9 +200,9 @@ class BankScope
 public:
     // Opens an element. `size`: its length in bytes if the file doesn't store it, otherwise 0.
     explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mWidth(size ? 0 : 2) { open(size); }
-    // Opens the next chunk with this ID, and skips others. `second` is the second ID of a "LIST" chunk. If there is no
+    // Opens the next chunk with this ID, and skips others. `listID` is the second ID of a "LIST" chunk. If there is no
     // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
-    BankScope(BankStream &stream, const char *id, const char *second = nullptr) : BankScope(stream, id, second, true) {}
+    BankScope(BankStream &stream, const char *id, const char *listID = nullptr) : BankScope(stream, id, listID, true) {}
     // Opens an optional chunk. If the chunk is missing, the search has skipped all that followed, so it must be the
     // last one.
     static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
@@ -216,7 +216,7 @@ public:
     uint32_t size() const { return uint32_t((s.isReading() ? s.mEnd : s.mPosition) - mStart); }
 
 private:
-    BankScope(BankStream &stream, const char *id, const char *second, bool isRequired);
+    BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired);
     bool isNext(const char *id);
     void open(uint32_t size);
     void close();
@@ -230,22 +230,22 @@ private:
 
 template <class T> void BankStream::serializeValue(DynamicArray<T> &array)
 {
-    uint32_t head = array.isEmpty() ? 0 : uint32_t(array.count()) * 2 + std::is_trivially_copyable_v<T>;
-    serializeCompact(head);
-    if (head > 1)
+    uint32_t codedCount = array.isEmpty() ? 0 : uint32_t(array.count()) * 2 + std::is_trivially_copyable_v<T>;
+    serializeCompact(codedCount);
+    if (codedCount > 1)
     {
         // Finds out how many bytes an element takes at least.
         BankStream counter({}, mVersion);
         T empty{};
         counter.serializeValue(empty);
-        resizeForReading(array, head / 2, std::max<uint64_t>(counter.mPosition, 1));
+        resizeForReading(array, codedCount / 2, std::max<uint64_t>(counter.mPosition, 1));
     }
     else
         resizeForReading(array, 0, 1);
     uint32_t size = 0;
     for (T &each : array)
     {
-        const BankScope element{*this, head % 2 ? size : 0};
+        const BankScope element{*this, codedCount % 2 ? size : 0};
         serializeValue(each);
         size = element.size();
     }

@@ -8,7 +8,7 @@
 void ControllerModel::serialize(BankStream &s)
 {
     const BankScope item{s, "CTRL"};
-    s.serialize(mID, mOutput);
+    s.serialize(mID, mTarget);
     if (s.mVersion < 90)
         s.skipObsolete(sizeof(ZIRK_GUID));
     s.serialize(mCurve, mPropertyIndex);

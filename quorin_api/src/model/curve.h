@@ -5,7 +5,7 @@
 #pragma once
 #include "model/propertyowner.h"
 
-// Connects a curve to the property that it changes: the property `mPropertyIndex` of the model `mOutput`.
+// Connects a curve to the property that it changes: the property `mPropertyIndex` of the model `mTarget`.
 class ControllerModel final : public ModelBase
 {
 public:
@@ -14,7 +14,7 @@ public:
     static constexpr const char *kName = "ControllerModel";
     void serialize(BankStream &s) override;
 
-    Ref<PropertyOwner> mOutput;
+    Ref<PropertyOwner> mTarget;
     uint32_t mPropertyIndex = UINT32_MAX;
     Ref<class CurveModel> mCurve;
 };

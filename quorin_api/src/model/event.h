@@ -58,12 +58,12 @@ public:
     // (lookahead). Without lookahead, the event reacts to the host sooner, but sounds may start late.
     enum ScheduleMode : uint32_t
     {
-        AtOnce,      // with the next block that the mixer renders
+        Immediately, // with the next block that the mixer renders
         OnTheSample, // one or two mixer blocks later, on the exact sample
         // After the streamingscheduledelay of ZIRK_QUORIN_ADVANCEDSETTINGS, so that streams can fill their buffers.
         Streaming,
         OnTheSampleWithoutLookahead,
-        AtOnceWithoutLookahead
+        ImmediatelyWithoutLookahead
     };
     uint32_t scheduleDelayMode() const; // returns a ScheduleMode
 

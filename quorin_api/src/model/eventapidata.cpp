@@ -159,7 +159,7 @@ ZIRK_RESULT EventModelAPIData::createLoadedSamples()
 {
     ZIRK_ASSERT(mLoadedSamples.isEmpty(), ZIRK_ERR_INTERNAL_FAULT);
     mCachedFacts = (mCachedFacts & ~HasStream) | SamplesCreated;
-    return loadMissing();
+    return loadMissingSamples();
 }
 
 ZIRK_RESULT EventModelAPIData::resolveSamples()
@@ -174,27 +174,27 @@ ZIRK_RESULT EventModelAPIData::resolveSamples()
         ZIRK_TRY(mLoadedSamples.removeAt(i));
         ZIRK_TRY(sample->removeReference(false));
     }
-    return loadMissing();
+    return loadMissingSamples();
 }
 
-ZIRK_RESULT EventModelAPIData::loadMissing()
+ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 {
-    const int alreadyLoaded = mLoadedSamples.count();
+    const int loadedCount = mLoadedSamples.count();
     PreloadWalk walk(mRuntime.models());
     walk.run(mEvent,
              [&](const ModelBase &model)
              {
                  const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
                  if (instrument && instrument->mWaveform)
-                     walk.note(load(instrument->mWaveform, alreadyLoaded));
+                     walk.note(load(instrument->mWaveform, loadedCount));
                  return false;
              });
     return walk.result();
 }
 
-// Loads a waveform, unless one of the first `alreadyLoaded` elements of mLoadedSamples has it already. If no loaded
-// bank contains the waveform, onBankLoaded tries again later.
-ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int alreadyLoaded)
+// Loads a waveform, unless one of the first `loadedCount` elements of mLoadedSamples has it already. If no loaded bank
+// contains the waveform, onBankLoaded tries again later.
+ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int loadedCount)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
     if (!waveform)
@@ -209,17 +209,17 @@ ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int al
         mCachedFacts |= HasStream;
         return ZIRK_OK;
     }
-    for (int i = 0; i < alreadyLoaded; ++i)
+    for (int i = 0; i < loadedCount; ++i)
         if (mLoadedSamples[i]->waveform() == id)
             return ZIRK_OK;
     SampleReference *sample = nullptr;
     ZIRK_TRY(mRuntime.loadSampleData(*waveform, ownerBank(), &sample));
     if (!sample)
         return ZIRK_OK;
-    const ZIRK_RESULT listed = mLoadedSamples.pushBack(sample);
-    if (listed != ZIRK_OK)
+    const ZIRK_RESULT result = mLoadedSamples.pushBack(sample);
+    if (result != ZIRK_OK)
         sample->removeReference(false);
-    return listed == ZIRK_OK ? addDependentBank(sample->bankTag()) : listed;
+    return result == ZIRK_OK ? addDependentBank(sample->bankTag()) : result;
 }
 
 ZIRK_RESULT EventModelAPIData::releaseLoadedSamples(bool allowIdle)

@@ -206,8 +206,8 @@ public:
     // Returns the index of the instrument's entry; -1 if the playlist doesn't contain the instrument.
     int findEntry(const ZIRK_GUID &instrument) const
     {
-        const auto isIt = [&](const PlaylistEntry &entry) { return entry.instrument == instrument; };
-        const auto found = std::find_if(mEntries.begin(), mEntries.end(), isIt);
+        const auto isEntryOfInstrument = [&](const PlaylistEntry &entry) { return entry.instrument == instrument; };
+        const auto found = std::find_if(mEntries.begin(), mEntries.end(), isEntryOfInstrument);
         return found == mEntries.end() ? -1 : int(found - mEntries.begin());
     }
 

@@ -81,10 +81,10 @@ void ParameterModel::serialize(BankStream &s)
         s.serialize(mKind);
         s.check(mKind < kKinds, "value >= 0 && value < range");
         // Banks before version 135 store the maximum of a discrete parameter plus 1.
-        const float beyond = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
-        float maximum = mMaximum + beyond;
+        const float obsoleteOffset = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
+        float maximum = mMaximum + obsoleteOffset;
         s.serialize(mName, mMinimum, maximum, mDefaultValue, mVelocity);
-        mMaximum = maximum - beyond;
+        mMaximum = maximum - obsoleteOffset;
         s.serializeBefore(143, mSeekSpeed);
         if (s.mVersion < 112)
             s.serializeFlag(mFlags, LockedWhileActive);

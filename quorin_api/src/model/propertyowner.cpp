@@ -63,7 +63,7 @@ bool PropertyOwner::hasAutomation(uint32_t index) const
     return property && !property->mAutomations.isEmpty();
 }
 
-bool PropertyOwner::hasInputs(uint32_t index) const
+bool PropertyOwner::hasCurvesOrModulators(uint32_t index) const
 {
     const PropertyModel *property = findProperty(index);
     return property && !(property->mAutomations.isEmpty() && property->mModulators.isEmpty());

@@ -71,7 +71,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
 
 ModelBase *BankModels::find(TypeSet types, const ZIRK_GUID &id) const
 {
-    const auto isBeforeID = [](const ModelBase *model, const ZIRK_GUID &than) { return isBefore(model->mID, than); };
+    const auto isBeforeID = [](const ModelBase *model, const ZIRK_GUID &other) { return isBefore(model->mID, other); };
     for (int type = 0; type < kModelTypes; ++type)
     {
         const DynamicArray<ModelBase *> &models = mLists[type];
@@ -275,7 +275,7 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &hotswapBank
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
         if (kRemovalOrder[i] != ModelType::BankWaveformResource) // sample data can't be updated
             for (ModelBase *&model : incoming.mLists[int(kRemovalOrder[i])])
-                result.note(replaceOne(model, hotswapBank, hotswapBankModel, lookup, comparison));
+                result.note(replaceModel(model, hotswapBank, hotswapBankModel, lookup, comparison));
     incoming.deleteUnregistered();
     incoming.mOwnsModels = false;
     const auto isNotInHotswapBank = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
@@ -286,8 +286,8 @@ ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &hotswapBank
     return result;
 }
 
-ZIRK_RESULT ModelRegistry::replaceOne(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
-                                      HotSwapLookup &lookup, ModelComparison &comparison)
+ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+                                        HotSwapLookup &lookup, ModelComparison &comparison)
 {
     const CritScope lock(mLock);
     ModelBase *registered = mModels[int(model->mType)].get(model->mID);

@@ -184,19 +184,19 @@ public:
     // Starts a search from model to model, and returns its number. The search stores this number in the mLastWalk of
     // each model that it visits, and skips models that have it already. So it ends even if models refer to each other
     // in a circle. Hold the API lock until the search is over.
-    uint32_t beginWalk() const { return ++mWalks; }
+    uint32_t beginWalk() const { return ++mWalkCount; }
 
     OwnedCrit mLock;
 
 private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
-    ZIRK_RESULT replaceOne(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
-                           HotSwapLookup &lookup, ModelComparison &comparison);
+    ZIRK_RESULT replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+                             HotSwapLookup &lookup, ModelComparison &comparison);
     template <class Condition>
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
     bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;
-    mutable uint32_t mWalks = 0;
+    mutable uint32_t mWalkCount = 0;
     Map<ZIRK_GUID, ModelBase *> mModels[kModelTypes];
 };

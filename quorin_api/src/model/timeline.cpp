@@ -52,9 +52,9 @@ void TransitionRegion::serializeFlags(BankStream &s)
         return s.serialize(mFlags);
     s.skipObsolete(4);
     if (s.mVersion < 52)
-        mFlags |= AtWindowStart;
+        mFlags |= AtSegmentStart;
     if (s.mVersion >= 56)
-        s.serializeFlag(mFlags, AtWindowStart);
+        s.serializeFlag(mFlags, AtSegmentStart);
     if (s.mVersion >= 103)
         s.serializeFlag(mFlags, InTransition);
     if (s.mVersion >= 121)
@@ -121,8 +121,8 @@ const NamedMarker *TimelineModel::findMarker(const ZIRK_GUID &id) const
 
 const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) const
 {
-    const auto isIt = [&](const TransitionRegion &each) { return each.mID == id; };
-    const auto found = std::find_if(mTransitionRegions.begin(), mTransitionRegions.end(), isIt);
+    const auto isRequestedRegion = [&](const TransitionRegion &each) { return each.mID == id; };
+    const auto found = std::find_if(mTransitionRegions.begin(), mTransitionRegions.end(), isRequestedRegion);
     return found == mTransitionRegions.end() ? nullptr : found;
 }
 
@@ -160,10 +160,10 @@ namespace
 constexpr double kTicksPerMinute = 60.0 * 48000;
 
 // Finds the tempo marker that applies at a position, and the one after it.
-class TempoWindow
+class TempoMarkerCursor
 {
 public:
-    TempoWindow(const DynamicArray<TempoMarker> &markers, uint64_t position) : mEnd(markers.end())
+    TempoMarkerCursor(const DynamicArray<TempoMarker> &markers, uint64_t position) : mEnd(markers.end())
     {
         const auto isBefore = [](uint64_t wanted, const TempoMarker &marker) { return wanted < marker.position; };
         mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
@@ -175,7 +175,7 @@ public:
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
     // Ticks in a quarter of a bar. Infinite at a tempo of 0.
-    double ticksPerUnit() const
+    double ticksPerBarQuarter() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
         const double rate = double(mCurrent->tempo) * lower / upper;
@@ -215,13 +215,13 @@ static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interva
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
 {
     ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);
-    const TempoWindow window(mTempoMarkers, std::min<uint64_t>(position, UINT32_MAX));
-    const TempoMarker *currentMarker = &window.current();
+    const TempoMarkerCursor cursor(mTempoMarkers, std::min<uint64_t>(position, UINT32_MAX));
+    const TempoMarker *currentMarker = &cursor.current();
     const uint64_t origin = currentMarker->position;
-    const uint64_t limit = window.next() ? window.next()->position : UINT64_MAX;
+    const uint64_t limit = cursor.next() ? cursor.next()->position : UINT64_MAX;
     if (currentMarker->tempo == 0)
     {
-        *quantizedPosition = position == origin || !window.next() ? position : limit;
+        *quantizedPosition = position == origin || !cursor.next() ? position : limit;
         return ZIRK_OK;
     }
     const auto &[upper, lower] = currentMarker->timeSignature;
@@ -241,13 +241,13 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
 ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bars) const
 {
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
-    TempoWindow window(mTempoMarkers, start);
+    TempoMarkerCursor cursor(mTempoMarkers, start);
     uint32_t total = 0;
     for (uint32_t currentPosition = start; bars > 0;)
     {
-        const double ticks = window.ticksPerUnit();
+        const double ticks = cursor.ticksPerBarQuarter();
         const uint32_t needed = saturate<uint32_t>(ticks * bars + 0.5);
-        const TempoMarker *next = window.next();
+        const TempoMarker *next = cursor.next();
         if (!next || needed <= next->position - currentPosition)
         {
             total = endOf(total, needed);
@@ -257,7 +257,7 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
         total = endOf(total, span);
         bars -= span / ticks;
         currentPosition = next->position;
-        window.advance();
+        cursor.advance();
     }
     *time = total;
     return ZIRK_OK;
@@ -267,17 +267,17 @@ ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double 
 {
     ZIRK_ASSERT(bars, ZIRK_ERR_INTERNAL_FAULT);
     *bars = 0;
-    TempoWindow window(mTempoMarkers, start);
+    TempoMarkerCursor cursor(mTempoMarkers, start);
     for (uint32_t currentPosition = start; duration;)
     {
-        const TempoMarker *next = window.next();
+        const TempoMarker *next = cursor.next();
         const uint32_t span = next ? std::min(next->position - currentPosition, duration) : duration;
-        *bars += span / window.ticksPerUnit();
+        *bars += span / cursor.ticksPerBarQuarter();
         duration -= span;
         if (!duration)
             break;
         currentPosition = next->position;
-        window.advance();
+        cursor.advance();
     }
     return ZIRK_OK;
 }

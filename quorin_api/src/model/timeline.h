@@ -105,7 +105,7 @@ public:
     {
         // Timelines are scheduled in segments, one in each update pass. A region without length is also checked if it
         // lies exactly at the start of a segment.
-        AtWindowStart = 0x1,
+        AtSegmentStart = 0x1,
         InTransition = 0x2,   // may also begin while another transition plays
         RelativeOffset = 0x4, // the playhead arrives as far after the destination marker as it was after mStart
         ReverseOffset = 0x8,  // the same, but measured back from the end of the destination

@@ -267,8 +267,8 @@ void LiveUpdate::sendNewHashes()
         mLastHashedBank = newest;
 }
 
-// Sends the hashes of the bank with this tag, or of all banks if `only` is 0.
-ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
+// Sends the hashes of the bank with this tag, or of all banks if `tag` is 0.
+ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
 {
     if (mMaxCommandID <= BankHash)
         return ZIRK_OK;
@@ -278,7 +278,7 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
         mManager.eachBank(
             [&](const ShadowBank &bank)
             {
-                if (bank.mBank->mIsRegistered && (!only || bank.mBank->mBankTag == only))
+                if (bank.mBank->mIsRegistered && (!tag || bank.mBank->mBankTag == tag))
                     step(bank.mBank->mHashes);
             });
     };

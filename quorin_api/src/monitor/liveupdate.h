@@ -46,7 +46,7 @@ private:
     ZIRK_RESULT addBankPath(const char *path, uint32_t length);
     void executeRequests();
     void sendNewHashes();
-    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag only);
+    ZIRK_RESULT sendBankHash(const ZIRK_GUID &id, BankTag tag);
 
     Manager &mManager;
     Monitoring::Module &mMonitoring;

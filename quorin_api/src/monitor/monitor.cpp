@@ -28,7 +28,7 @@ public:
 private:
     void send(Subtype subtype);
     void putStatistics();
-    void updatePrinter();
+    void updateCommandCapture();
 
     Manager &mManager;
     Module mModule;
@@ -36,8 +36,8 @@ private:
     LiveUpdate mLiveUpdate;
     Builder mPlayingObjects;
     MeteringBuilder mMeters;
-    CaptureDSP mCapture;
-    const CommandPrinter *mPrinter = nullptr; // owned by the AsyncManager
+    CaptureDSP mOutputCapture;
+    const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager
     PacketStream mPayload;
     bool mIsMetering = false;
     int64_t mFileUsage[3] = {}; // bytes read up to the last pass: other files, samples, streams
@@ -67,8 +67,8 @@ ZIRK_RESULT Monitor::init()
 // Closes the engine's connections to tools before the modules are destroyed: the connections call the modules.
 Monitor::~Monitor()
 {
-    if (mPrinter)
-        mManager.mAsyncManager->removePrinter(mPrinter);
+    if (mCommandPrinter)
+        mManager.mAsyncManager->removePrinter(mCommandPrinter);
     SystemLockScope lock;
     lock.lockSystem(mManager.mEngine);
     mManager.mEngine->mProfile->close();
@@ -95,25 +95,25 @@ void Monitor::update()
         mIsMetering = true;
     }
     else if (std::exchange(mIsMetering, false))
-        MeteringBuilder::switchOff(mManager);
+        MeteringBuilder::switchOffMeters(mManager);
 
     if (!mModule.isRequested(CapturedOutput))
-        mCapture.release();
-    else if (mCapture.isCreated() || mCapture.create(*mManager.mSystem) == ZIRK_OK)
-        mCapture.send(mModule);
-    updatePrinter();
+        mOutputCapture.release();
+    else if (mOutputCapture.isCreated() || mOutputCapture.create(*mManager.mSystem) == ZIRK_OK)
+        mOutputCapture.send(mModule);
+    updateCommandCapture();
 }
 
 // Switches the capture of the host's commands on or off, as the tools have requested. Each capture begins with the
 // current state of the runtime.
-void Monitor::updatePrinter()
+void Monitor::updateCommandCapture()
 {
-    if (mModule.isRequested(CapturedCommands) == bool(mPrinter))
+    if (mModule.isRequested(CapturedCommands) == bool(mCommandPrinter))
         return;
     AsyncManager &commands = *mManager.mAsyncManager;
-    if (mPrinter)
+    if (mCommandPrinter)
     {
-        commands.removePrinter(std::exchange(mPrinter, nullptr));
+        commands.removePrinter(std::exchange(mCommandPrinter, nullptr));
         return;
     }
     Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mModule);
@@ -123,7 +123,7 @@ void Monitor::updatePrinter()
     printInitialState(mManager, *printer);
     const CommandPrinter *const added = printer.get();
     if (commands.addPrinter(std::move(printer)) == ZIRK_OK)
-        mPrinter = added;
+        mCommandPrinter = added;
 }
 
 void Monitor::send(Subtype subtype)
@@ -162,9 +162,9 @@ void Monitor::putStatistics()
 
     int64_t samples, streams, others;
     mManager.mSystem->getFileUsage(&samples, &streams, &others);
-    const int64_t now[] = {others, samples, streams};
+    const int64_t usage[] = {others, samples, streams};
     for (int i = 0; i < 3; ++i)
-        mPayload.put(uint64_t(now[i] - std::exchange(mFileUsage[i], now[i])));
+        mPayload.put(uint64_t(usage[i] - std::exchange(mFileUsage[i], usage[i])));
     const ZIRK_QUORIN_MEMORY_USAGE memory = mManager.memoryUsage();
     mPayload.put(uint32_t(memory.exclusive), uint32_t(memory.inclusive), uint32_t(memory.sampledata));
 }

@@ -183,13 +183,13 @@ void Builder::addBus(const BusInstance &bus)
     bus.eachEffect(
         [&](const EffectInstance &effect)
         {
-            const PropertyRange changed = addProperties(effect);
-            if (changed.count)
+            const PropertyRange effectProperties = addProperties(effect);
+            if (effectProperties.count)
             {
                 mEffects.records.put(effect.effectModel().mID);
                 mEffects.records.putCount(index);
-                mEffects.records.putCompactSigned(changed.start);
-                mEffects.records.putCompactSigned(changed.count);
+                mEffects.records.putCompactSigned(effectProperties.start);
+                mEffects.records.putCompactSigned(effectProperties.count);
                 ++mEffects.count;
             }
             ++index;

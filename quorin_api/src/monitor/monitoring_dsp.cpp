@@ -71,8 +71,8 @@ static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned i
 {
     memcpy(out, in, length * uint32_t(channels) * sizeof(float));
     uint64_t clock = 0;
-    unsigned int offset, heard;
-    state->functions->getclock(state, &clock, &offset, &heard);
+    unsigned int offset, audibleFrames;
+    state->functions->getclock(state, &clock, &offset, &audibleFrames);
     ringOf(state)->write({clock, length, uint32_t(channels)}, in);
     return ZIRK_OK;
 }

@@ -51,7 +51,7 @@ template <class Step> static void eachBus(const PlaybackSystem &playback, Step s
             step(*bus);
 }
 
-void MeteringBuilder::switchOff(Manager &manager)
+void MeteringBuilder::switchOffMeters(Manager &manager)
 {
     eachBus(*manager.mPlayback,
             [](BusInstance &bus)
@@ -75,8 +75,8 @@ void MeteringBuilder::stopMeteringEffect(Manager &manager, const ZIRK_GUID &effe
 
 static uint32_t eventHandleOf(const BusInstance &bus)
 {
-    const EventShadow *const host = bus.event() ? static_cast<EventInstance *>(bus.event())->shadow() : nullptr;
-    return host ? host->handle() : 0;
+    const EventShadow *const shadow = bus.event() ? static_cast<EventInstance *>(bus.event())->shadow() : nullptr;
+    return shadow ? shadow->handle() : 0;
 }
 
 void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
@@ -284,10 +284,10 @@ void MeteringBuilder::write(const MeterRecord &record)
 {
     const ZIRK_QUORIN_MEMORY_USAGE &memory = record.memory;
     uint16_t flags = 0;
-    const auto has = [&](RecordFlag bit, bool isThere)
+    const auto has = [&](RecordFlag bit, bool isSet)
     {
-        flags |= isThere ? bit : 0;
-        return isThere;
+        flags |= isSet ? bit : 0;
+        return isSet;
     };
     has(HasOwner, record.owner);
     has(HasMixerTime, record.mixerInclusive || record.mixerExclusive);

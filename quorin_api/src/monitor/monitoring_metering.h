@@ -20,7 +20,7 @@ public:
     // call on. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
-    static void switchOff(Manager &manager);
+    static void switchOffMeters(Manager &manager);
     static void stopMeteringEffect(Manager &manager, const ZIRK_GUID &effect); // switches the effect's level meter off
 
 private:

@@ -31,7 +31,7 @@ bool Module::isRequested(Subtype subtype) const
 {
     CritScope lock(mLock);
     return std::any_of(mConnectedTools.begin(), mConnectedTools.end(),
-                       [&](const Tool &tool) { return tool.requested >> subtype & 1; });
+                       [&](const Tool &tool) { return tool.requestedSubtypes >> subtype & 1; });
 }
 
 // --- The queues
@@ -127,7 +127,7 @@ ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient 
         const uint32_t bit = 1u << message->subtype;
         for (Tool &tool : mConnectedTools)
             if (tool.client == client)
-                tool.requested = message->isOn ? tool.requested | bit : tool.requested & ~bit;
+                tool.requestedSubtypes = message->isOn ? tool.requestedSubtypes | bit : tool.requestedSubtypes & ~bit;
     }
     return ZIRK_OK;
 }

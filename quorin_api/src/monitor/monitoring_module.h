@@ -45,7 +45,7 @@ private:
     struct Tool
     {
         ProfileClient *client;
-        uint32_t requested; // a bit for each subtype
+        uint32_t requestedSubtypes; // a bit for each subtype
     };
 
     Profile *mProfile = nullptr;

@@ -150,11 +150,11 @@ ZIRK_RESULT InstanceFactory::createControllerInstance(const Ref<ControllerModel>
 
 ZIRK_RESULT InstanceFactory::getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor)
 {
-    const PropertyOwner *owner = mCore.mLookup->find(controller.mOutput); // the object whose property the curve changes
+    const PropertyOwner *owner = mCore.mLookup->find(controller.mTarget); // the object whose property the curve changes
     if (!owner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributor",
                  "Could not locate PropertyOwner %s for controller %s (property index: %d)\n",
-                 IDText(controller.mOutput).text, IDText(controller.mID).text, int(controller.mPropertyIndex));
+                 IDText(controller.mTarget).text, IDText(controller.mID).text, int(controller.mPropertyIndex));
     ZIRK_ASSERT_TEXT(owner, "propertyOwner", ZIRK_ERR_INTERNAL_FAULT);
     return getOrCreateAutomationDistributor(*owner, controller.mPropertyIndex, distributor);
 }
