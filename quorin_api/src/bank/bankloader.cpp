@@ -7,10 +7,10 @@
 BankLoader::~BankLoader()
 {
     for (IntrusiveList<Request> *list : {&mRequests, &mResults})
-        while (Request *entry = list->first())
+        while (Request *queuedRequest = list->first())
         {
-            IntrusiveList<Request>::unlink(entry);
-            PoolDelete()(entry);
+            IntrusiveList<Request>::unlink(queuedRequest);
+            PoolDelete()(queuedRequest);
         }
     if (mWakeSignal)
         ZIRK_OS_Semaphore_Free(mWakeSignal);
@@ -62,9 +62,9 @@ ZIRK_RESULT BankLoader::release(bool mayWait)
 
 ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
 {
-    Owned<Request> entry = make<Request>();
-    ZIRK_REQUIRE(entry, ZIRK_ERR_NO_MEMORY);
-    static_cast<BankLoadEntry &>(*entry) = request;
+    Owned<Request> queuedRequest = make<Request>();
+    ZIRK_REQUIRE(queuedRequest, ZIRK_ERR_NO_MEMORY);
+    static_cast<BankLoadEntry &>(*queuedRequest) = request;
     mPendingCount.fetch_add(1);
     mUnfinishedCount.fetch_add(1);
     {
@@ -76,9 +76,9 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
                 mFile->refuseReads();
         }
         if (atFront)
-            mRequests.pushFront(entry.release());
+            mRequests.pushFront(queuedRequest.release());
         else
-            mRequests.pushBack(entry.release());
+            mRequests.pushBack(queuedRequest.release());
     }
     if (mWakeSignal)
         ZIRK_OS_Semaphore_Signal(mWakeSignal);
@@ -89,10 +89,10 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
 {
     *result = {};
     const CritScope lock(mLock);
-    Owned<Request> entry(mResults.first());
-    ZIRK_REQUIRE(entry, ZIRK_ERR_NOT_FOUND);
-    IntrusiveList<Request>::unlink(entry.get());
-    *result = *entry;
+    Owned<Request> queuedRequest(mResults.first());
+    ZIRK_REQUIRE(queuedRequest, ZIRK_ERR_NOT_FOUND);
+    IntrusiveList<Request>::unlink(queuedRequest.get());
+    *result = *queuedRequest;
     return ZIRK_OK;
 }
 
@@ -115,20 +115,20 @@ ZIRK_RESULT BankLoader::threadLoop(void *loader)
 
 bool BankLoader::processNextEntry()
 {
-    Request *entry;
+    Request *queuedRequest;
     {
         const CritScope lock(mLock);
-        entry = mRequests.first();
-        if (!entry)
+        queuedRequest = mRequests.first();
+        if (!queuedRequest)
             return true;
-        IntrusiveList<Request>::unlink(entry);
+        IntrusiveList<Request>::unlink(queuedRequest);
     }
-    if (entry->kind == BankLoadEntry::Quit)
+    if (queuedRequest->kind == BankLoadEntry::Quit)
         return false;
-    if (entry->kind == BankLoadEntry::Load)
-        entry->result = serializeBank(*entry->bank, mSystem, this);
+    if (queuedRequest->kind == BankLoadEntry::Load)
+        queuedRequest->result = serializeBank(*queuedRequest->bank, mSystem, this);
     const CritScope lock(mLock);
-    mResults.pushBack(entry);
+    mResults.pushBack(queuedRequest);
     mUnfinishedCount.fetch_sub(1);
     return true;
 }

@@ -79,7 +79,7 @@ private:
 class SharedFile
 {
 public:
-    static void use(::File *file, ZIRK_CREATESOUNDEXINFO *info)
+    static void setFileCallbacks(::File *file, ZIRK_CREATESOUNDEXINFO *info)
     {
         info->useropen = open;
         info->userclose = close;
@@ -158,7 +158,7 @@ ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *key)
     return ZIRK_OK;
 }
 
-void BankFile::useCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
+void BankFile::setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const
 {
     info->useropen = mCallbacks ? Callbacks::open : mSource.custom.open;
     info->userclose = mCallbacks ? Callbacks::close : mSource.custom.close;
@@ -187,7 +187,7 @@ ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) cons
         ZIRK_TRY(system->createMemoryFile(&created));
         break;
     case BankSource::Custom:
-        useCallbacks(&info);
+        setFileCallbacks(&info);
         ZIRK_TRY(system->createDiskFile("", &info, &created, &isNetwork));
         break;
     default:
@@ -238,7 +238,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
         exinfo.samplebankguid = &mSampleBankIDs[int(soundBankIndex) * OpenerCount + opener];
     if (file)
     {
-        SharedFile::use(file, &exinfo);
+        SharedFile::setFileCallbacks(file, &exinfo);
         return ZIRK_OK;
     }
     switch (mSource.location)
@@ -257,7 +257,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
         info->mode |= mode & ZIRK_CREATESAMPLE || mKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         return ZIRK_OK;
     default:
-        useCallbacks(&exinfo);
+        setFileCallbacks(&exinfo);
         return ZIRK_OK;
     }
 }

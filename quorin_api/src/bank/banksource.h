@@ -104,7 +104,7 @@ public:
 
 private:
     class Callbacks;
-    void useCallbacks(ZIRK_CREATESOUNDEXINFO *info) const;
+    void setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const;
 
     BankSource mSource;
     String mPath;

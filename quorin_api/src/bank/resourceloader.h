@@ -71,11 +71,10 @@ private:
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;       // requests for the next batches
     IntrusiveList<SampleInstance, InLoader> mBatch;       // of one bank, in the order of its file
-    bool mIsLoadingBatch = false;                         // a batch is being loaded
+    bool mIsLoadingBatch = false;
     const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
-    IntrusiveList<SampleInstance, InLoader>
-        mIdleSamples; // sorted: the sample that has been idle for the longest time is the first
+    IntrusiveList<SampleInstance, InLoader> mIdleSamples; // sorted by how long they are idle, longest first
     std::atomic<uint32_t> mUsedBytes = 0;
     std::atomic<uint32_t> mIdleBytes = 0;
 };

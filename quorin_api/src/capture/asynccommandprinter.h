@@ -56,9 +56,9 @@ public:
     using AsyncCommandPrinter::AsyncCommandPrinter;
     ~AsyncCommandFilePrinter() override { close(); }
 
-    ZIRK_RESULT open(const char *name,
-                     bool writesImmediately); // `writesImmediately`: doesn't collect lines in a buffer
-    ZIRK_RESULT close();                      // ZIRK_ERR_FILE_LOAD if the file is incomplete
+    // With `writesImmediately`, the lines aren't collected in a buffer, so that none is lost if the game crashes.
+    ZIRK_RESULT open(const char *name, bool writesImmediately);
+    ZIRK_RESULT close(); // returns ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;

@@ -38,10 +38,10 @@ public:
     {
         if (start.isGlobal())
             return ZIRK_OK;
-        const uint32_t walk = mOld.models.beginWalk();
+        const uint32_t walkNumber = mOld.models.beginWalk();
         const BusModel *track = &start;
         while (!mEvents.contains(track->mID))
-            ZIRK_TRY(followOutput(&track, walk));
+            ZIRK_TRY(followOutput(&track, walkNumber));
         EventModel *event = mEvents.get(track->mID);
         for (track = &start; !mEvents.contains(track->mID); track = mOld.bank.mModels.find(track->mOutput.bus))
         {
@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    ZIRK_RESULT followOutput(const BusModel **track, uint32_t walk) const
+    ZIRK_RESULT followOutput(const BusModel **track, uint32_t walkNumber) const
     {
         BusModel *parentTrack = mOld.bank.mModels.find((*track)->mOutput.bus);
         if ((*track)->mType == ModelType::MasterBus)
@@ -66,8 +66,8 @@ private:
         ZIRK_ASSERT_TEXT((*track)->mType != ModelType::MasterBus, "track->modelType() != ModelType::MasterBus",
                          ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_ASSERT(parentTrack, ZIRK_ERR_INTERNAL_FAULT);
-        ZIRK_ASSERT_TEXT(parentTrack->mLastWalk != walk, "tracks lead in a ring", ZIRK_ERR_INTERNAL_FAULT);
-        parentTrack->mLastWalk = walk;
+        ZIRK_ASSERT_TEXT(parentTrack->mLastWalk != walkNumber, "tracks lead in a ring", ZIRK_ERR_INTERNAL_FAULT);
+        parentTrack->mLastWalk = walkNumber;
         *track = parentTrack;
         return ZIRK_OK;
     }

@@ -20,7 +20,7 @@ public:
     {
         Plain,  // on the slider scale of the property's MappingModel, if it has one
         Mapped, // as a value of the property, for example in dB
-        Other,
+        Other,  // the stored amount or levels aren't used
         Count
     };
     enum class TimeBase : uint32_t

@@ -132,7 +132,7 @@ public:
     ZIRK_RESULT findOrCreateProperty(uint32_t index, PropertyModel **property);
     ZIRK_RESULT removeProperty(uint32_t index);
     bool hasAutomation(uint32_t index) const;
-    bool hasCurvesOrModulators(uint32_t index) const; // has curves or modulators
+    bool hasCurvesOrModulators(uint32_t index) const;
 
     DynamicArray<Owned<PropertyModel>> mProperties; // sorted by mIndex
 

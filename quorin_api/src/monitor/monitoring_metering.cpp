@@ -284,22 +284,22 @@ void MeteringBuilder::write(const MeterRecord &record)
 {
     const ZIRK_QUORIN_MEMORY_USAGE &memory = record.memory;
     uint16_t flags = 0;
-    const auto has = [&](RecordFlag bit, bool isSet)
+    const auto setFlag = [&](RecordFlag bit, bool isSet)
     {
         flags |= isSet ? bit : 0;
         return isSet;
     };
-    has(HasOwner, record.owner);
-    has(HasMixerTime, record.mixerInclusive || record.mixerExclusive);
-    has(HasInput, record.input.numchannels);
-    has(HasOutput, record.output.numchannels);
-    has(HasEffects, mEffects.count);
-    has(HasLoudness, mLoudness.count);
-    has(HasUpdateTime, record.updateInclusive || record.updateExclusive);
-    has(HasEvent, !(record.event == ZIRK_GUID{}));
-    has(HasMemory, memory.inclusive || memory.exclusive || memory.sampledata);
-    has(HasSpectra, mSpectra.count);
-    has(HasResponses, mResponses.count);
+    setFlag(HasOwner, record.owner);
+    setFlag(HasMixerTime, record.mixerInclusive || record.mixerExclusive);
+    setFlag(HasInput, record.input.numchannels);
+    setFlag(HasOutput, record.output.numchannels);
+    setFlag(HasEffects, mEffects.count);
+    setFlag(HasLoudness, mLoudness.count);
+    setFlag(HasUpdateTime, record.updateInclusive || record.updateExclusive);
+    setFlag(HasEvent, !(record.event == ZIRK_GUID{}));
+    setFlag(HasMemory, memory.inclusive || memory.exclusive || memory.sampledata);
+    setFlag(HasSpectra, mSpectra.count);
+    setFlag(HasResponses, mResponses.count);
 
     PacketStream &stream = mRecords.records;
     ++mRecords.count;
