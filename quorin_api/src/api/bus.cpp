@@ -116,7 +116,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     const ZIRK_RESULT result = playback.acquireBusInstance(shadow.bus().mID, nullptr, &bus);
     if (result == ZIRK_OK)
         bus->updateShadow();
-    else // nothing was locked, so the host must not have to unlock it
+    else // nothing was locked, so the host needn't unlock anything
         shadow.mIsLocked = shadow.mIsLockApplied = false;
     return result;
 }

@@ -13,7 +13,8 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     AsyncManager &commands = *manager.mAsyncManager;
     const AsyncManager::PassLockScope lock(commands); // no update pass may run while the captures change
     ZIRK_TRY(lock.result());
-    // A second capture could write to the same file. The public headers name this result for it.
+    // A second capture could write to the same file. The public headers promise this result, though no bank is
+    // involved.
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED);
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);

@@ -1,4 +1,4 @@
-// The shadows of buses and VCAs: copies for the host's threads, whose getters return at once what was set. A shadow
+// The shadows of buses and VCAs: copies for the host's threads, whose getters return immediately what was set. A shadow
 // exists from the host's first request until the model of the bus or VCA is unloaded, whether sound plays or not.
 #pragma once
 #include "api/call.h"

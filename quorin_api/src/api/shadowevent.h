@@ -1,6 +1,6 @@
 // The shadows of events and of their instances: copies for the host's threads. A value that the host sets is stored in
-// the shadow at once. The next update pass applies it to the playing instance, and writes what changes by itself, such
-// as the timeline position, into the shadow.
+// the shadow immediately. The next update pass applies it to the playing instance, and writes what changes by itself,
+// such as the timeline position, into the shadow.
 #pragma once
 #include "api/call.h"
 #include "event/eventinstance.h"
@@ -8,7 +8,7 @@
 
 class ShadowEventInstance;
 
-// A parameter of one event instance. It has a handle because captures of older versions refer to it by one.
+// A parameter of one event instance. Only captures of older versions refer to parameters by handles.
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;

@@ -150,8 +150,8 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 
 // --- Called by the host
 
-// After a start or stop, the host gets the new state at once, not only when an update pass has executed
-// the command. In a callback from a pass, the commands that the pass is executing already count as executed.
+// After a start or stop, the host gets the new state immediately, before an update pass has executed the command. In a
+// callback from a pass, the commands that the pass is executing already count as executed.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();

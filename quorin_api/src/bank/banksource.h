@@ -82,7 +82,7 @@ public:
     BankFile(const BankFile &) = delete;
 
     // Takes ownership of the copies in `source`, even if the call fails. `key` is the encryption key of the sample
-    // banks, or null. It must stay valid as long as the bank.
+    // banks, or null. The key must stay valid as long as the bank.
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
@@ -91,7 +91,7 @@ public:
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // The same in two steps, so that another thread can cancel the second step.
+    // These two do the same as openFile above in two steps, so that another thread can cancel the second step.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
     // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, unless the

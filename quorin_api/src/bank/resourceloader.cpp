@@ -273,7 +273,7 @@ bool ResourceLoader::loadNextBatch()
                         { return positionInFile(a) < positionInFile(b); });
     }
 
-    // All sounds of the batch read from one open file. Banks in memory and sounds in separate files don't need it.
+    // All sounds of the batch read from one open file. Banks in memory and sounds in separate files need no such file.
     Owned<File> file;
     ZIRK_RESULT openResult = ZIRK_OK;
     if (mBatchBank &&

@@ -111,8 +111,8 @@ void WaveformSamples::clearModel()
     mModel = nullptr;
 }
 
-// Finds a sample that is loaded or being loaded: the one from `bank` or, if there is none, one from another bank. The
-// latter must be able to stay in memory when its bank is unloaded.
+// Finds a sample that is loaded or being loaded: the one from `bank` or, if there is none, one from another bank. A
+// sample from another bank must be able to stay in memory when that bank is unloaded.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;

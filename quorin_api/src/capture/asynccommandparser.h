@@ -56,7 +56,7 @@ private:
 
     uint32_t mVersion = 0; // the library version that has written the capture; 0 before the version marker
     // In older versions, an event instance had cues with handles of their own. To trigger a cue is now the command
-    // EventInstance::keyOff, which needs the handle of the event instance. This maps the handle of each cue to it.
+    // EventInstance::keyOff, which needs the handle of the event instance. This maps each cue's handle to that handle.
     Map<uint32_t, uint32_t> mCues;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize];
 };

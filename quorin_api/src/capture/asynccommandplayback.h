@@ -35,7 +35,7 @@ public:
     // These take effect in the next update.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
-    ZIRK_RESULT release(); // makes the handle invalid at once
+    ZIRK_RESULT release(); // makes the handle invalid immediately
     ZIRK_RESULT seekToCommand(int index);
     ZIRK_RESULT seekToTime(float time);
 

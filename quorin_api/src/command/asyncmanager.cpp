@@ -12,7 +12,7 @@ static constinit thread_local const AsyncManager *gPassManager = nullptr;
 // One bit for each runtime: set while the calling thread is in a callback of that runtime that must not block.
 static constinit thread_local uint32_t gMustNotWait = 0;
 
-// If the mixer hasn't finished a block for this long, it doesn't wake the update thread. Then System::update does.
+// Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this long, System::update does.
 constexpr uint32_t kIdleMs = 50;
 
 // --- Creation and release
@@ -113,7 +113,7 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
     AsyncManager *manager = runtime.mAsyncManager.get();
     if (!manager)
         return ZIRK_OK;
-    if (manager->isInPass()) // commands from a callback are executed at once, and may call the engine
+    if (manager->isInPass()) // commands from a callback are executed immediately, and may call the engine
         ZIRK_TRY(mEngineLock.lockSystem(runtime.mEngine));
     ZIRK_TRY(manager->enterLock());
     mManager = manager;
@@ -172,7 +172,7 @@ void AsyncManager::wakeUpdateThread()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    // Set between the passes, too: reportFailure below may call the host, whose commands are then executed at once.
+    // Set between the passes, too: reportFailure below may call the host, whose commands are then executed immediately.
     gPassManager = self;
     while (!self->mRuntime.isInitialized() && !self->mIsStopping)
         ZIRK_OS_Time_Sleep(5);

@@ -95,7 +95,7 @@ public:
     bool mayWait() const;
 
     // --- Commands. The caller must hold the API lock. Commands that the host gives in a callback from a pass are not
-    // queued but executed at once.
+    // queued but executed immediately.
     bool isInPass() const;               // whether the calling thread is running a pass of this runtime
     ZIRK_RESULT makeRoom(uint32_t size); // after it, `add` of a command of `size` bytes can't fail
     void add(const QueuedCommand &command) { mQueue.add(command); }

@@ -8,7 +8,7 @@
 //         float pitch;
 //
 //         // Runs in the host's thread, inside the call. Checks the arguments and stores them in the shadow (the host's
-//         // copy of the object), so that getters return them at once.
+//         // copy of the object), so that getters return them immediately.
 //         ZIRK_RESULT onCall(ShadowEventInstance &shadow) { ... }
 //         // Runs in the next update pass. Changes the playing object.
 //         ZIRK_RESULT onUpdate(EventInstance &instance) { return instance.setPitch(pitch); }
@@ -99,9 +99,9 @@ struct CommandType
     // Older library versions expect a number before the arguments of a command with a parameter list: the size of their
     // own struct for this command, in bytes. Returns that number, or 0 for a command without a parameter list.
     int32_t (*oldCommandSize)(const QueuedCommand &);
-    // Splits a command that is too long for a line of a capture. `secondHalf` must be a copy of the command. It keeps
-    // the second half of the parameter list, the command itself the first half. Returns false if the command has no
-    // list, or one with fewer than two parameters.
+    // Splits a command that is too long for a line of a capture. `secondHalf` must be a copy of the command. The copy
+    // keeps the second half of the parameter list, and the command itself the first half. Returns false if the command
+    // has no list, or one with fewer than two parameters.
     bool (*splitList)(QueuedCommand &, QueuedCommand &secondHalf);
 
     ZIRK_RESULT (*onCall)(QueuedCommand &);

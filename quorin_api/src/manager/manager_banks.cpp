@@ -153,7 +153,7 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    // Global parameters need the master bus. Banks that were loaded before it get theirs now.
+    // Global parameters need the master bus. So the parameters of banks that were loaded before it are created now.
     FirstFailure result;
     eachBank(
         [&](const ShadowBank &each)
@@ -168,8 +168,8 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpda
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
-    // The speaker modes depend on the master bus. Banks that were loaded before it get theirs now; if that fails, the
-    // load of this bank doesn't fail.
+    // The speaker modes depend on the master bus. So the modes of banks that were loaded before it are set now. If that
+    // fails, the load of this bank doesn't fail.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &each)

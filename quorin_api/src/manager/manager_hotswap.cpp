@@ -1,6 +1,6 @@
 // Live update: an authoring tool sends a bank with the models that an author has changed. Their content replaces the
-// content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged: the
-// game must go on.
+// content of the loaded models, and playing instances change without a gap. Errors in the bank are only logged, and the
+// game continues.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
