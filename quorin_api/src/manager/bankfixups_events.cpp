@@ -111,8 +111,8 @@ ZIRK_RESULT moveSpeakerModes(const OldBank &old)
         [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
 }
 
-// In old banks, VCAs list the buses and tracks (mixer strips) that they control, but these don't list their VCAs. A VCA
-// and its strips may be in different banks.
+// In old banks, a VCA lists the buses and tracks (mixer strips) that it controls, but a strip doesn't list its VCAs. A
+// VCA and its strips may be in different banks.
 ZIRK_RESULT linkVCAs(const OldBank &old)
 {
     ZIRK_RESULT result = ZIRK_OK;

@@ -157,8 +157,8 @@ ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old)
         });
 }
 
-// Old banks use the property indices 5, 6 and 7 for properties that no longer exist. Today these are Azimuth, Elevation
-// and Distance.
+// Old banks use the property indices 5, 6 and 7 for properties that no longer exist. Today, these indices stand for
+// Azimuth, Elevation and Distance.
 ZIRK_RESULT removeOldProperties(const OldBank &old)
 {
     return old.each<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel, ProgrammerInstrumentModel,

@@ -32,8 +32,8 @@ static ZIRK_RESULT checkSize(int size)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// The struct may be shorter if the host was compiled with older headers, which lack the last fields. These settings
-// then keep their values, except for the encryption key, which is cleared.
+// The struct may be shorter if the host was compiled with older headers, which lack the last fields. The settings of
+// the missing fields keep their values, except for the encryption key, which is cleared.
 static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
                                                  ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
 {

@@ -22,8 +22,9 @@ public:
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
-    // --- On the update thread, with the API lock. These load the sample data of the bank's events, and allow its
-    // unload. If the data of one event can't be loaded, the other events are not affected.
+    // --- On the update thread, with the API lock. The first function loads the sample data of the bank's events and
+    // keeps them loaded, the second one allows their unload. If the data of one event can't be loaded, the other events
+    // are not affected.
     void retainSampleData();
     void releaseSampleData();
     void retainPreloadedData(); // events with the flag PreloadWithBank
