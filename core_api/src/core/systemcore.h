@@ -201,9 +201,9 @@ public:
                                             uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
                                             SoundI **sound) = 0;
     // Creates the file object for a file name or URL from System::createSound. The caller owns the object and opens it.
-    // `network` gets whether it is a URL.
+    // `isNetwork` gets whether it is a URL.
     virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
-                                       bool *network) = 0;
+                                       bool *isNetwork) = 0;
     virtual ZIRK_RESULT update() = 0;
     virtual ZIRK_RESULT update3DReverbs() = 0;
     virtual ZIRK_RESULT updateRecordings() = 0;

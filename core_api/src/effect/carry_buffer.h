@@ -69,8 +69,8 @@ public:
 
     // Returns the turn of the mixer block `block`. The first call in a new block swaps the halves, even if only the
     // writers run: otherwise they would add each block to the one before. Between two blocks, pass the number of the
-    // next block, and false for `runs`.
-    uint32_t updateTurn(uint32_t block, bool runs = true)
+    // next block, and false for `unitRuns`.
+    uint32_t updateTurn(uint32_t block, bool unitRuns = true)
     {
         if (block != mBlock && std::exchange(mHasRunInTurn, false))
         {
@@ -80,7 +80,7 @@ public:
             mWrite.hasData = false;
         }
         mBlock = block;
-        mHasRunInTurn |= runs;
+        mHasRunInTurn |= unitRuns;
         return mTurn;
     }
     uint32_t turn() const { return mTurn; }

@@ -77,12 +77,12 @@ public:
 private:
     ZIRK_RESULT updateMatrix(int outChannels, int inChannels)
     {
-        const bool allLFE = value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT) == kAllLFE;
+        const bool isAllLFE = value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT) == kAllLFE;
         float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
         for (int i = 0; i < inChannels; ++i)
         {
             const int outChannel =
-                allLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
+                isAllLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
             matrix[outChannel * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
         }
         const bool hasSameChannels = inChannels == mInChannels && outChannels == mOutChannels;

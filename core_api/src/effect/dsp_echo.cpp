@@ -42,7 +42,7 @@ public:
     void onSoundStart()
     {
         mRing.clear();
-        mSkipFade = true;
+        mSkipsFade = true;
         mDry.skipNextRamp();
         mWet.skipNextRamp();
         mFeedback.skipNextRamp();
@@ -61,7 +61,7 @@ public:
     {
         bool startsEmpty = false;
         ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
-        mSkipFade |= startsEmpty;
+        mSkipsFade |= startsEmpty;
         updateDelay();
         mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
         mWet.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
@@ -120,7 +120,7 @@ private:
     void updateDelay()
     {
         const uint32_t newDelay = delayFrames(value<float>(ZIRK_DSP_ECHO_DELAY));
-        if (std::exchange(mSkipFade, false))
+        if (std::exchange(mSkipsFade, false))
         {
             mDelay = newDelay;
             mFadeFramesLeft = 0;
@@ -145,7 +145,7 @@ private:
     uint32_t mFadeFramesLeft = 0; // of the crossfade from the old delay to the new one; 0 without a crossfade
     float mGlidingDelay = 0;      // the delay while it glides, or the old delay during a crossfade; in frames
     float mGlideStep = 0;         // change of mGlidingDelay per frame; 0 if it does not glide
-    bool mSkipFade = true;        // the next block uses the new delay without a fade
+    bool mSkipsFade = true;       // the next block uses the new delay without a fade
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

@@ -127,7 +127,7 @@ public:
         mAll = {};
     }
     // Returns whether the power is loud enough to count.
-    bool insert(float power)
+    bool insertIfLoud(float power)
     {
         if (!(power >= powerOf(kAbsoluteGate)))
             return false;
@@ -403,7 +403,7 @@ private:
         mInfo.shorttermloudness = loudness(shortTerm);
         if (isMeasuring && mCompleteBlocks >= kMomentaryBlocks)
         {
-            if (mMomentary.insert(momentary))
+            if (mMomentary.insertIfLoud(momentary))
                 countInHistogram(momentary);
             if (!mMomentary.isEmpty())
                 mInfo.integratedloudness = loudness(mMomentary.mean());
@@ -411,7 +411,7 @@ private:
         }
         if (isMeasuring && mCompleteBlocks >= kShortTermBlocks)
         {
-            mShortTerm.insert(shortTerm);
+            mShortTerm.insertIfLoud(shortTerm);
             if (!mShortTerm.isEmpty())
             {
                 mInfo.loudness10thpercentile = loudness(mShortTerm.percentile(0.1f));

@@ -69,9 +69,9 @@ struct Settings
     // The number of equal second-order filters in series that this type needs.
     int filterCount() const
     {
-        const bool two = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
-        const bool four = filter == LOWPASS_48DB || filter == HIGHPASS_48DB;
-        return filter == DISABLED ? 0 : four ? 4 : two ? 2 : 1;
+        const bool needsTwo = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
+        const bool needsFour = filter == LOWPASS_48DB || filter == HIGHPASS_48DB;
+        return filter == DISABLED ? 0 : needsFour ? 4 : needsTwo ? 2 : 1;
     }
     SectionDesign design(float rate) const;
 };

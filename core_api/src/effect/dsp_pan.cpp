@@ -83,7 +83,7 @@ struct PanParameters
     float soundSize;
     float minExtent;
     float panBlend;
-    bool lfeUpmix;
+    bool addsLfe;
     float heightBlend;
     int listeners;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
@@ -114,7 +114,7 @@ public:
     }
     void onReset()
     {
-        mSkipRamp = true;
+        mSkipsRamp = true;
         mLastInputTick = kNever;
     }
 
@@ -192,7 +192,7 @@ private:
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
     int mMatrixOutputs = 0;
-    bool mSkipRamp = false; // the next block uses the new matrix immediately
+    bool mSkipsRamp = false; // the next block uses the new matrix immediately
     const Pan *mInput = nullptr;
     const Pan *mOutput = nullptr;
     const Pan *mSurround = nullptr; // layout of the output speaker mode, or &mEnabledSurround
@@ -270,7 +270,7 @@ PanParameters DSPPanner::parameters()
         .soundSize = value<float>(ZIRK_DSP_PAN_3D_SOUND_SIZE),
         .minExtent = value<float>(ZIRK_DSP_PAN_3D_MIN_EXTENT),
         .panBlend = value<float>(ZIRK_DSP_PAN_3D_PAN_BLEND),
-        .lfeUpmix = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
+        .addsLfe = value<int>(ZIRK_DSP_PAN_LFE_UPMIX_ENABLED) != 0,
         .heightBlend = value<float>(ZIRK_DSP_PAN_HEIGHT_BLEND),
     };
     const AttenuationRange unitRange = {value<float>(ZIRK_DSP_PAN_3D_MIN_DISTANCE),
@@ -326,10 +326,10 @@ ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
-    const bool newSpeakers =
+    const bool hasNewSpeakers =
         !mSurround || parameters.speakerMode != mParameters.speakerMode || parameters.speakers != mParameters.speakers;
     mParameters = parameters;
-    if (newSpeakers)
+    if (hasNewSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
     if (mInput) // otherwise the first block sets the format of the input
@@ -540,7 +540,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     else
     {
         const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
-        const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeAdded && !mParameters.lfeUpmix);
+        const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeAdded && !mParameters.addsLfe);
         const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
         if (mParameters.panBlend > 0)
             pan3D(matrix, lfeGain);
@@ -548,7 +548,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
             pan2D(matrix, lfeGain);
     }
 
-    const bool canRamp = isSameInput && outputs == mMatrixOutputs && !mSkipRamp;
+    const bool canRamp = isSameInput && outputs == mMatrixOutputs && !mSkipsRamp;
     const uint32_t ramp = canRamp ? kRampSamples : 0;
     if (mInputChannels == inputs)
         ZIRK_TRY(mConnection->setMixMatrix(matrix.gains, outputs, inputs, kStride, ramp, false));
@@ -559,7 +559,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         ZIRK_TRY(mConnection->setMixMatrix(combined, outputs, mInputChannels, kKernelStride, ramp, false));
     }
     mMatrixOutputs = outputs;
-    mSkipRamp = false;
+    mSkipsRamp = false;
     return ZIRK_OK;
 }
 
@@ -571,8 +571,8 @@ void DSPPanner::applyDistanceGain()
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
-    mConnection->setMixInternal(mSkipRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
-    mSkipRamp = false;
+    mConnection->setMixInternal(mSkipsRamp ? 0 : kRampSamples, false, gain * blend + 1 - blend);
+    mSkipsRamp = false;
 }
 
 // Raw channels have no positions.
@@ -588,8 +588,8 @@ bool DSPPanner::isPassThrough() const
         return false;
     if (mParameters.mode != PAN_SURROUND)
         return mParameters.mode == PAN_MONO || mParameters.stereoPosition == 0;
-    const bool twoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
-    if (twoPoints &&
+    const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
+    if (hasTwoPoints &&
         (mParameters.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
          mParameters.axis != 0))
         return false;
@@ -627,7 +627,7 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
     }
     const ZIRK_SPEAKERMODE mode = speakerModeOf(in, mSystem->mSpeakerMode);
     const int channels = in.buffernumchannels[0];
-    if (!mInput || mode != mInputMode || channels != mInputChannels || mSkipRamp)
+    if (!mInput || mode != mInputMode || channels != mInputChannels || mSkipsRamp)
         ZIRK_TRY(updateMatrix(mode, channels));
     mConnection->beginBlock(mJob.mTick, mJob);
     const bool isRampFinished = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;

@@ -94,11 +94,11 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const bool sameSlope = mSlope == value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
-        if (!sameSlope || mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
+        const bool isSameSlope = mSlope == value<int>(ZIRK_DSP_THREE_EQ_SLOPE);
+        if (!isSameSlope || mLowCrossover != value<float>(ZIRK_DSP_THREE_EQ_LOW_CROSSOVER) ||
             mHighCrossover != value<float>(ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER))
             updateFilters(kCrossoverFrames);
-        if (!sameSlope || mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
+        if (!isSameSlope || mLowGain != value<float>(ZIRK_DSP_THREE_EQ_LOW_GAIN) ||
             mMidGain != value<float>(ZIRK_DSP_THREE_EQ_MID_GAIN) ||
             mHighGain != value<float>(ZIRK_DSP_THREE_EQ_HIGH_GAIN))
             updateGains(kGainFrames);

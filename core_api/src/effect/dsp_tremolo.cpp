@@ -29,20 +29,20 @@ public:
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)
-            mPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
-        mParametersChanged = true;
+            mIsPhasePending = value<float>(ZIRK_DSP_TREMOLO_PHASE) > 0;
+        mHaveParametersChanged = true;
         return ZIRK_OK;
     }
-    void onSoundStart() { mSkipGlide = true; }
-    void onReset() { mPhasePending = true; }
+    void onSoundStart() { mSkipsGlide = true; }
+    void onReset() { mIsPhasePending = true; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mPhasePending.exchange(false))
+        if (mIsPhasePending.exchange(false))
             mCycle = value<float>(ZIRK_DSP_TREMOLO_PHASE);
-        if (mParametersChanged.exchange(false) || channels != mChannels)
+        if (mHaveParametersChanged.exchange(false) || channels != mChannels)
             updateCurve(channels);
-        if (std::exchange(mSkipGlide, false))
+        if (std::exchange(mSkipsGlide, false))
             mGlideFramesLeft = 0;
 
         const double step = value<float>(ZIRK_DSP_TREMOLO_FREQUENCY) / double(mSystem->mDSPSampleRate);
@@ -123,14 +123,14 @@ private:
         return mEdge[segment] + (mEdge[segment + 1] - mEdge[segment]) * (position - segment);
     }
 
-    std::atomic<bool> mParametersChanged = true;
-    std::atomic<bool> mPhasePending = true;
+    std::atomic<bool> mHaveParametersChanged = true;
+    std::atomic<bool> mIsPhasePending = true;
     double mCycle = 0; // position in the cycle, from 0 to 1
     int mChannels = 0;
     float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
     int mGlideFramesLeft = 0;
-    bool mSkipGlide = true; // the next block is the first of a sound: no glide from the old curve
+    bool mSkipsGlide = true; // the next block is the first of a sound: no glide from the old curve
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1

@@ -50,7 +50,7 @@ private:
     ZIRK_RESULT buildSamples();
     ZIRK_RESULT buildSubSample(Sample &parent, int index);
     ZIRK_RESULT loadSample(Sample &sample, int index);
-    ZIRK_RESULT readSample(Sample &sample, uint32_t length, bool compressed);
+    ZIRK_RESULT readSample(Sample &sample, uint32_t length, bool isCompressed);
     ZIRK_RESULT readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format);
     void closeFile();
     ZIRK_RESULT buildStream();

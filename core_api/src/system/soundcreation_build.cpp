@@ -148,9 +148,9 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     ZIRK_CODEC_WAVEFORMAT format;
     ZIRK_TRY(getWaveFormat(index, &format));
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Sample %d/%d: " WAVEFORMAT_TEXT, index, mNumSubSounds, WAVEFORMAT_VALUES(format));
-    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const bool usesHostMemory = mMode & ZIRK_OPENMEMORY_POINT;
-    if (usesHostMemory && !compressed)
+    if (usesHostMemory && !isCompressed)
     {
         ZIRK_REQUIRE(mCodec->mDescription.canpoint, ZIRK_ERR_POINT_NEEDS_PCM);
         ZIRK_TRY(mCodec->mDescription.canpoint(mCodec));
@@ -167,7 +167,7 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     sample.sortSyncPoints();
 
     ZIRK_TRY(mCodec->reset());
-    ZIRK_TRY(mCodec->setPosition(index, 0, compressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(mCodec->setPosition(index, 0, isCompressed ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM));
     if (sample.mPCMSetPosCallback)
         ZIRK_TRY(sample.mPCMSetPosCallback(sample.handle(), 0, 0, ZIRK_TIMEUNIT_PCM));
     if (usesHostMemory)
@@ -179,8 +179,9 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
     }
     if (hasUnknownLength)
         return readToEnd(sample, format);
-    return mMode & ZIRK_OPENONLY ? ZIRK_OK
-                                 : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
+    return mMode & ZIRK_OPENONLY
+               ? ZIRK_OK
+               : readSample(sample, isCompressed ? format.lengthbytes : format.lengthpcm, isCompressed);
 }
 
 // Whether the source is a radio station. Such a server sends tags about the current song, and never ends.
@@ -212,12 +213,12 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
 }
 
 // Reads the data of a sample. A file may be shorter than its header says, but compressed data must be complete.
-ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool compressed)
+ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool isCompressed)
 {
     uint32_t readLength = 0;
     const ZIRK_RESULT result = sample.read(0, length, &readLength);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
-    if (readLength != length && (!readLength || compressed))
+    if (readLength != length && (!readLength || isCompressed))
     {
         ZIRK_LOG(mCodec->mFile->failureLogLevel(), "System", "createSoundInternal",
                  "sound open failed - tried to read %d samples and got %d.  result = %d\n", int(length),
@@ -422,9 +423,9 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 
 static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t size)
 {
-    const bool bigEndian = bytes >= 2 && text[0] == 0xFE && text[1] == 0xFF;
+    const bool isBigEndian = bytes >= 2 && text[0] == 0xFE && text[1] == 0xFF;
     const auto unit = [&](uint32_t i)
-    { return uint32_t(bigEndian ? text[i] << 8 | text[i + 1] : text[i + 1] << 8 | text[i]); };
+    { return uint32_t(isBigEndian ? text[i] << 8 | text[i + 1] : text[i + 1] << 8 | text[i]); };
     uint32_t out = 0;
     for (uint32_t i = 0; i + 2 <= bytes && unit(i); i += 2)
     {

@@ -263,7 +263,7 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
 
 // Releases everything that init has created. The order makes sure that nothing is used after its release. If a step
 // fails, the rest is not released.
-ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
+ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
 {
     SystemCrit lock(this, CRIT_API);
     if (!mIsClosing && mProfile) // if another thread is closing the system, that thread frees the profile
@@ -272,7 +272,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     AsyncThread::endWorkFor(this);
 
     lock.enter();
-    if (mIsClosing || !(mInitialized || afterFailedInit))
+    if (mIsClosing || !(mInitialized || hasInitFailed))
         return ZIRK_OK; // another thread is closing the system, or has already closed it
     mSearch.endThread();
     updateInternal(false);
@@ -321,11 +321,11 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     if (mMasterSoundGroup)
         ZIRK_TRY(mMasterSoundGroup->releaseInternal());
     mMasterSoundGroup = nullptr;
-    if (!afterFailedInit)
+    if (!hasInitFailed)
         ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(disconnectOutput());
     releaseOutputRingBuffer();
-    if (mOutput && afterFailedInit)
+    if (mOutput && hasInitFailed)
         mOutput->close();
     else if (mOutput)
         releaseOutput();
@@ -338,7 +338,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     ZIRK_TRY(flushDSPReleaseList());
     while (Object3DVoice *voice = mObject3DList.first())
         Owned<Object3DVoice>{voice};
-    if (!afterFailedInit && mPluginFactory) // keeps the plugin of the output, because the next init may need it
+    if (!hasInitFailed && mPluginFactory) // keeps the plugin of the output, because the next init may need it
         ZIRK_TRY(mPluginFactory->releaseHostPlugins(mOutputHandle));
 
     ZIRK_TRY(closePools());

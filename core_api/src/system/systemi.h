@@ -210,7 +210,7 @@ public:
     // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. Both
     // functions are exported for companion libraries, so that these can read files like the engine.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
-                                           bool *network) override;
+                                           bool *isNetwork) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
     // Whether a background thread is opening a sound from this data of the host. See SoundI::mHostData.
@@ -261,7 +261,7 @@ private:
     ZIRK_RESULT initCodecPools();
     ZIRK_RESULT initProfile();
     ZIRK_RESULT requireNotSuspended(const char *function);
-    ZIRK_RESULT closeInternal(bool afterFailedInit);
+    ZIRK_RESULT closeInternal(bool hasInitFailed);
     ZIRK_RESULT releaseHostUnits();
     void freeChannels();
     ZIRK_RESULT closePools();
@@ -366,10 +366,10 @@ private:
     uint32_t mLastDeviceCheckMs = 0;
     OutputSearch mSearch; // searches for devices in a background thread
     uint32_t mLastSearchStartMs = 0;
-    uint32_t mSearchPauseMs = 0;         // pause between two searches while the silent output plays
-    bool mDeviceCallbackPending = false; // the host must be told of changed devices when the search has ended
-    bool mNeedsRecordSearch = false;     // the next update must search for recording devices
-    bool mIsStoppingDriver = false;      // true while stopDriver runs its last update
+    uint32_t mSearchPauseMs = 0;          // pause between two searches while the silent output plays
+    bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
+    bool mNeedsRecordSearch = false;      // the next update must search for recording devices
+    bool mIsStoppingDriver = false;       // true while stopDriver runs its last update
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones, not from the host
@@ -385,7 +385,7 @@ private:
     // Guarded by CRIT_RECORD, which the mixer also takes.
     DynamicArray<RecordDriver> mRecordDrivers;
     int mNumRecordDriversConnected = 0;
-    bool mRecordListChanged = false;
+    bool mHasRecordListChanged = false;
     bool mHasWaitedForMicrophones = false;
     uint32_t mLastRecordPollMs = 0; // time of the last query of the devices; 0 forces a new one
 };

@@ -470,9 +470,9 @@ ZIRK_RESULT SystemI::checkDeviceList(bool isInUpdate)
     if (isInUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mRestartRequested)
         return ZIRK_OK;
     mLastDeviceCheckMs = now;
-    bool changed = false;
-    ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&changed));
-    if (changed)
+    bool hasChanged = false;
+    ZIRK_TRY(ZIRK_OS_CheckDeviceListChanged(&hasChanged));
+    if (hasChanged)
         for (DeviceListChange &each : gDeviceListChange)
             each.mIsDriverCheckDue = each.mIsListOutdated = true;
     return ZIRK_OK;
@@ -559,13 +559,13 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &requested)
         return isLost && isTooSlow && !hasRecordings ? switchToSilentOutput(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
-    // mDeviceCallbackPending is still set if a call of the host has cancelled the last search. The host must still be
+    // mMustReportDeviceChange is still set if a call of the host has cancelled the last search. The host must still be
     // told of that change.
     const bool isListChanged =
-        gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mDeviceCallbackPending;
+        gDeviceListChange[mSystemIndex].mIsDriverCheckDue.exchange(false) || mMustReportDeviceChange;
     if (!isSearchDue(isListChanged || isLost || std::exchange(mNeedsRecordSearch, false)))
         return ZIRK_OK;
-    mDeviceCallbackPending = isListChanged;
+    mMustReportDeviceChange = isListChanged;
     const OutputSearch::Aim aim = isSilent || isLost           ? OutputSearch::OPEN_DRIVER
                                   : hostHandlesDeviceChanges() ? OutputSearch::LIST_DEVICES
                                                                : OutputSearch::REPLACE_IF_GONE;
@@ -589,7 +589,7 @@ ZIRK_RESULT SystemI::applySearchResult()
         replaceOutput(std::move(result.output), result.driver, result.blockCount, result.additionalBlocks);
     else if (mOutput->mRestartRequested && result.aim == OutputSearch::OPEN_DRIVER)
         ZIRK_TRY(switchToSilentOutput(ZIRK_ERR_NO_DEVICE));
-    if (std::exchange(mDeviceCallbackPending, false))
+    if (std::exchange(mMustReportDeviceChange, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
     return ZIRK_OK;
 }

@@ -23,11 +23,11 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
     }
     const OutputDescription &output = mOutput->mDescription;
     int count = output.record_getnumdrivers ? mNumRecordDriversConnected : 0;
-    bool changed = false;
+    bool hasListChanged = false;
     const uint32_t now = nowMs();
     if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kDevicePollIntervalMs))
     {
-        const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &changed);
+        const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &hasListChanged);
         mNeedsRecordSearch = result == ZIRK_ERR_NOT_YET_READY;
         mLastRecordPollMs = mNeedsRecordSearch ? 0 : now;
         if (mNeedsRecordSearch && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
@@ -38,7 +38,7 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
         if (!mNeedsRecordSearch)
             ZIRK_TRY(result);
     }
-    if (changed || count != mNumRecordDriversConnected)
+    if (hasListChanged || count != mNumRecordDriversConnected)
         ZIRK_TRY(enumerateRecordDrivers(count));
     return ZIRK_OK;
 }
@@ -88,7 +88,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
             ZIRK_TRY(mRecordDrivers.pushBack(device));
         ++mNumRecordDriversConnected;
     }
-    mRecordListChanged = true;
+    mHasRecordListChanged = true;
     return ZIRK_OK;
 }
 
@@ -272,7 +272,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     const ZIRK_RESULT result = updateRecordCache(false);
     if (result != ZIRK_ERR_RECORD_INIT) // without permission to record, there are no devices to report
         ZIRK_TRY(result);
-    if (std::exchange(mRecordListChanged, false))
+    if (std::exchange(mHasRecordListChanged, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED);
     return ZIRK_OK;
 }
@@ -322,7 +322,7 @@ ZIRK_RESULT SystemI::closeRecordings()
     SystemCrit record{this, CRIT_RECORD}; // the mixer reads the array
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
-    mRecordListChanged = false;
+    mHasRecordListChanged = false;
     mHasWaitedForMicrophones = false;
     mLastRecordPollMs = 0;
     return ZIRK_OK;

@@ -151,14 +151,14 @@ static FileCallbacks callbacksOf(const ZIRK_CREATESOUNDEXINFO &info)
     return {info.useropen, info.userclose, info.userread, info.userseek, info.userasyncread, info.userasynccancel};
 }
 
-ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file, bool *network)
+ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file, bool *isNetwork)
 {
     const FileCallbacks soundCallbacks = info ? callbacksOf(*info) : FileCallbacks{};
     const HostFileSystem host = hostFileSystem();
     const bool usesHostCallbacks = !(info && info->ignoresetfilesystem) &&
                                    (soundCallbacks.open || soundCallbacks.close || host.callbacks.isComplete());
     *file = nullptr;
-    *network = false;
+    *isNetwork = false;
     uint32_t blockSize = host.blockSize;
     if (RemoteFile::isRemoteName(name))
     {
@@ -174,8 +174,8 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     }
     else
     {
-        *network = isURL(name);
-        *file = *network ? static_cast<File *>(make<FileNet>().release()) : make<DiskFile>().release();
+        *isNetwork = isURL(name);
+        *file = *isNetwork ? static_cast<File *>(make<FileNet>().release()) : make<DiskFile>().release();
     }
     ZIRK_REQUIRE(*file, ZIRK_ERR_NO_MEMORY);
     const uint32_t requestedBlockSize = info ? info->fileblocksize : 0;

@@ -67,8 +67,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
         return pool.init(poolmem, uint32_t(poollen), ZIRK_MEMPOOL_TRACKED, 0);
     }
     ZIRK_REQUIRE(!poolmem, ZIRK_ERR_BAD_ARGUMENT);
-    const bool heap = !useralloc && !userrealloc && !userfree;
-    ZIRK_REQUIRE(heap || (useralloc && userfree), ZIRK_ERR_BAD_ARGUMENT);
+    const bool usesHeap = !useralloc && !userrealloc && !userfree;
+    ZIRK_REQUIRE(usesHeap || (useralloc && userfree), ZIRK_ERR_BAD_ARGUMENT);
     pool.setCallbacks(useralloc, userrealloc, userfree);
     return ZIRK_OK;
 }
