@@ -175,9 +175,9 @@ struct DSPWaveTable::SoundLimits
     }
 
     const uint32_t count = framesUntil(first, end);
-    uint64_t copiedPosition = uint64_t(*position - base * kOneFrame);
-    resampling.run(out, count, source, mSound->mFormat, &copiedPosition, signedStep, mSound->mChannels);
-    *position = int64_t(copiedPosition) + base * kOneFrame;
+    uint64_t relativePosition = uint64_t(*position - base * kOneFrame);
+    resampling.run(out, count, source, mSound->mFormat, &relativePosition, signedStep, mSound->mChannels);
+    *position = int64_t(relativePosition) + base * kOneFrame;
     return count;
 }
 
@@ -189,9 +189,9 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     mHasLooped = true;
     if (limits.bidirectional)
     {
-        const int64_t mirror = mDirection ? start : end;
+        const int64_t turningPoint = mDirection ? start : end;
         mDirection = !mDirection;
-        return std::clamp(2 * mirror - position, start, end);
+        return std::clamp(2 * turningPoint - position, start, end);
     }
     if (mLoopCount > 0)
         mLoopCount = mLoopCount - 1;
@@ -207,12 +207,12 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     if (filledTo == UINT64_MAX)
         return UINT64_MAX;
     const uint64_t length = mSound->mLength, position = mPosition;
-    const int64_t here = int64_t(mLoopsPlayed.load(std::memory_order_relaxed) * length + frameOf(position));
-    const int64_t ahead = std::clamp<int64_t>(int64_t(filledTo) - here, 0, int64_t(length));
-    if (ahead < int64_t(length / 2))
+    const int64_t framesPlayed = int64_t(mLoopsPlayed.load(std::memory_order_relaxed) * length + frameOf(position));
+    const int64_t framesAhead = std::clamp<int64_t>(int64_t(filledTo) - framesPlayed, 0, int64_t(length));
+    if (framesAhead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
     const int neighbours = chooseResampling(mResamplerMethod, position, step).after;
-    return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
+    return framesToCover((framesAhead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
 // Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first

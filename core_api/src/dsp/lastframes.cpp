@@ -139,9 +139,9 @@ struct Predictor
     static double square(double value) { return value * value; }
     float next()
     {
-        const float now = ofLast * last + ofBefore * before;
-        before = std::exchange(last, now);
-        return now;
+        const float predicted = ofLast * last + ofBefore * before;
+        before = std::exchange(last, predicted);
+        return predicted;
     }
 
     float last, before;             // the last two samples

@@ -74,11 +74,11 @@ void resampleAny(float *__restrict out, uint32_t frames, const void *source, uin
                  int channels)
 {
     const int width = Channels ? Channels : channels;
-    uint64_t at = *position;
-    for (; frames > 0; frames--, at += step, out += width)
+    uint64_t current = *position;
+    for (; frames > 0; frames--, current += step, out += width)
     {
-        const int64_t first = indexOf(at) * width;
-        const float f = fraction(at);
+        const int64_t first = indexOf(current) * width;
+        const float f = fraction(current);
         for (int c = 0; c < width; ++c)
         {
             const auto y = [&](int k)
@@ -86,7 +86,7 @@ void resampleAny(float *__restrict out, uint32_t frames, const void *source, uin
             out[c] = Method::interpolate(y, f);
         }
     }
-    *position = at;
+    *position = current;
 }
 
 // --- Loops that calculate several output samples at the same time.
@@ -120,12 +120,12 @@ template <class Format> int32_t readPair(const void *source, int64_t index)
 }
 
 // Returns the lower 32 bits of N positions, which are their fractions.
-template <int N> Lanes<uint32_t, N> lowHalves(uint64_t position, uint64_t step)
+template <int N> Lanes<uint32_t, N> fractionsOf(uint64_t position, uint64_t step)
 {
-    Lanes<uint32_t, N> low;
+    Lanes<uint32_t, N> fractions;
     for (int i = 0; i < N; ++i)
-        low[i] = uint32_t(position + i * step);
-    return low;
+        fractions[i] = uint32_t(position + i * step);
+    return fractions;
 }
 
 template <class Format, int N>
@@ -134,28 +134,29 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
 {
     using Floats = Lanes<float, N>;
     using Ints = Lanes<int32_t, N>;
-    uint64_t at = *position;
-    Lanes<uint32_t, N> low = lowHalves<N>(at, step);
-    for (; frames >= N; frames -= N, low += uint32_t(N * step), out += N)
+    uint64_t current = *position;
+    Lanes<uint32_t, N> fractions = fractionsOf<N>(current, step);
+    for (; frames >= N; frames -= N, fractions += uint32_t(N * step), out += N)
     {
-        const Floats f = __builtin_convertvector((Ints)(low >> 1), Floats) * 0x1p-31f;
+        const Floats f = __builtin_convertvector((Ints)(fractions >> 1), Floats) * 0x1p-31f;
         if constexpr (!std::is_same_v<Format, PCMFloat>)
         {
-            constexpr int kBits = 8 * Format::kBytes, kRest = 32 - kBits;
-            Ints both;
-            for (int i = 0; i < N; i += 4, at += 4 * step)
+            constexpr int kBits = 8 * Format::kBytes, kOtherBits = 32 - kBits;
+            Ints samplePairs;
+            for (int i = 0; i < N; i += 4, current += 4 * step)
                 for (int k = 0; k < 4; ++k)
-                    both[i + k] = readPair<Format>(source, indexOf(at + k * step));
-            const Ints here = (both << kRest) >> kRest, next = (both << (kRest - kBits)) >> kRest;
+                    samplePairs[i + k] = readPair<Format>(source, indexOf(current + k * step));
+            const Ints here = (samplePairs << kOtherBits) >> kOtherBits,
+                       next = (samplePairs << (kOtherBits - kBits)) >> kOtherBits;
             const Floats rise = __builtin_convertvector(next - here, Floats);
             storeLanes<Floats>(out, __builtin_convertvector(here, Floats) / Format::kFullScale +
                                         rise * (f / Format::kFullScale));
         }
         else if constexpr (N == 4)
         {
-            const auto in = [&](int k) { return static_cast<const float *>(source) + indexOf(at + k * step); };
+            const auto in = [&](int k) { return static_cast<const float *>(source) + indexOf(current + k * step); };
             const float *const a = in(0), *const b = in(1), *const c = in(2), *const d = in(3);
-            at += 4 * step;
+            current += 4 * step;
             const Float4 ab = {a[0], a[1], b[0], b[1]}, cd = {c[0], c[1], d[0], d[1]};
             const Float4 here = __builtin_shufflevector(ab, cd, 0, 2, 4, 6);
             const Float4 next = __builtin_shufflevector(ab, cd, 1, 3, 5, 7);
@@ -164,17 +165,17 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
         else
         {
             Floats here, next;
-            for (int i = 0; i < N; i += 4, at += 4 * step)
+            for (int i = 0; i < N; i += 4, current += 4 * step)
                 for (int k = 0; k < 4; ++k)
                 {
-                    const float *const sample = static_cast<const float *>(source) + indexOf(at + k * step);
+                    const float *const sample = static_cast<const float *>(source) + indexOf(current + k * step);
                     here[i + k] = sample[0];
                     next[i + k] = sample[1];
                 }
             storeLanes<Floats>(out, here + (next - here) * f);
         }
     }
-    *position = at;
+    *position = current;
     resampleAny<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
@@ -188,10 +189,10 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
     using Floats = Lanes<float, 8>;
     using Samples = Lanes<std::conditional_t<std::is_same_v<Format, PCMFloat>, float, int32_t>, 8>;
     constexpr float kScale = 1 / Format::kFullScale;
-    uint64_t at = *position;
+    uint64_t current = *position;
     // The last index from which nine samples can be read.
-    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8;
-    Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
+    const int64_t last = indexOf(current + (frames - 1) * step) + 1 - 8;
+    Lanes<uint32_t, 8> fractions = fractionsOf<8>(current, step);
     // How many whole samples each of the eight positions lies after the first one, if its fraction has wrapped around.
     // If not, the number (`index`) is one less.
     Lanes<int32_t, 8> indexAfterWrap;
@@ -199,21 +200,21 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
         indexAfterWrap[i] = int32_t(i * step >> 32) + 1;
 
     uint32_t renderedFrames = 0;
-    for (; indexOf(at) <= last; at += 8 * step, low += uint32_t(8 * step), renderedFrames += 8)
+    for (; indexOf(current) <= last; current += 8 * step, fractions += uint32_t(8 * step), renderedFrames += 8)
     {
         Samples here, next;
         for (int i = 0; i < 8; ++i)
-            here[i] = Format::read(source, indexOf(at) + i);
+            here[i] = Format::read(source, indexOf(current) + i);
         for (int i = 0; i < 8; ++i)
-            next[i] = Format::read(source, indexOf(at) + i + 1);
-        const Lanes<uint32_t, 8> first = __builtin_shuffle(low, Lanes<uint32_t, 8>{});
-        const Lanes<int32_t, 8> index = indexAfterWrap + (low >= first);
-        const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(low >> 1), Floats) * (0x1p-31f * kScale);
+            next[i] = Format::read(source, indexOf(current) + i + 1);
+        const Lanes<uint32_t, 8> firstFraction = __builtin_shuffle(fractions, Lanes<uint32_t, 8>{});
+        const Lanes<int32_t, 8> index = indexAfterWrap + (fractions >= firstFraction);
+        const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(fractions >> 1), Floats) * (0x1p-31f * kScale);
         const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
         const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
         storeLanes<Floats>(out + renderedFrames, start * kScale + rise * f);
     }
-    *position = at;
+    *position = current;
     return renderedFrames;
 }
 
@@ -229,43 +230,43 @@ template <class Format>
 template <class Format, class Method>
 void resampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
-    uint64_t at = *position;
-    Lanes<uint32_t, 4> low = lowHalves<4>(at, step);
-    for (; frames >= 4; frames -= 4, at += 4 * step, low += uint32_t(4 * step), out += 4)
+    uint64_t current = *position;
+    Lanes<uint32_t, 4> fractions = fractionsOf<4>(current, step);
+    for (; frames >= 4; frames -= 4, current += 4 * step, fractions += uint32_t(4 * step), out += 4)
     {
         Float4 columns[6]; // columns[k] has the samples k - kBefore frames after each of the four positions
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
             for (int i = 0; i < 4; ++i)
-                columns[k + i] = readFour<Format>(source, indexOf(at + i * step) + k - Method::kBefore);
+                columns[k + i] = readFour<Format>(source, indexOf(current + i * step) + k - Method::kBefore);
             transposeLanes(columns + k);
         }
-        const Float4 f = __builtin_convertvector((Int4)(low >> 1), Float4) * 0x1p-31f;
+        const Float4 f = __builtin_convertvector((Int4)(fractions >> 1), Float4) * 0x1p-31f;
         storeLanes<Float4>(out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, f));
     }
-    *position = at;
+    *position = current;
     resampleAny<Format, Method, 1>(out, frames, source, position, step, 1);
 }
 
 template <class Format, class Method>
 void resampleStereo(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
-    uint64_t at = *position;
-    for (; frames >= 2; frames -= 2, at += 2 * step, out += 4)
+    uint64_t current = *position;
+    for (; frames >= 2; frames -= 2, current += 2 * step, out += 4)
     {
         Float4 columns[6];
         for (int k = -Method::kBefore; k <= Method::kAfter; k += 2)
         {
-            const Float4 a = readFour<Format>(source, (indexOf(at) + k) * 2);
-            const Float4 b = readFour<Format>(source, (indexOf(at + step) + k) * 2);
+            const Float4 a = readFour<Format>(source, (indexOf(current) + k) * 2);
+            const Float4 b = readFour<Format>(source, (indexOf(current + step) + k) * 2);
             columns[k + Method::kBefore] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
             columns[k + Method::kBefore + 1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
         }
-        const float f0 = fraction(at), f1 = fraction(at + step);
+        const float f0 = fraction(current), f1 = fraction(current + step);
         storeLanes<Float4>(
             out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
     }
-    *position = at;
+    *position = current;
     resampleAny<Format, Method, 2>(out, frames, source, position, step, 2);
 }
 
