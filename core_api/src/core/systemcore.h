@@ -115,10 +115,10 @@ public:
     // With `refuseBlocking` the thread doesn't hold the lock, and calls inside the callback that need the lock fail.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
-    bool isInUserCallback() const; // the calling thread
+    bool isInUserCallback() const; // true if the calling thread is inside one
     // Whether the calling thread is inside a call of the API or inside a callback. It must not close the system then.
     bool isInsideCall() const;
-    bool holdsAPILock() const; // the calling thread
+    bool holdsAPILock() const; // true if the calling thread does
     // Whether the calling thread holds one of the locks for rendering. That is the mixer, or a thread that has stopped
     // the mixer with lockDSP.
     bool isInMixerThread() const;
@@ -130,6 +130,7 @@ public:
     // Locks the DSP graph, so that the mixer can't run or change it.
     ZIRK_RESULT lockDSPGraph();
     ZIRK_RESULT unlockDSPGraph();
+    // For the host: keeps the mixer from starting its next block.
     ZIRK_RESULT lockDSP();
     ZIRK_RESULT unlockDSP();
 

@@ -121,8 +121,8 @@ struct Predictor
             return;
         }
 
-        // Other sounds: the coefficients with the smallest squared error, when they predict c and d, and also b and a
-        // backwards in time. They solve these two equations:
+        // For other sounds, takes the coefficients that predict c and d, and also b and a backwards in time, with the
+        // smallest squared error. They solve these two equations:
         //     lastLast * ofLast + lastBefore * ofBefore = lastNext
         //     lastBefore * ofLast + beforeBefore * ofBefore = beforeNext
         // For instance, lastNext is the sum of the products last * next in these four predictions.
