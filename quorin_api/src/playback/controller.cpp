@@ -67,7 +67,7 @@ ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
         return resetTransition();
-    if (const CurveModel *absolute = findCurve(region.mTimeline.mAbsoluteAutomations))
+    if (const CurveModel *absolute = findCurveOverride(region.mTimeline.mAbsoluteAutomations))
         mTransition.target = absolute->transform(uint64_t(region.mTimeline.mLength));
     return refreshOutput(0);
 }
@@ -103,7 +103,7 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
     return mDistributor->updateProperties(changeClock);
 }
 
-const CurveModel *ControllerInstance::findCurve(const DynamicArray<CurveOverride> &overrides) const
+const CurveModel *ControllerInstance::findCurveOverride(const DynamicArray<CurveOverride> &overrides) const
 {
     for (const CurveOverride &replacement : overrides)
         if (replacement.controller == mModel.mID)
@@ -121,7 +121,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     const TransitionTimeline &timeline = point.region->mTimeline;
     const Ticks position = point.transitionPosition;
     const Ticks length = timeline.mLength;
-    if (const CurveModel *curve = findCurve(timeline.mAutomations))
+    if (const CurveModel *curve = findCurveOverride(timeline.mAutomations))
     {
         const Ticks firstPoint = curve->mPoints.first().position.ticks;
         const Ticks lastPoint = curve->mPoints.last().position.ticks;
@@ -138,7 +138,7 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
         else
             transition.progress = float(position) / float(firstPoint);
     }
-    else if (const CurveModel *absolute = findCurve(timeline.mAbsoluteAutomations))
+    else if (const CurveModel *absolute = findCurveOverride(timeline.mAbsoluteAutomations))
         transition = {Transition::Absolute, 1, absolute->transform(position)};
     else if (transition.kind != Transition::Absolute)
     {

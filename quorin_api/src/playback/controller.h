@@ -1,6 +1,6 @@
-// A curve that changes a property while an event plays. Its input is a parameter or the position on a timeline. During
-// a transition, the playhead moves from one position of the timeline (the source) to another one (the destination), and
-// the curve's value is blended between these two.
+// A controller changes a property along a curve while an event plays. The curve's input is a parameter or the position
+// on a timeline. During a transition, the playhead moves from one position of the timeline (the source) to another one
+// (the destination), and the curve's value is blended between these two.
 #pragma once
 #include "model/curve.h"
 #include "playback/automation.h"
@@ -59,7 +59,7 @@ private:
 
     ZIRK_RESULT refreshOutput(ClockTime changeClock);
     void calculateTransition(const TimelinePoint &point, Transition &transition) const;
-    const CurveModel *findCurve(const DynamicArray<struct CurveOverride> &overrides) const;
+    const CurveModel *findCurveOverride(const DynamicArray<struct CurveOverride> &overrides) const;
     bool isFlatBetween(float a, float b) const;
 
     const ModelRegistry &mModels;
