@@ -1,7 +1,7 @@
 // Decides which instruments of an event play. The span of the timeline in which an instrument plays is its clip. When
 // the timeline enters the clip, the instrument starts, unless its conditions on parameters keep it silent. A visit
 // lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so visits may
-// lie in the future.
+// lie in the future. At a sustain point, the timeline halts until a key-off.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"

@@ -2,7 +2,7 @@
 // implements this interface.
 //
 // The span of the timeline in which an instrument plays is called its clip. Time-locked instruments are cut off where
-// their clip ends. Triggered instruments play to their own end.
+// their clip ends. Triggered instruments play to their own end. At a sustain point, the timeline halts until a key-off.
 #pragma once
 #include "container/map.h"
 #include "playback/playingevent.h"

@@ -1,5 +1,6 @@
 // Decides when an event plays one of its instruments. A TriggerState knows whether the timeline is in the instrument's
-// clip, whether the instrument's conditions are met, and which instances are playing.
+// clip, whether the instrument's conditions are met, and which instances are playing. At a sustain point, the timeline
+// halts until a key-off.
 #pragma once
 #include "container/intrusivelist.h"
 #include "instrument/eventcontext.h"
