@@ -32,8 +32,9 @@ public:
     void endSoundBetweenBlocks(CarryBuffer *buffer);
     // Whether the unit has written to the buffer in this turn or in the one before.
     bool hasRecentlyWritten(uint32_t turn) const { return mLastFrames.mTick + 1 >= turn; }
-    void addFadeOut(CarryBuffer *buffer); // after the last frame, unless the turn of the fade-out has already been read
-    void resetToSilence();                // the next sound ramps up from 0
+    // Fades out the sound after the last frame that was written, unless that part of the buffer has already been read.
+    void addFadeOut(CarryBuffer *buffer);
+    void resetToSilence(); // the next sound ramps up from 0
 
     DSPConnectionI &levelConnection() { return *mLevel; } // applies the level, and ramps to a new one
 

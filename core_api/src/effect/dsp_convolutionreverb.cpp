@@ -1,5 +1,5 @@
-// Convolution reverb: lets the input sound as in a recorded room, whose impulse response the host sets. The output has
-// the channels of the input, or those of the response if it has more.
+// Convolution reverb: makes the input sound as if it were played in a real room. The host sets the impulse response of
+// the room. The output has the channels of the input, or those of the response if the response has more.
 #include "core/speakers.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
@@ -24,7 +24,8 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NU
 
 // The worker threads of each system.
 constexpr int kWorkers = 2;
-static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // not freed at the end of the process
+static ConvolutionWorker
+    *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // not freed at the end of the process, since systems may live longer
 
 namespace
 {

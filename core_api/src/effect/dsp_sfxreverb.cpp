@@ -118,7 +118,7 @@ struct Line
     Tap tap;
     Ramp gain = {0.32f};
     Ramp damping = {0.4f};  // coefficient of a lowpass; 1 passes the signal unchanged
-    uint32_t outputTap = 1; // the delay, like in a Tap, with which the output of the unit reads the line
+    uint32_t outputTap = 1; // delay at which the unit's output reads the line; counts like a Tap
     float seconds = 0;      // length of the line
     float damped = 0;       // last output of the damping lowpass
 

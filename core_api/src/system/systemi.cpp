@@ -188,7 +188,7 @@ ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
     return connectOutput(blockCount, additionalBlocks);
 }
 
-// The list of free channels starts with the highest index.
+// Adds the channels to the list of free channels. The first sound will play on the channel with the highest index.
 ZIRK_RESULT SystemI::initChannels(int maxchannels)
 {
     mDeferredEndCallbacks = make<DeferredEndCallbacks>().release();
@@ -482,7 +482,8 @@ ZIRK_RESULT SystemI::mixerSuspend()
         ZIRK_TRY(stopDriver());
     else
     {
-        // Keeps callbacks, which may report the end of threads, from restarting the output.
+        // The host may get a callback when the threads of the output end. While this scope exists, the host can't
+        // restart the output in that callback.
         const ReconfigureScope reconfigure(this);
         ZIRK_TRY(mOutput->stop());
     }

@@ -15,7 +15,8 @@
 
 #include <cstring>
 
-constexpr uint32_t kUnbuffered = 0xFFFFFFFF; // value of ZIRK_CREATESOUNDEXINFO::fileblocksize
+// With this value of ZIRK_CREATESOUNDEXINFO::fileblocksize, the host asks for a file without a buffer.
+constexpr uint32_t kUnbuffered = 0xFFFFFFFF;
 
 ZIRK_RESULT SystemI::createStream(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                   SoundI **sound)

@@ -322,9 +322,9 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
     return ZIRK_OK;
 }
 
-// Each voice moves to the end of the list when it is refilled, because other voices may be added and removed meanwhile.
-// If `waitsForBusyStreams` is false, voices that another thread is refilling are skipped. If it is true, mLastRound
-// marks the voices that are done, because other threads may change the order of the list.
+// Always refills the first voice of the list, and moves it to the end. So other threads may add and remove voices
+// during a refill. If `waitsForBusyStreams` is false, voices that another thread is refilling are skipped. If it is
+// true, mLastRound marks the voices that are done, because other threads may change the order of the list.
 ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
 {
     bool hasShortRings = false;
