@@ -57,12 +57,12 @@ public:
 private:
     struct History
     {
-        float first = 0, second = 0; // last outputs of both sections
+        float firstOutput = 0, secondOutput = 0; // last outputs of both sections
 
         float next(float x, float alpha)
         {
-            first += alpha * (x - first);
-            return second += alpha * (first - second);
+            firstOutput += alpha * (x - firstOutput);
+            return secondOutput += alpha * (firstOutput - secondOutput);
         }
     };
 

@@ -17,12 +17,12 @@ enum Readiness
     ANY
 };
 
-static bool isReady(const SoundI &sound, Readiness wanted)
+static bool isReady(const SoundI &sound, Readiness required)
 {
     const ZIRK_OPENSTATE state = sound.openState();
     if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // called by the codec that is opening the sound
         return true;
-    switch (wanted)
+    switch (required)
     {
     case READY:
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_SETPOSITION;
@@ -38,10 +38,10 @@ static bool isReady(const SoundI &sound, Readiness wanted)
     }
 }
 
-template <auto Method, Readiness wanted, class... Args>
+template <auto Method, Readiness required, class... Args>
 static ZIRK_RESULT invokeIfReady(SoundI *sound, const Args &...args)
 {
-    return isReady(*sound, wanted) ? invokeMethod(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
+    return isReady(*sound, required) ? invokeMethod(sound, Method, args...) : ZIRK_ERR_NOT_YET_READY;
 }
 
 template <class... Args>
@@ -50,20 +50,20 @@ static ZIRK_RESULT reportIfFailed(ZIRK_RESULT result, const CallSite &site, cons
     return result == ZIRK_OK ? ZIRK_OK : reportFailure<SoundI>(result, site, args...);
 }
 
-template <auto Method, Readiness wanted = READY, class... Args>
+template <auto Method, Readiness required = READY, class... Args>
 static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
     ZIRK_RESULT result = SoundI::validate(site.handle, &sound, nullptr);
     if (result == ZIRK_OK)
-        result = invokeIfReady<Method, wanted>(sound, args...);
+        result = invokeIfReady<Method, required>(sound, args...);
     return reportIfFailed(result, site, args...);
 }
 
 // Calls a method under the sound lock, or under the API lock if the method uses channels or groups. The lock is
 // released before a failure is reported: the host may make any calls in its error callback, and the API lock must be
 // taken before the sound lock.
-template <auto Method, Readiness wanted = READY, class Scope = SoundLockScope, class... Args>
+template <auto Method, Readiness required = READY, class Scope = SoundLockScope, class... Args>
 static ZIRK_RESULT callLocked(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
@@ -72,7 +72,7 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
         Scope scope;
         result = findObjectOf(site.handle, &sound, &scope);
         if (result == ZIRK_OK)
-            result = invokeIfReady<Method, wanted>(sound, args...);
+            result = invokeIfReady<Method, required>(sound, args...);
     }
     return reportIfFailed(result, site, args...);
 }
