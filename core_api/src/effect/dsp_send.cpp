@@ -49,7 +49,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     {
         out->buffernumchannels[0] = channels;
         out->speakermode = in->speakermode;
-        if (mReturn) // also in silence: a virtual voice may become audible when the return gets louder
+        if (mReturn) // also while the input is silent: the gain decides whether a virtual voice becomes real
             mReturnGain = mReturn->gain();
         const bool mustMix =
             mWriter.beginBlock(returnBuffer(), mJob, value<float>(ZIRK_DSP_SEND_SEND_LEVEL), inputsIdle ? 0 : frames);

@@ -25,7 +25,8 @@ class DSPTremolo final : public Effect<DSPTremolo, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Tremolo", ZIRK_DSP_TYPE_TREMOLO};
 
-    // Setting a phase above 0 moves the cycle there once. Setting 0 lets the cycle continue.
+    // If the host sets a phase above 0, the cycle jumps to this phase, and continues from there. If it sets 0, nothing
+    // changes.
     ZIRK_RESULT onParameterSet(int index)
     {
         if (index == ZIRK_DSP_TREMOLO_PHASE)

@@ -117,7 +117,7 @@ public:
     }
 
     // --- Idle detection, called by the mixer.
-    // Returns what processQuery() returns, for a unit with EffectInfo::runsUntilSilent.
+    // The processQuery() of all units with EffectInfo::runsUntilSilent.
     ZIRK_RESULT queryUntilSilent(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;

@@ -229,7 +229,7 @@ ZIRK_RESULT SoundCreation::openFile()
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
         mFile->useTemporaryBuffer(mFileBuffer);
     ZIRK_TRY(mFile->open(mNameOrData, mInfo.length, mInfo.fileoffset, mInfo.encryptionkey));
-    mFile->extendUnplayableLimit(); // so that an endless source in no known format fails some time
+    mFile->extendUnplayableLimit(); // limits how much is read from an endless source in an unknown format
     if (mFillsExistingSound && isNetwork)
         mSound->setOpenState(ZIRK_OPENSTATE_BUFFERING);
     return ZIRK_OK;
@@ -365,7 +365,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
-    if (mWaveFormat.lengthpcm == kUnknownLength) // the end of the loop is only known after all has been decoded
+    if (mWaveFormat.lengthpcm == kUnknownLength) // such a sound must be decoded now, to find the end of its loop
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),

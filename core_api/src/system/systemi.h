@@ -59,7 +59,8 @@ public:
     SystemI();
     ~SystemI() override;
 
-    // Every exported method checks its handle here. If `scope` is not null, it also takes the API lock.
+    // Checks the handle with which the host has called an exported method. If `scope` is not null, also takes the API
+    // lock until the end of this scope.
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
     // --- Create, init and close: systemi.cpp
