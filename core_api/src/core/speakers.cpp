@@ -193,10 +193,10 @@ void SpeakerPositions::sort()
         setDirection(speaker, speaker.position.x, speaker.position.z);
         if (speaker.speaker == ZIRK_SPEAKER_LOW_FREQUENCY)
             continue;
-        int at = mSortedCount++;
-        for (; at > 0 && mSorted[at - 1]->pseudoAngle > speaker.pseudoAngle; --at)
-            mSorted[at] = mSorted[at - 1];
-        mSorted[at] = &speaker;
+        int insertIndex = mSortedCount++;
+        for (; insertIndex > 0 && mSorted[insertIndex - 1]->pseudoAngle > speaker.pseudoAngle; --insertIndex)
+            mSorted[insertIndex] = mSorted[insertIndex - 1];
+        mSorted[insertIndex] = &speaker;
     }
     mSwitchedOff = switchedOff;
     preparePairs();

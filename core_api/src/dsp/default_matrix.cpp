@@ -196,9 +196,9 @@ int mirrored(int speakerOrLevel)
 }
 } // namespace
 
-ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain)
+ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChannels, int inChannels, float gain)
 {
-    if (raw || outChannels == inChannels)
+    if (isRaw || outChannels == inChannels)
     {
         for (int i = 0; i < std::min(outChannels, ZIRK_MAX_CHANNEL_WIDTH); ++i)
             kernelMatrix[i * kKernelStride + i] = gain;

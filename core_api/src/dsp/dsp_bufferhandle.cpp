@@ -53,8 +53,8 @@ ZIRK_RESULT DSPBufferHandle::convert(int channels, ZIRK_SPEAKERMODE mode, uint32
         return ZIRK_OK;
     DSPBufferHandle converted;
     ZIRK_TRY(converted.alloc(mSystem, mTick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
-    const bool raw = mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(DSPConnectionI(mSystem).mix(converted.get(), get(), raw, channels, mNumChannels, length, true));
+    const bool isRaw = mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(DSPConnectionI(mSystem).mix(converted.get(), get(), isRaw, channels, mNumChannels, length, true));
     take(converted);
     return ZIRK_OK;
 }

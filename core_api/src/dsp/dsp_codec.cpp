@@ -188,9 +188,9 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
         if (mDecodePosition < end)
         {
-            const uint32_t wanted = std::min(*frames - framesDone, end - mDecodePosition);
-            result =
-                mCodec->read(static_cast<uint8_t *>(buffer) + size_t(framesDone) * frameBytes(), wanted, &framesRead);
+            const uint32_t framesWanted = std::min(*frames - framesDone, end - mDecodePosition);
+            result = mCodec->read(static_cast<uint8_t *>(buffer) + size_t(framesDone) * frameBytes(), framesWanted,
+                                  &framesRead);
             if (result != ZIRK_ERR_FILE_EOF)
                 ZIRK_TRY(result);
             framesDone += framesRead;

@@ -385,7 +385,7 @@ void DSPConnectionI::unlink()
 
 // --- Mixing.
 
-[[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels,
+[[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels,
                                              int inchannels, uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
@@ -415,7 +415,7 @@ void DSPConnectionI::unlink()
     if (ramp)
     {
         ramp = std::min(ramp, length);
-        mixAndRamp(outbuffer, inbuffer, raw, outchannels, inchannels, ramp, overwrite);
+        mixAndRamp(outbuffer, inbuffer, isRaw, outchannels, inchannels, ramp, overwrite);
         inbuffer += uint64_t(ramp) * inchannels;
         outbuffer += uint64_t(ramp) * outchannels;
         length -= ramp;
@@ -434,26 +434,26 @@ void DSPConnectionI::unlink()
         return ZIRK_OK;
     }
     alignas(16) float gains[kKernelSize];
-    fillGains(gains, mMixMatrix, mVolume * mEnvelopeVolume, raw, outchannels, inchannels);
+    fillGains(gains, mMixMatrix, mVolume * mEnvelopeVolume, isRaw, outchannels, inchannels);
     gMixKernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels,
                                                               outchannels, overwrite);
     return ZIRK_OK;
 }
 
-[[gnu::hot]] void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool raw,
+[[gnu::hot]] void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool isRaw,
                                             int outchannels, int inchannels) const
 {
     std::fill_n(gains, outchannels * kKernelStride, 0.0f);
     if (!matrix.mData)
     {
-        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, level);
+        buildDefaultMixMatrix(gains, isRaw, outchannels, inchannels, level);
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
     // Only a connection inside a fader or panner gets here, during a ramp between matrices with different numbers of
     // rows. The default gains then convert the output of the matrix to `outchannels` channels.
     if (!mOutputUnit && matrix.numout() != outchannels)
-        return addThroughDefaultMix(gains, raw, outchannels, matrix.numout(), columns, level,
+        return addThroughDefaultMix(gains, isRaw, outchannels, matrix.numout(), columns, level,
                                     [&](int out, int in) { return matrix.at(out, in); });
     for (int out = 0; out < std::min(outchannels, matrix.numout()); ++out)
         for (int in = 0; in < columns; ++in)
@@ -463,12 +463,12 @@ void DSPConnectionI::unlink()
 // Called when the input had `before` channels and now has `inchannels`. Changes the gains so that they first convert
 // the new input to `before` channels. A signal that was mono is now the same on both front channels, so only that pair
 // is converted to mono: any other conversion would lose a part of the signal.
-static void adaptGainsToInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
+static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
 {
-    const bool wasMono = before == 1 && !raw;
-    const int oldChannels = wasMono ? 2 : before;
+    const bool wasMono = inputsBefore == 1 && !isRaw;
+    const int oldChannels = wasMono ? 2 : inputsBefore;
     float toOldChannels[kKernelSize] = {};
-    buildDefaultMixMatrix(toOldChannels, raw, oldChannels, inchannels, wasMono ? 0.70710677f : 1.0f);
+    buildDefaultMixMatrix(toOldChannels, isRaw, oldChannels, inchannels, wasMono ? 0.70710677f : 1.0f);
     for (int out = 0; out < outchannels; ++out)
     {
         float *const row = gains + out * kKernelStride;
@@ -482,21 +482,21 @@ static void adaptGainsToInputs(float *gains, bool raw, int outchannels, int inch
 
 // Fills the kernel matrix with the gains at the current point of the ramp. They include the level, but not the
 // envelope.
-void DSPConnectionI::fillCurrentGains(float *gains, bool raw, int outchannels, int inchannels) const
+void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
     const int inputs = mHasNewMatrix && mMixedInputs ? mMixedInputs : inchannels;
-    fillGains(gains, matrix, mVolumePrevious, raw, outchannels, inputs);
+    fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inputs);
     if (inputs != inchannels)
-        adaptGainsToInputs(gains, raw, outchannels, inchannels, inputs);
+        adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inputs);
 }
 
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
-    const int own = outChannels(sourceFrames.mNumChannels);
+    const int ownChannels = outChannels(sourceFrames.mNumChannels);
     LastFrames frame;
-    frame.mNumChannels = channels ? channels : own;
-    const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
+    frame.mNumChannels = channels ? channels : ownChannels;
+    const bool isSteady = frame.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
     if (isSteady && !mMixMatrix.mData) // the most frequent case
     {
         frame = sourceFrames;
@@ -507,7 +507,7 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool raw, int outchannels, i
     {
         const int columns = std::min(sourceFrames.mNumChannels, mMixMatrix.numin());
         const float *row = mMixMatrix.mData;
-        for (int out = 0; out < own; ++out, row += mMixMatrix.numin())
+        for (int out = 0; out < ownChannels; ++out, row += mMixMatrix.numin())
         {
             Float4 sum = {};
             for (int in = 0; in < columns; ++in)
@@ -640,15 +640,15 @@ static RampFunction chooseRamp(int outchannels, int inchannels)
     }
 }
 
-void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
+void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
                                 uint32_t length, bool overwrite)
 {
     // The gains of the first frame, and their change from frame to frame.
     float gains[kKernelSize], steps[kKernelSize] = {};
-    fillCurrentGains(gains, raw, outchannels, inchannels);
+    fillCurrentGains(gains, isRaw, outchannels, inchannels);
     if (mRampCount)
     {
-        fillGains(steps, mMixMatrix, mVolume, raw, outchannels, inchannels);
+        fillGains(steps, mMixMatrix, mVolume, isRaw, outchannels, inchannels);
         for (int i = 0; i < outchannels * kKernelStride; ++i)
             steps[i] = (steps[i] - gains[i]) / float(mRampCount);
     }

@@ -130,8 +130,8 @@ public:
 
     // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. With `raw` and without a matrix,
     // channel n goes to channel n.
-    ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
-                    bool overwrite);
+    ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
+                    uint32_t length, bool overwrite);
     ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, int outchannels, int inchannels, uint32_t length,
                     bool overwrite)
     {
@@ -174,11 +174,12 @@ private:
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
-    void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
-                    bool overwrite);
+    void mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
+                    uint32_t length, bool overwrite);
     // Fills the kernel matrix `gains` with `matrix` times `level`. If `matrix` is empty, uses the default gains.
-    void fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels, int inchannels) const;
-    void fillCurrentGains(float *gains, bool raw, int outchannels, int inchannels) const;
+    void fillGains(float *gains, const MixMatrix &matrix, float level, bool isRaw, int outchannels,
+                   int inchannels) const;
+    void fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
 

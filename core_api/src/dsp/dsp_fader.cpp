@@ -448,7 +448,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
 ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out)
 {
     const int inChannels = in.buffernumchannels[0], outChannels = out.buffernumchannels[0];
-    const bool raw = in.speakermode == ZIRK_SPEAKERMODE_RAW || out.speakermode == ZIRK_SPEAKERMODE_RAW;
+    const bool isRaw = in.speakermode == ZIRK_SPEAKERMODE_RAW || out.speakermode == ZIRK_SPEAKERMODE_RAW;
     const uint32_t start = std::min(mJob.mBlockOffset, length);
     const uint32_t heardFrames = std::min(mJob.mBlockLength, length - start);
     const float *from = in.buffers[0] + size_t(start) * inChannels;
@@ -458,7 +458,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     for (uint32_t frame = 0, frames; frame < heardFrames; frame += frames)
     {
         frames = mIsFading ? updateEnvelope(frame, heardFrames - frame) : heardFrames - frame;
-        ZIRK_TRY(mConnection->mix(to, from, raw, outChannels, inChannels, frames, true));
+        ZIRK_TRY(mConnection->mix(to, from, isRaw, outChannels, inChannels, frames, true));
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;
     }

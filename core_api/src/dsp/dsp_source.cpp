@@ -96,8 +96,8 @@ void DSPSource::markFree()
 
 bool DSPSource::isAvailable() const
 {
-    const uint64_t now = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
-    return now >= uint64_t(mFreeFromTick.load()) &&
+    const uint64_t currentTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
+    return currentTick >= uint64_t(mFreeFromTick.load()) &&
            !(mJob.mFlags.load(std::memory_order_acquire) & DSP_DISCONNECT_QUEUED);
 }
 

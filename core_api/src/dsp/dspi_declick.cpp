@@ -392,8 +392,8 @@ static bool isAboveFader(const DSPI *unit)
 ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
-    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    if (const int widerCount = std::max(from, to); std::min(from, to) == 1 && !raw)
+    const bool isRaw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    if (const int widerCount = std::max(from, to); std::min(from, to) == 1 && !isRaw)
     {
         const bool endsInMonoBus = isAboveFader(this) && busChannels() == 1;
         float monoGains[kKernelSize] = {};
@@ -402,7 +402,7 @@ ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32
             gains[to == 1 ? channel : channel * kKernelStride] = monoGains[channel];
     }
     else
-        ZIRK_TRY(buildDefaultMixMatrix(gains, raw, to, from, 1));
+        ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, to, from, 1));
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
     const uint32_t ramp = std::min(length, kRampSamples);

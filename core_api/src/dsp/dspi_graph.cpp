@@ -647,10 +647,10 @@ ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection,
     return readGraph(
         [&]
         {
-            uint32_t left = index;
-            DSPConnectionI *found = connectionAt(mJob.mInputs, left, treeOnly);
+            uint32_t remaining = index;
+            DSPConnectionI *found = connectionAt(mJob.mInputs, remaining, treeOnly);
             if (!found)
-                found = connectionAt(mJob.mSleepingInputs, left, treeOnly);
+                found = connectionAt(mJob.mSleepingInputs, remaining, treeOnly);
             give(input, found ? found->mInputUnit : nullptr);
             give(connection, found);
             return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
@@ -662,8 +662,8 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
     return readGraph(
         [&]
         {
-            uint32_t left = index;
-            DSPConnectionI *found = connectionAt(mOutputs, left, treeOnly);
+            uint32_t remaining = index;
+            DSPConnectionI *found = connectionAt(mOutputs, remaining, treeOnly);
             give(output, found ? found->mOutputUnit : nullptr);
             give(connection, found);
             return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;

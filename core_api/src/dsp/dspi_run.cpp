@@ -517,8 +517,8 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     DSPConnectionI connection(mSystem);
     connection.mVolume = connection.mVolumePrevious = levels.from.mDry;
     connection.setMixInternal(levels.frames, false, levels.to.mDry);
-    const bool raw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    return connection.mix(output->get(), input.get(), raw, output->mNumChannels, input.mNumChannels, frames, false);
+    const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    return connection.mix(output->get(), input.get(), isRaw, output->mNumChannels, input.mNumChannels, frames, false);
 }
 
 static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
@@ -694,8 +694,9 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeAfterMatrix() : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle output;
     ZIRK_TRY(output.alloc(mSystem, tick, levels.outChannels(channels), mode, false));
-    const bool raw = output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(levels.mix(output.get(), mOutputBuffer.get(), raw, output.mNumChannels, channels, length, true));
+    const bool isRaw =
+        output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(levels.mix(output.get(), mOutputBuffer.get(), isRaw, output.mNumChannels, channels, length, true));
     mOutputBuffer.take(output);
     return ZIRK_OK;
 }
@@ -722,8 +723,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     connection.beginBlock(tick, mJob);
     ZIRK_TRY(mixed.unshare());
     mLastOutput.set(mOutputBuffer.get(), channels, length);
-    const bool raw = mixed.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(levels.mix(mixed.get(), mOutputBuffer.get(), raw, mixed.mNumChannels, channels, length, false));
+    const bool isRaw = mixed.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(levels.mix(mixed.get(), mOutputBuffer.get(), isRaw, mixed.mNumChannels, channels, length, false));
     mLastOutput = levels.applyGains(mLastOutput);
     mLastOutput.mTick = tick;
     mOutputBuffer.release();
@@ -770,9 +771,9 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         connection.mMixedInputs = int16_t(output.mNumChannels);
         return ZIRK_OK;
     }
-    const bool raw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     return connection.mix(input.get() + uint64_t(window.offset) * input.mNumChannels,
-                          output.get() + uint64_t(window.offset) * output.mNumChannels, raw, input.mNumChannels,
+                          output.get() + uint64_t(window.offset) * output.mNumChannels, isRaw, input.mNumChannels,
                           output.mNumChannels, window.frames, mode == MixMode::OVERWRITE);
 }
 

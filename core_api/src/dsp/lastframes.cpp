@@ -86,11 +86,11 @@ void LastFrames::mix(const LastFrames &from, const float *gains, int channels)
         }
 }
 
-ZIRK_RESULT LastFrames::convert(int channels, bool raw)
+ZIRK_RESULT LastFrames::convert(int channels, bool isRaw)
 {
     const LastFrames before = *this;
     float gains[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(gains, raw, channels, before.mNumChannels, 1));
+    ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, channels, before.mNumChannels, 1));
     mix(before, gains, channels);
     return ZIRK_OK;
 }

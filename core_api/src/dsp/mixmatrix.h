@@ -46,16 +46,16 @@ bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int ho
 
 // Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
 // so clear the kernel matrix first. With `raw`, channel n goes to channel n, whatever speakers these are.
-ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
+ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChannels, int inChannels, float gain);
 
 // Combines a matrix with the default gains. The matrix has `rows` outputs and the gains gainOf(row, in). The default
 // gains then mix these outputs to `outChannels` channels. Adds the combined gains to the kernel matrix.
 template <class GainOf>
-void addThroughDefaultMix(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain,
+void addThroughDefaultMix(float *kernelMatrix, bool isRaw, int outChannels, int rows, int inChannels, float gain,
                           GainOf gainOf)
 {
     float defaultGains[kKernelSize] = {};
-    buildDefaultMixMatrix(defaultGains, raw, outChannels, rows, gain);
+    buildDefaultMixMatrix(defaultGains, isRaw, outChannels, rows, gain);
     for (int out = 0; out < outChannels; ++out)
         for (int row = 0; row < rows; ++row)
             if (const float defaultGain = defaultGains[out * kKernelStride + row]; defaultGain != 0)

@@ -63,10 +63,10 @@ struct Overlap
 
     Overlap(float start, float width, float otherStart, float otherWidth)
     {
-        const float turn = clockwiseWidth(start, otherStart);
-        add(turn, std::min(width, turn + otherWidth));
+        const float offset = clockwiseWidth(start, otherStart);
+        add(offset, std::min(width, offset + otherWidth));
         // The part of the other arc that continues after a full circle.
-        add(0, std::min(width, turn - 360 + otherWidth));
+        add(0, std::min(width, offset - 360 + otherWidth));
     }
     void add(float from, float to)
     {
@@ -84,8 +84,8 @@ Pan::Speaker Pan::speakerAt(int channel, float angle)
 
 ZIRK_RESULT Pan::makeSpeakerPair(Pair &pair, const Speaker &first, const Speaker &second)
 {
-    const float turn = second.angle - first.angle;
-    ZIRK_REQUIRE(turn <= 181 && !(turn < 0 && turn > -179), ZIRK_ERR_BAD_ARGUMENT);
+    const float difference = second.angle - first.angle;
+    ZIRK_REQUIRE(difference <= 181 && !(difference < 0 && difference > -179), ZIRK_ERR_BAD_ARGUMENT);
     pair = {{first, second, clockwiseWidth(first.angle, second.angle)}, 0, 0};
     if (pair.width > 0 && pair.width <= 179)
     {
@@ -267,8 +267,8 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
             return;
         }
         // A wider source is panned closer to the middle.
-        const float half = extent * kRadiansPerDegree / 2;
-        const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(half) / half;
+        const float halfExtent = extent * kRadiansPerDegree / 2;
+        const float narrowing = std::fabs(extent) < 0.00001f ? 1 : std::sin(halfExtent) / halfExtent;
         float left = 0;
         float right = 0;
         panPair(false, mPairs[0], left, right,

@@ -17,9 +17,9 @@ public:
         ThreadCounter *counter = mByThread ? threadCounter() : nullptr;
         if (!counter) [[unlikely]]
             return addUnclaimed(bytes);
-        const uint32_t now = get(counter->bytes) + bytes;
-        set(counter->bytes, now);
-        const int32_t growth = int32_t(now - get(counter->bytesAtPeakUpdate));
+        const uint32_t newBytes = get(counter->bytes) + bytes;
+        set(counter->bytes, newBytes);
+        const int32_t growth = int32_t(newBytes - get(counter->bytesAtPeakUpdate));
         if (growth <= get(counter->maxGrowth))
             return;
         set(counter->maxGrowth, growth);
@@ -34,9 +34,9 @@ public:
             mCurrent.fetch_sub(bytes, std::memory_order_relaxed);
             return;
         }
-        const uint32_t now = get(counter->bytes) - bytes;
-        set(counter->bytes, now);
-        if (int32_t(now - get(counter->bytesAtPeakUpdate)) < -kPeakStep)
+        const uint32_t newBytes = get(counter->bytes) - bytes;
+        set(counter->bytes, newBytes);
+        if (int32_t(newBytes - get(counter->bytesAtPeakUpdate)) < -kPeakStep)
             updatePeak(*counter);
     }
 
