@@ -460,9 +460,9 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Called when the input had `before` channels and now has `inchannels`. Changes the gains so that they first convert
-// the new input to `before` channels. A signal that was mono is now the same on both front channels, so only that pair
-// is converted to mono: any other conversion would lose a part of the signal.
+// Called when the input had `inputsBefore` channels and now has `inchannels`. Changes the gains so that they first
+// convert the new input to `inputsBefore` channels. A signal that was mono is now the same on both front channels, so
+// only that pair is converted to mono: any other conversion would lose a part of the signal.
 static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
 {
     const bool wasMono = inputsBefore == 1 && !isRaw;

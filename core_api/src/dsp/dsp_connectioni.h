@@ -128,8 +128,8 @@ public:
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
 
-    // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. With `raw` and without a matrix,
-    // channel n goes to channel n.
+    // Mixes interleaved frames; `overwrite` sets the output instead of adding to it. If `isRaw` is set and there is no
+    // matrix, channel n goes to channel n.
     ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
                     uint32_t length, bool overwrite);
     ZIRK_RESULT mix(float *outbuffer, const float *inbuffer, int outchannels, int inchannels, uint32_t length,

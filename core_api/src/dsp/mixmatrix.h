@@ -45,7 +45,8 @@ struct MixMatrix
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
 
 // Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
-// so clear the kernel matrix first. With `raw`, channel n goes to channel n, whatever speakers these are.
+// so clear the kernel matrix first. If `isRaw` is set, the channels stand for no speakers, and channel n goes to
+// channel n.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChannels, int inChannels, float gain);
 
 // Combines a matrix with the default gains. The matrix has `rows` outputs and the gains gainOf(row, in). The default
