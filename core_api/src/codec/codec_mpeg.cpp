@@ -420,14 +420,14 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
 
     if (has(BANK_DATA) && position)
         ZIRK_TRY(readHeaderAt(0, &mFirstHeader));
-    const uint32_t frame = position / mFirstHeader.samples();
-    const uint32_t firstDecoded = frame - std::min(frame, kLeadInFrames);
-    uint32_t next = frame, offset = 0;
+    const uint32_t targetFrame = position / mFirstHeader.samples();
+    const uint32_t firstDecoded = targetFrame - std::min(targetFrame, kLeadInFrames);
+    uint32_t nextToRead = targetFrame, offset = 0;
     // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays in
     // time. With a variable bit rate and no table of contents, a seek backwards may even end at a later position. So
     // the codec builds a seek table from the frame headers, except for network files, which it would have to download
     // for that.
-    if (!mSeekTable && frame && (mHasTableOfContents || mHasVariableBitRate) && mFile->has(File::SEEKABLE) &&
+    if (!mSeekTable && targetFrame && (mHasTableOfContents || mHasVariableBitRate) && mFile->has(File::SEEKABLE) &&
         !mFile->isFromNetwork())
         mSeekTable = &mOwnSeekTable;
     if (mSeekTable)
@@ -436,28 +436,28 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
             ZIRK_TRY(extendSeekTable(firstDecoded, &numFrames));
         const FrameCursor start = findSeekStart(firstDecoded);
-        next = start.frame;
+        nextToRead = start.targetFrame;
         offset = start.position;
     }
     else
     {
-        const uint32_t reservoirBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
+        const uint32_t mainDataBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
         const uint32_t reservoirFrames =
-            std::clamp(MPEGDecoder::kReservoirBytes / reservoirBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
+            std::clamp(MPEGDecoder::kReservoirBytes / mainDataBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
         const uint32_t firstRead = firstDecoded - std::min(firstDecoded, reservoirFrames);
         offset = firstRead ? estimateOffset(firstRead) : 0;
         if (offset < waveformat->lengthbytes)
-            next = firstRead;
+            nextToRead = firstRead;
         else // the estimate lies after the end of the data
             offset = 0;
         if (offset)
             mFlags |= MPEG_VERIFY_NEXT_FRAME;
     }
     ZIRK_TRY(seekPCM(*this, offset, ZIRK_TIMEUNIT_RAWBYTES));
-    for (; next < frame; ++next)
+    for (; nextToRead < targetFrame; ++nextToRead)
     {
         uint32_t samples = 0;
-        ZIRK_REQUIRE_OK(readFrames(nullptr, next >= firstDecoded, &samples));
+        ZIRK_REQUIRE_OK(readFrames(nullptr, nextToRead >= firstDecoded, &samples));
     }
     return ZIRK_OK;
 }
