@@ -410,7 +410,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    if (!position) // at the start, also when a loop begins again, nothing of earlier frames may be heard
+    if (!position) // also when a loop begins again: nothing of earlier frames may be heard
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mPairCapacity; ++i)
@@ -425,8 +425,8 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     uint32_t nextToRead = targetFrame, offset = 0;
     // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays in
     // time. With a variable bit rate and no table of contents, a seek backwards may even end at a later position. So
-    // the codec builds a seek table from the frame headers, except for network files, which it would have to download
-    // for that.
+    // the codec builds a seek table from the frame headers. It doesn't do so for network files, because it would have
+    // to download them for that.
     if (!mSeekTable && targetFrame && (mHasTableOfContents || mHasVariableBitRate) && mFile->has(File::SEEKABLE) &&
         !mFile->isFromNetwork())
         mSeekTable = &mOwnSeekTable;
