@@ -436,7 +436,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
             ZIRK_TRY(extendSeekTable(firstDecoded, &numFrames));
         const FrameCursor start = findSeekStart(firstDecoded);
-        nextToRead = start.targetFrame;
+        nextToRead = start.frame;
         offset = start.position;
     }
     else

@@ -30,11 +30,11 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         stored[post++] = int(reader.read(vorbisBitWidth(uint32_t(range) - 1)));
     for (int i = 0; i < floor.partitions; ++i)
     {
-        const VorbisFloor1::Class &c = floor.classes[floor.partitionClass[i]];
-        uint32_t subclasses = c.subclassBits ? setup.codebooks[c.masterBook].decode(reader) : 0;
-        for (int k = 0; k < c.dimensions; ++k, subclasses >>= c.subclassBits)
+        const VorbisFloor1::Class &floorClass = floor.classes[floor.partitionClass[i]];
+        uint32_t subclasses = floorClass.subclassBits ? setup.codebooks[floorClass.masterBook].decode(reader) : 0;
+        for (int k = 0; k < floorClass.dimensions; ++k, subclasses >>= floorClass.subclassBits)
         {
-            const int book = c.books[subclasses & ((1u << c.subclassBits) - 1)];
+            const int book = floorClass.books[subclasses & ((1u << floorClass.subclassBits) - 1)];
             stored[post++] = book == kVorbisNone ? 0 : int(setup.codebooks[book].decode(reader));
         }
     }

@@ -271,16 +271,16 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
     }
     for (int i = 0; i < numClasses; ++i)
     {
-        VorbisFloor1::Class &c = floor.classes[i];
-        c.dimensions = uint8_t(mBits.read(3) + 1);
-        c.subclassBits = uint8_t(mBits.read(2));
-        c.masterBook = c.subclassBits ? uint8_t(mBits.read(8)) : kVorbisNone;
-        if (c.subclassBits && !hasNumbers(c.masterBook))
+        VorbisFloor1::Class &floorClass = floor.classes[i];
+        floorClass.dimensions = uint8_t(mBits.read(3) + 1);
+        floorClass.subclassBits = uint8_t(mBits.read(2));
+        floorClass.masterBook = floorClass.subclassBits ? uint8_t(mBits.read(8)) : kVorbisNone;
+        if (floorClass.subclassBits && !hasNumbers(floorClass.masterBook))
             return false;
-        for (int k = 0; k < 1 << c.subclassBits; ++k)
+        for (int k = 0; k < 1 << floorClass.subclassBits; ++k)
         {
-            c.books[k] = uint8_t(mBits.read(8) - 1);
-            if (c.books[k] != kVorbisNone && !hasNumbers(c.books[k]))
+            floorClass.books[k] = uint8_t(mBits.read(8) - 1);
+            if (floorClass.books[k] != kVorbisNone && !hasNumbers(floorClass.books[k]))
                 return false;
         }
     }
