@@ -66,10 +66,10 @@ struct ITInstrument
     int panSeparation = 0; // change of the pan per semitone, in eighths
     int panCentre = 0;     // the note at which panSeparation has no effect
     int globalVolume = 128;
-    int pan = -1; // 0 to 64; -1: the channel's pan is used
-    int cutoff = 127;
+    int pan = -1;     // 0 to 64; -1: the channel's pan is used
+    int cutoff = 127; // 0 to 127; 127: the filter is fully open
     int resonance = 0;
-    int effectSlot = -1;
+    int effectSlot = -1; // counted from 0; -1: none
     Key keys[kITNotes];
     ITEnvelope volumeEnvelope;
     ITEnvelope panEnvelope;
@@ -168,6 +168,6 @@ struct ITChannel : MusicChannel
     Oscillator tremolo;
     Oscillator panbrello;
     int tremorCount = 0;
-    int tremorOnTicks = 1; // duration in ticks, like tremorOffTicks
+    int tremorOnTicks = 1; // how long a tremor plays the note, before it is silent for tremorOffTicks
     int tremorOffTicks = 1;
 };

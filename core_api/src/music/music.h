@@ -64,8 +64,8 @@ template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // only 
 // The current state of one envelope of a voice.
 struct MusicEnvelope
 {
-    int tick = 0;
-    int point = 0;
+    int tick = 0;   // position in the envelope
+    int point = 0;  // index of the point that comes next
     int value = 0;  // the current value as 16.16 fixed point
     int delta = 0;  // change of `value` per tick
     int output = 0; // the current value as an integer
@@ -94,10 +94,10 @@ struct MusicVoice
     MusicSample *sample = nullptr;
     uint8_t update = 0; // MusicUpdate flags
     int period = 0;
-    int periodDelta = 0; // added to the period in this tick
-    int volume = 0;
-    int volumeDelta = 0; // added to the volume in this tick
-    int pan = 0;
+    int periodDelta = 0;      // added to the period in this tick
+    int volume = 0;           // 0 to 64
+    int volumeDelta = 0;      // added to the volume in this tick
+    int pan = 0;              // 0 (left) to 255 (right); in IT modules, 64 is right
     uint32_t startOffset = 0; // frames that the next start skips
     MusicEnvelope volumeEnvelope;
     MusicEnvelope panEnvelope;

@@ -66,7 +66,7 @@ struct MusicTremor
     }
 
     uint8_t count = 0;
-    uint8_t onTicks = 0; // duration in ticks, like `offTicks`
+    uint8_t onTicks = 0; // how long the note plays, before it is silent for `offTicks`
     uint8_t offTicks = 0;
 };
 
@@ -93,7 +93,7 @@ struct TrackerChannel : MusicChannel
     uint8_t volumeSlide = 0;
     uint8_t portamento = 0; // speed of pitch slides down; in S3M modules also of slides up
     uint8_t arpeggio = 0;
-    uint8_t offset = 0;
+    uint8_t offset = 0; // last parameter of the effect "sample offset"; 1 stands for 256 frames
     uint8_t retriggerAction = 0;
     uint8_t retriggerInterval = 0;
     MusicOscillator vibrato;
