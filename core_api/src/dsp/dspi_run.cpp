@@ -809,13 +809,13 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
                                               ZIRK_SPEAKERMODE speakermode) const
 {
     const DSPI &unit = *connection.mOutputUnit;
-    const bool sidechain = connection.mFlags & CONNECTION_SIDECHAIN;
-    const Format own = {connection.outChannels(output.mNumChannels),
-                        connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
+    const bool isSidechain = connection.mFlags & CONNECTION_SIDECHAIN;
+    const Format connectionFormat = {connection.outChannels(output.mNumChannels),
+                                     connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
     // The matrix of a sidechain alone decides its number of channels. Otherwise that would depend on whether the unit's
     // normal input was mixed before.
-    if (sidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
-        return own;
-    const int inputs = sidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
-    return unit.inputFormat(inputs, speakermode, own);
+    if (isSidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
+        return connectionFormat;
+    const int inputs = isSidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
+    return unit.inputFormat(inputs, speakermode, connectionFormat);
 }
