@@ -185,7 +185,7 @@ static float loudness(const LastFrames &frames)
     return std::sqrt(energy);
 }
 
-// Returns how loud frames are in the mix if this unit gets them as its input. If a group on the path has just moved,
+// Returns how loud `frames` are in the mix if this unit gets them as its input. If a group on the path has just moved,
 // its level at the old place counts.
 float DSPI::levelInMix(LastFrames frames) const
 {

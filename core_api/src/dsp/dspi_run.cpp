@@ -658,7 +658,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 }
 
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
-// `head`.
+// `headOutput`.
 [[gnu::hot]] ZIRK_RESULT DSPI::mixIntoOutputs(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode,
                                               uint32_t tick, DSPBufferHandle *headOutput)
 {
@@ -673,7 +673,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mOutputBuffer.isEmpty())
         return endOnExactSample(tick);
 
-    DSPBufferHandle output; // frees mOutputBuffer: the unit may feed itself, in the next block
+    DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, as the unit may feed itself
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
         if (isTargetRunning(*connection, jobs, tick))
