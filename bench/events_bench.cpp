@@ -31,8 +31,8 @@ struct Runtime
         system = createRuntime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE);
         ZIRK_Quorin_System_GetCoreSystem(system, &engine);
         ZIRK_QUORIN_BANK *bank;
-        loadBank(system, World().bytes(), &bank);
-        const ZIRK_GUID id = guid(World::kDrone);
+        loadBank(system, TowerBank().bytes(), &bank);
+        const ZIRK_GUID id = guid(TowerBank::kDrone);
         ZIRK_Quorin_System_GetEventByID(system, &id, &event);
         update();
     }
