@@ -69,7 +69,7 @@ void openOneSound(benchmark::State &state)
     GraphRig system;
     ZIRK_CREATESOUNDEXINFO info = {};
     std::string files[2];
-    Codec *whole[2];
+    Codec *openBanks[2];
     double times[2] = {1e9, 1e9};
     const auto open = [&](int i, Codec **codec)
     {
@@ -86,7 +86,7 @@ void openOneSound(benchmark::State &state)
         bank.sounds.assign(i ? 10000 : 10, pcmBankSound(mono(constant(0.5f, 100)), 48000));
         bank.guid[0] = char(i + 1);
         files[i] = bank.bytes();
-        open(i, &whole[i]);
+        open(i, &openBanks[i]);
     }
     for (auto _ : state)
         for (int i = 0; i < 2; ++i)
@@ -95,12 +95,12 @@ void openOneSound(benchmark::State &state)
             info.inclusionlist = &index;
             info.inclusionlistnum = info.numsubsounds = 1;
             const double start = cpuSeconds();
-            Codec *one = nullptr;
-            open(i, &one);
-            one->release();
+            Codec *codec = nullptr;
+            open(i, &codec);
+            codec->release();
             times[i] = std::min(times[i], cpuSeconds() - start);
         }
-    for (Codec *codec : whole)
+    for (Codec *codec : openBanks)
         codec->release();
     state.counters["ratio"] = times[1] / times[0];
 }

@@ -57,15 +57,16 @@ struct Scene
     // Reports the time of an update without mixing, and the time of mixing a block.
     void measure(benchmark::State &state, auto beforeUpdate)
     {
-        double updating = 0;
+        double updateSeconds = 0;
         for (auto _ : state)
         {
             beforeUpdate();
             const double begin = cpuSeconds();
             check(system->update());
-            updating += cpuSeconds() - begin;
+            updateSeconds += cpuSeconds() - begin;
         }
-        state.counters["update"] = benchmark::Counter(updating - output.seconds, benchmark::Counter::kAvgIterations);
+        state.counters["update"] =
+            benchmark::Counter(updateSeconds - output.seconds, benchmark::Counter::kAvgIterations);
         state.counters["block"] = benchmark::Counter(output.seconds, benchmark::Counter::kAvgIterations);
     }
 
@@ -74,14 +75,14 @@ struct Scene
     MixingOutput output;
 };
 
-void still2D(benchmark::State &state)
+void motionless2D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));
     scene.play(int(state.range(0)), ZIRK_2D);
     scene.measure(state, [] {});
 }
 
-void still3D(benchmark::State &state)
+void motionless3D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));
     scene.play(int(state.range(0)), ZIRK_3D);
@@ -125,13 +126,13 @@ void playAndStop(benchmark::State &state)
     const int others = int(state.range(0)) - 1;
     Scene scene(int(state.range(0)));
     scene.play(others, ZIRK_2D);
-    int untilUpdate = 0;
+    int playCount = 0;
     for (auto _ : state)
     {
         ZIRK::Channel *channel = nullptr;
         check(scene.system->playSound(scene.sound, nullptr, false, &channel));
         check(channel->stop());
-        if (++untilUpdate % 16 == 0)
+        if (++playCount % 16 == 0)
         {
             state.PauseTiming();
             check(scene.system->update());
@@ -142,8 +143,8 @@ void playAndStop(benchmark::State &state)
 } // namespace
 
 #define COUNTS Arg(64)->Arg(1024)->Arg(4095)->Unit(benchmark::kMicrosecond)
-BENCHMARK(still2D)->COUNTS;
-BENCHMARK(still3D)->COUNTS;
+BENCHMARK(motionless2D)->COUNTS;
+BENCHMARK(motionless3D)->COUNTS;
 BENCHMARK(moving3D)->COUNTS;
 BENCHMARK(fading3D)->COUNTS;
 BENCHMARK(playAndStop)->COUNTS;

@@ -26,16 +26,16 @@ struct CountingMemory
     ~CountingMemory() { ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF); }
 };
 
-// `moves`: an oscillator modulates the volume of the instrument.
-uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool moves, int loopCount)
+// `isModulated`: an oscillator modulates the volume of the instrument.
+uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool isModulated, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
-    if (moves)
+    if (isModulated)
         item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, 0, 1, 6)}}};
     return bank.instrument(wave, event, item);
 }
 
-constexpr int kEvents = 100, kSoundsOfEach = 5;
+constexpr int kEvents = 100, kSoundsPerEvent = 5;
 
 // The event runtime's part of an update: the time of the engine's own update is subtracted.
 void playingEvents(benchmark::State &state)
@@ -44,7 +44,7 @@ void playingEvents(benchmark::State &state)
     EventBank bank;
     EventItem event{.number = 100, .maxInstances = kEvents};
     const uint32_t wave = bank.waveform(constant(0.001f, 48000));
-    for (int i = 0; i < kSoundsOfEach; ++i)
+    for (int i = 0; i < kSoundsPerEvent; ++i)
     {
         event.triggered.push_back({instrument(bank, wave, event, state.range(0), -1), 0, 48000});
     }
@@ -61,7 +61,7 @@ void playingEvents(benchmark::State &state)
     int playing = 0;
     engine->getChannelsPlaying(&playing, nullptr);
     double pass = 0;
-    const long before = gAllocated;
+    const long allocatedBefore = gAllocated;
     for (auto _ : state)
     {
         const double start = cpuSeconds();
@@ -73,7 +73,7 @@ void playingEvents(benchmark::State &state)
         state.SetIterationTime(std::max(time, 1e-9));
     }
     state.counters["sounds"] = playing;
-    state.counters["allocated"] = double(gAllocated - before);
+    state.counters["allocated"] = double(gAllocated - allocatedBefore);
 }
 BENCHMARK(playingEvents)->ArgName("moving")->Arg(false)->Arg(true)->UseManualTime()->Unit(benchmark::kMillisecond);
 
@@ -92,14 +92,14 @@ void startedSounds(benchmark::State &state)
     runtime.load(bank);
     runtime.create(event.number)->start();
     runtime.renderBlocks(1000);
-    const long before = gAllocated;
+    const long allocatedBefore = gAllocated;
     int blocks = 0;
     for (auto _ : state)
     {
         runtime->update();
         ++blocks;
     }
-    state.counters["allocated_each"] = double(gAllocated - before) / (blocks * 512 / 4800.0);
+    state.counters["allocated_each"] = double(gAllocated - allocatedBefore) / (blocks * 512 / 4800.0);
 }
 BENCHMARK(startedSounds)->ArgName("moving")->Arg(false)->Arg(true);
 } // namespace

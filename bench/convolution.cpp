@@ -11,7 +11,7 @@
 constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
 // Processor time for a second of sound, on all threads.
-template <class Process> static double cost(Process process)
+template <class Process> static double cpuSecondsPerSecond(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
     for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; ++i)
@@ -47,8 +47,8 @@ int main()
     double ours = 1e9, theirs = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {
-        ours = std::min(ours, cost([&] { rig.process(); }));
-        theirs = std::min(theirs, cost(
+        ours = std::min(ours, cpuSecondsPerSecond([&] { rig.process(); }));
+        theirs = std::min(theirs, cpuSecondsPerSecond(
                                       [&]
                                       {
                                           std::copy_n(rig.in(), kBlock, convolver.inpdata(0));

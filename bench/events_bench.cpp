@@ -60,16 +60,16 @@ void queuedCall(benchmark::State &state)
     ZIRK_QUORIN_EVENTINSTANCE *instance = runtime.create();
     runtime.update();
     int calls = 0;
-    long allocated = 0, before = gAllocated;
+    long allocated = 0, allocatedBefore = gAllocated;
     for (auto _ : state)
     {
         ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f);
         if (++calls % 512)
             continue;
         state.PauseTiming();
-        allocated += gAllocated - before;
+        allocated += gAllocated - allocatedBefore;
         runtime.update();
-        before = gAllocated;
+        allocatedBefore = gAllocated;
         state.ResumeTiming();
     }
     state.counters["allocated"] = double(allocated);
@@ -82,13 +82,13 @@ void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
     runtime.update();
-    const long before = gAllocated;
+    const long allocatedBefore = gAllocated;
     for (auto _ : state)
         if (state.range(0))
             runtime.update();
         else
             ZIRK_System_Update(runtime.engine);
-    state.counters["allocated"] = double(gAllocated - before);
+    state.counters["allocated"] = double(gAllocated - allocatedBefore);
 }
 BENCHMARK(idleUpdate)->ArgName("events")->Arg(false)->Arg(true);
 
@@ -155,13 +155,13 @@ struct Crowd
         ZIRK_Quorin_System_Release(system);
         ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF);
     }
-    void add(int count, bool started)
+    void add(int count, bool starts)
     {
         for (int i = 0; i < count; ++i)
         {
             ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
             check(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance));
-            if (started)
+            if (starts)
                 check(ZIRK_Quorin_EventInstance_Start(instance));
         }
         settle();
@@ -187,19 +187,19 @@ struct Crowd
 };
 
 // The smallest time of all updates counts, as other work of the machine can only make it longer.
-void pass(benchmark::State &state)
+void updatePass(benchmark::State &state)
 {
     Crowd crowd(int(state.range(0)));
     crowd.add(int(state.range(0)), true);
     crowd.add(int(state.range(1)), false);
-    const long before = gAllocated;
+    const long allocatedBefore = gAllocated;
     double best = 1;
     for (auto _ : state)
         best = std::min(best, crowd.update().first);
     state.counters["pass"] = best;
-    state.counters["allocated"] = double(gAllocated - before);
+    state.counters["allocated"] = double(gAllocated - allocatedBefore);
 }
-BENCHMARK(pass)
+BENCHMARK(updatePass)
     ->ArgNames({"playing", "idle"})
     ->Args({1000, 10000})
     ->Args({1000, 0})
@@ -207,7 +207,7 @@ BENCHMARK(pass)
     ->Iterations(1000);
 
 // Compares the mixer's time for the same sounds, once as events, and once as channels with a group each.
-void mixerOfEvents(benchmark::State &state)
+void mixEvents(benchmark::State &state)
 {
     const int voices = int(state.range(0));
     Crowd events(voices), channels(voices);
@@ -242,7 +242,7 @@ void mixerOfEvents(benchmark::State &state)
     state.counters["channels"] = asChannels;
     state.counters["ratio"] = asEvents / asChannels;
 }
-BENCHMARK(mixerOfEvents)->Arg(500)->Iterations(1000);
+BENCHMARK(mixEvents)->Arg(500)->Iterations(1000);
 
 // --- Captures
 
@@ -264,9 +264,9 @@ void moveInstances(benchmark::State &state)
         for (ZIRK_QUORIN_EVENTINSTANCE *each : instances)
         {
             step += 0.0137f;
-            const ZIRK_VECTOR at = {step, 0.3f * step, 100 - step}, forward = {std::sin(step), 0, std::cos(step)};
-            const ZIRK_3D_ATTRIBUTES place = {at, forward, forward, {0, 1, 0}};
-            ZIRK_Quorin_EventInstance_Set3DAttributes(each, &place);
+            const ZIRK_VECTOR position = {step, 0.3f * step, 100 - step}, forward = {std::sin(step), 0, std::cos(step)};
+            const ZIRK_3D_ATTRIBUTES attributes = {position, forward, forward, {0, 1, 0}};
+            ZIRK_Quorin_EventInstance_Set3DAttributes(each, &attributes);
         }
         runtime.update();
     }

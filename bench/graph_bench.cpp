@@ -31,12 +31,12 @@ struct Graph
         generator.numinputbuffers = 0;
         generator.process = play;
         for (int i = 0; i < groups; ++i)
-            head->addInput(parents.emplace_back(rig.effect()));
+            head->addInput(groupUnits.emplace_back(rig.effect()));
         for (int i = 0; i < sources; ++i)
         {
             DSPConnectionI *connection = nullptr;
             units.push_back(rig.unit(&generator));
-            parents[i % groups]->addInput(units.back(), &connection);
+            groupUnits[i % groups]->addInput(units.back(), &connection);
             connection->setMix(0.5f);
             connections.push_back(connection);
         }
@@ -46,7 +46,7 @@ struct Graph
     GraphRig rig;
     ZIRK_DSP_DESCRIPTION generator;
     DSPI *head;
-    std::vector<DSPI *> parents, units;
+    std::vector<DSPI *> groupUnits, units;
     std::vector<DSPConnectionI *> connections;
 };
 
@@ -66,19 +66,19 @@ void run(benchmark::State &state, Graph &graph, int units)
     run(state, graph, units, [] {});
 }
 
-void star(benchmark::State &state)
+void unitsIntoOneInput(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     run(state, graph, int(state.range(0)));
 }
 
-void groups(benchmark::State &state)
+void unitsInGroups(benchmark::State &state)
 {
     Graph graph(int(state.range(0)), 64);
     run(state, graph, int(state.range(0)));
 }
 
-void chain(benchmark::State &state)
+void unitsInChain(benchmark::State &state)
 {
     Graph graph(1);
     for (int i = 0; i < state.range(0); ++i)
@@ -87,7 +87,7 @@ void chain(benchmark::State &state)
     run(state, graph, int(state.range(0)));
 }
 
-void idle(benchmark::State &state)
+void silentUnits(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     for (DSPI *unit : graph.units)
@@ -95,7 +95,7 @@ void idle(benchmark::State &state)
     run(state, graph, int(state.range(0)));
 }
 
-void inactive(benchmark::State &state)
+void inactiveUnits(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     for (DSPI *unit : graph.units)
@@ -105,14 +105,14 @@ void inactive(benchmark::State &state)
 }
 
 // One unit that will end at some time makes the mixer prepare the whole graph anew in each block.
-void rebuilt(benchmark::State &state)
+void graphWithEndingUnit(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     graph.units[0]->setDelay(0, UINT64_MAX / 2, false);
     run(state, graph, int(state.range(0)));
 }
 
-void newLevels(benchmark::State &state)
+void changingLevels(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     float level = 0.0f;
@@ -127,10 +127,10 @@ void newLevels(benchmark::State &state)
 } // namespace
 
 #define COUNTS Arg(64)->Arg(512)->Arg(2000)->Arg(4000)->Unit(benchmark::kMicrosecond)
-BENCHMARK(star)->Arg(0)->COUNTS;
-BENCHMARK(groups)->COUNTS;
-BENCHMARK(chain)->COUNTS;
-BENCHMARK(idle)->COUNTS;
-BENCHMARK(inactive)->COUNTS;
-BENCHMARK(rebuilt)->COUNTS;
-BENCHMARK(newLevels)->COUNTS;
+BENCHMARK(unitsIntoOneInput)->Arg(0)->COUNTS;
+BENCHMARK(unitsInGroups)->COUNTS;
+BENCHMARK(unitsInChain)->COUNTS;
+BENCHMARK(silentUnits)->COUNTS;
+BENCHMARK(inactiveUnits)->COUNTS;
+BENCHMARK(graphWithEndingUnit)->COUNTS;
+BENCHMARK(changingLevels)->COUNTS;

@@ -12,7 +12,7 @@ namespace
 {
 constexpr int kFrames = 512;
 
-void perFrame(benchmark::State &state)
+void reportTimePerFrame(benchmark::State &state)
 {
     state.counters["frame"] = benchmark::Counter(double(state.iterations()) * kFrames,
                                                  benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
@@ -31,14 +31,14 @@ void mix(benchmark::State &state)
         tables[state.range(3)][kernel](input.data(), output.data(), kFrames, matrix.data(), in, out, false);
         benchmark::ClobberMemory();
     }
-    perFrame(state);
+    reportTimePerFrame(state);
 }
 
 void resample(benchmark::State &state)
 {
     if (state.range(3) == 8 && !ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
         return state.SkipWithError("not on this processor");
-    const int before = std::exchange(gResampleLanes, int(state.range(3)));
+    const int lanesBefore = std::exchange(gResampleLanes, int(state.range(3)));
     const int channels = int(state.range(2));
     const std::vector<float> input((kFrames + 8) * channels);
     std::vector<float> output(kFrames * channels);
@@ -50,8 +50,8 @@ void resample(benchmark::State &state)
             .run(output.data(), kFrames, input.data(), ZIRK_SOUND_FORMAT(state.range(1)), &position, kStep, channels);
         benchmark::ClobberMemory();
     }
-    gResampleLanes = before;
-    perFrame(state);
+    gResampleLanes = lanesBefore;
+    reportTimePerFrame(state);
 }
 } // namespace
 

@@ -10,7 +10,7 @@ namespace
 {
 constexpr uint32_t kEvents = 3334; // each with five other models
 
-std::string bankOf(uint32_t number, uint32_t shared)
+std::string makeBank(uint32_t number, uint32_t shared)
 {
     EventBank bank;
     bank.bankID = number;
@@ -29,17 +29,17 @@ std::string bankOf(uint32_t number, uint32_t shared)
 
 // The longest updates in milliseconds. The smallest values of all rounds count, as other work of the machine can only
 // make them longer.
-struct Longest
+struct LongestUpdates
 {
-    double come = 1e9, go = 1e9;
+    double loading = 1e9, unloading = 1e9;
 };
 
-double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool comes)
+double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool isLoading)
 {
     using Clock = std::chrono::steady_clock; // real time, because waiting for other threads counts, too
     std::chrono::duration<double, std::milli> longest = {};
     ZIRK_QUORIN_LOADING_STATE state = ZIRK_QUORIN_LOADING_STATE_LOADING;
-    while (comes ? state == ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_Quorin_Bank_IsValid(bank))
+    while (isLoading ? state == ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_Quorin_Bank_IsValid(bank))
     {
         const Clock::time_point start = Clock::now();
         ZIRK_Quorin_System_Update(system);
@@ -54,24 +54,24 @@ void longestUpdateWithBankOf20000Models(benchmark::State &state)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     ZIRK_QUORIN_SYSTEM *system = createRuntime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
-    const std::string file = bankOf(1, uint32_t(state.range(0)));
+    const std::string file = makeBank(1, uint32_t(state.range(0)));
     ZIRK_QUORIN_BANK *bank = nullptr;
     if (state.range(0))
-        loadBank(system, bankOf(2, uint32_t(state.range(0))), &bank);
-    Longest best;
+        loadBank(system, makeBank(2, uint32_t(state.range(0))), &bank);
+    LongestUpdates best;
     for (auto _ : state)
     {
         loadBank(system, file, &bank, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
-        best.come = std::min(best.come, longestUpdate(system, bank, true));
+        best.loading = std::min(best.loading, longestUpdate(system, bank, true));
         int events = 0;
         if (ZIRK_Quorin_Bank_GetEventCount(bank, &events) != ZIRK_OK || events != int(kEvents))
             state.SkipWithError("the bank has not come");
         ZIRK_Quorin_Bank_Unload(bank);
-        best.go = std::min(best.go, longestUpdate(system, bank, false));
+        best.unloading = std::min(best.unloading, longestUpdate(system, bank, false));
     }
     ZIRK_Quorin_System_Release(system);
-    state.counters["come"] = best.come;
-    state.counters["go"] = best.go;
+    state.counters["come"] = best.loading;
+    state.counters["go"] = best.unloading;
 }
 BENCHMARK(longestUpdateWithBankOf20000Models)
     ->ArgName("shared")

@@ -46,15 +46,15 @@ static void fixedBlockReplace(benchmark::State &state)
     MemPool pool;
     pool.init(block.get(), kSize, 0, 0);
     uint32_t random = 1;
-    std::vector<void *> filling;
+    std::vector<void *> blocks;
     while (pool.currentBytes() < kSize / 10 * 9)
     {
         random = random * 1664525 + 1013904223;
-        filling.push_back(pool.alloc(16 + (random >> 8 & 2047)));
-        if (filling.size() % 16 == 0) // holes of all sizes
+        blocks.push_back(pool.alloc(16 + (random >> 8 & 2047)));
+        if (blocks.size() % 16 == 0) // holes of all sizes
         {
-            pool.free(filling[filling.size() / 2]);
-            filling[filling.size() / 2] = nullptr;
+            pool.free(blocks[blocks.size() / 2]);
+            blocks[blocks.size() / 2] = nullptr;
         }
     }
     replaceBlocks(

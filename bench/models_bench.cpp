@@ -34,7 +34,7 @@ std::string bigBank()
     return bank.bytes();
 }
 
-void read(const std::string &bytes, RuntimeBankModel &bank)
+void readBank(const std::string &bytes, RuntimeBankModel &bank)
 {
     MemoryFile file;
     file.init(nullptr, 0, 0);
@@ -63,7 +63,7 @@ void readModels(benchmark::State &state)
     for (auto _ : state)
     {
         RuntimeBankModel bank(1, 0);
-        read(bytes, bank);
+        readBank(bytes, bank);
     }
     state.SetBytesProcessed(int64_t(state.iterations() * bytes.size()));
 }
@@ -79,7 +79,7 @@ void registerModels(benchmark::State &state)
         ModelRegistry registry;
         registry.init(&owner);
         RuntimeBankModel bank(1, 0);
-        read(bytes, bank);
+        readBank(bytes, bank);
         state.ResumeTiming();
         if (registry.add(bank.mModels, bank) != ZIRK_OK)
             std::abort();
@@ -96,7 +96,7 @@ void findModel(benchmark::State &state)
     ModelRegistry registry;
     registry.init(&owner);
     RuntimeBankModel bank(1, 0);
-    read(bigBank(), bank);
+    readBank(bigBank(), bank);
     if (registry.add(bank.mModels, bank) != ZIRK_OK)
         std::abort();
     uint32_t number = 0;

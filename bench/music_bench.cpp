@@ -24,7 +24,7 @@ constexpr uint32_t kBlock = 256;
 constexpr uint32_t kRate = 48000;
 
 // A module in which each channel holds one note for the whole song.
-std::string chord(int minutes)
+std::string makeModule(int minutes)
 {
     constexpr int kPatternMs = 64 * 6 * 20;
     ModuleFile file;
@@ -42,7 +42,7 @@ std::string chord(int minutes)
 }
 
 // The time for a second of music. `read` fills one block.
-template <class Read> double secondsOfPlaying(Read read)
+template <class Read> double cpuSecondsPerSecond(Read read)
 {
     const double start = cpuSeconds();
     for (uint32_t at = 0; at < kRate; at += kBlock)
@@ -51,21 +51,21 @@ template <class Read> double secondsOfPlaying(Read read)
 }
 
 // Compares a song with a module that libopenmpt plays. `open` opens the song, and `read` plays it.
-template <class Open, class Read> void besideAModule(benchmark::State &state, Open open, Read read)
+template <class Open, class Read> void compareWithModule(benchmark::State &state, Open open, Read read)
 {
-    const std::string file = chord(1);
+    const std::string file = makeModule(1);
     static float samples[2 * kBlock];
     double ours = 1e9, theirs = 1e9;
     for (auto _ : state)
     {
         auto song = open();
-        ours = std::min(ours, secondsOfPlaying([&] { read(song, samples); }));
+        ours = std::min(ours, cpuSecondsPerSecond([&] { read(song, samples); }));
         openmpt_module *const module = openmpt_module_create_from_memory2(
             file.data(), file.size(), openmpt_log_func_silent, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
         openmpt_module_set_render_param(module, OPENMPT_MODULE_RENDER_INTERPOLATIONFILTER_LENGTH, 2);
         theirs = std::min(
             theirs,
-            secondsOfPlaying([&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples); }));
+            cpuSecondsPerSecond([&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples); }));
         openmpt_module_destroy(module);
     }
     state.counters["ratio"] = ours / theirs;
@@ -74,8 +74,8 @@ template <class Open, class Read> void besideAModule(benchmark::State &state, Op
 
 void playModule(benchmark::State &state)
 {
-    const std::string file = chord(1);
-    besideAModule(
+    const std::string file = makeModule(1);
+    compareWithModule(
         state, [&] { return std::make_unique<OpenCodec>(file, CodecXM::getDescription()); },
         [](auto &song, float *samples)
         {
@@ -106,7 +106,7 @@ void playMidi(benchmark::State &state)
     info.length = unsigned(bytes.size());
     info.dlsname = bankPath.c_str();
     info.maxpolyphony = kVoices;
-    besideAModule(
+    compareWithModule(
         state,
         [&]
         {
@@ -125,7 +125,7 @@ BENCHMARK(playMidi)->Name("music/64_midi_voices");
 void seek(benchmark::State &state, bool back)
 {
     constexpr uint32_t kTarget = 600 * kRate;
-    const std::string file = chord(11);
+    const std::string file = makeModule(11);
     double best = 1e9;
     for (auto _ : state)
     {

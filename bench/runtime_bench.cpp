@@ -28,7 +28,7 @@ static void logCallToACallback(benchmark::State &state)
 }
 BENCHMARK(logCallToACallback);
 
-static ZIRK_OS_CRITICALSECTION *theLock()
+static ZIRK_OS_CRITICALSECTION *sharedLock()
 {
     static ZIRK_OS_CRITICALSECTION *const crit = []
     {
@@ -43,15 +43,15 @@ static ZIRK_OS_CRITICALSECTION *theLock()
 static void lockAndUnlock(benchmark::State &state)
 {
     for (auto _ : state)
-        CritScope scope(theLock());
+        CritScope scope(sharedLock());
 }
 BENCHMARK(lockAndUnlock)->ThreadRange(1, 8);
 
 static void lockThatIsHeld(benchmark::State &state)
 {
-    CritScope outer(theLock());
+    CritScope outer(sharedLock());
     for (auto _ : state)
-        CritScope scope(theLock());
+        CritScope scope(sharedLock());
 }
 BENCHMARK(lockThatIsHeld);
 

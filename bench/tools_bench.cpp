@@ -45,12 +45,12 @@ public:
     };
     Times measure(Tool *tool)
     {
-        constexpr int kStretches = 4, kUpdates = 40;
-        Times least;
-        for (int stretch = 0; stretch < kStretches; ++stretch)
+        constexpr int kRuns = 4, kUpdates = 40;
+        Times smallest;
+        for (int run = 0; run < kRuns; ++run)
         {
-            double updating = 0;
-            mMixing = mAway = 0;
+            double updateSeconds = 0;
+            mMixSeconds = mCacheFillSeconds = 0;
             for (int i = 0; i < kUpdates; ++i)
             {
                 render(0); // discards the sound so far
@@ -58,12 +58,12 @@ public:
                     tool->dropAll();
                 const double start = cpuSeconds();
                 mRuntime->update();
-                updating += cpuSeconds() - start;
+                updateSeconds += cpuSeconds() - start;
             }
-            least.update = std::min(least.update, (updating - mMixing - mAway) / kUpdates);
-            least.block = std::min(least.block, mMixing / kUpdates);
+            smallest.update = std::min(smallest.update, (updateSeconds - mMixSeconds - mCacheFillSeconds) / kUpdates);
+            smallest.block = std::min(smallest.block, mMixSeconds / kUpdates);
         }
-        return least;
+        return smallest;
     }
 
 private:
@@ -74,27 +74,27 @@ private:
         Game &self = *static_cast<Game *>(game);
         const double now = cpuSeconds();
         if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
-            self.mMixing += now;
+            self.mMixSeconds += now;
         else
         {
-            for (size_t i = 0; i < self.mOther.size(); i += 64)
-                ++self.mOther[i];
+            for (size_t i = 0; i < self.mOtherData.size(); i += 64)
+                ++self.mOtherData[i];
             const double begin = cpuSeconds();
-            self.mAway += begin - now;
-            self.mMixing -= begin;
+            self.mCacheFillSeconds += begin - now;
+            self.mMixSeconds -= begin;
         }
         return ZIRK_OK;
     }
 
     static constexpr int kEvents = 500;
 
-    std::vector<char> mOther = std::vector<char>(4 << 20);
-    double mMixing = 0, mAway = 0;
+    std::vector<char> mOtherData = std::vector<char>(4 << 20);
+    double mMixSeconds = 0, mCacheFillSeconds = 0;
     EventRuntime mRuntime; // the last member, as its destructor mixes once more
 };
 
 // Asks for all data that a tool can get.
-void watch(Tool &tool)
+void subscribeToAll(Tool &tool)
 {
     for (const uint8_t type : {1, 7, 8, 9})
         tool.subscribe(type);
@@ -109,31 +109,31 @@ static void tools(benchmark::State &state)
     EngineSetup setup;
     setup.softwareChannels = int(state.range(0));
     setup.maxChannels = 1000;
-    Game unlinked(setup);
+    Game gameWithoutProfiler(setup);
     setup.flags = setupWithProfiler().flags;
     setup.profilePort = freePort();
     Game game(setup);
-    double updateAlone = 0, update = 0, watched = 0, block = 0, watchedBlock = 0;
+    double updateWithoutProfiler = 0, update = 0, updateWithTool = 0, block = 0, blockWithTool = 0;
     for (auto _ : state)
     {
-        updateAlone += unlinked.measure(nullptr).update;
-        const Game::Times before = game.measure(nullptr);
+        updateWithoutProfiler += gameWithoutProfiler.measure(nullptr).update;
+        const Game::Times withoutTool = game.measure(nullptr);
         Tool tool(setup.profilePort, [&] { game.render(1); });
-        watch(tool);
+        subscribeToAll(tool);
         game.render(20);
-        const Game::Times during = game.measure(&tool);
+        const Game::Times withTool = game.measure(&tool);
         tool.disconnect();
         game.render(20);
-        update += before.update;
-        block += before.block;
-        watched += during.update;
-        watchedBlock += during.block;
+        update += withoutTool.update;
+        block += withoutTool.block;
+        updateWithTool += withTool.update;
+        blockWithTool += withTool.block;
     }
     const double each = 1e6 / double(state.iterations());
-    state.counters["no link us"] = updateAlone * each;
+    state.counters["no link us"] = updateWithoutProfiler * each;
     state.counters["no tool us"] = update * each;
-    state.counters["watched us"] = watched * each;
+    state.counters["watched us"] = updateWithTool * each;
     state.counters["block us"] = block * each;
-    state.counters["watched block %"] = 100 * (watchedBlock / block - 1);
+    state.counters["watched block %"] = 100 * (blockWithTool / block - 1);
 }
 BENCHMARK(tools)->ArgName("voices")->Arg(64)->Arg(500)->Unit(benchmark::kMillisecond);

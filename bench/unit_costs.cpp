@@ -41,10 +41,10 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
         return check(rig->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true));
     case ZIRK_DSP_TYPE_CONVOLUTIONREVERB:
     {
-        std::vector<int16_t> second(1 + UnitRig::kRate * 2, 100);
-        second[0] = 2;
-        return check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, second.data(),
-                                           (unsigned int)(second.size() * 2)));
+        std::vector<int16_t> response(1 + UnitRig::kRate * 2, 100);
+        response[0] = 2;
+        return check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
+                                           (unsigned int)(response.size() * 2)));
     }
     default:
         return;
@@ -55,14 +55,14 @@ int main()
 {
     // The loudness meter evaluates its history every 75 blocks; the windows of units with spectra advance by a power of
     // two.
-    constexpr int kPeriod = 75 * 16, kRounds = 6;
+    constexpr int kPeriodBlocks = 75 * 16, kRounds = 6;
     check(ZIRK_Memory_Initialize(nullptr, 0, countedAlloc, countedRealloc, countedFree, 0xFFFFFFFF));
     UnitRig rig;
     std::printf("%-26s%12s%14s%13s\n", "", "ns a frame", "worst block", "allocations");
     for (const BuiltInUnit *unit : kBuiltInUnits)
     {
         const ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE(unit->mType);
-        DSPI *const work = rig.make(type);
+        DSPI *const implementation = rig.make(type);
         prepare(rig, type);
         rig.update();
         for (int i = 0; i < 100; ++i)
@@ -70,9 +70,9 @@ int main()
         gAllocations = 0;
         // Units with helper threads need pauses between the blocks, which are not measured.
         const bool hasThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
-        work->mSystem->mMixesInUpdate = !hasThreads;
+        implementation->mSystem->mMixesInUpdate = !hasThreads;
         const BlockTimes times = measureBlocks(
-            hasThreads ? 16 : kPeriod, hasThreads ? 60 : kRounds, [&] { rig.process(); },
+            hasThreads ? 16 : kPeriodBlocks, hasThreads ? 60 : kRounds, [&] { rig.process(); },
             [&] { std::this_thread::sleep_for(std::chrono::microseconds(hasThreads ? 300 : 0)); });
         std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlock,
                     times.worst, gAllocations);

@@ -50,8 +50,8 @@ public:
         if (mUnit)
             check(mUnit->release());
         check(mSystem->createDSPByType(type, &mUnit));
-        check(DSPI::validate(mUnit, &mWork, nullptr));
-        return mWork;
+        check(DSPI::validate(mUnit, &mImplementation, nullptr));
+        return mImplementation;
     }
     ZIRK::DSP *operator->() const { return mUnit; }
     // Lets the engine apply changes: the first update queues them, and the block that the second update mixes applies
@@ -67,12 +67,13 @@ public:
     {
         int inChannels = 2, outChannels = 2;
         unsigned int mask = 0;
-        float *from = mIn, *to = mOut;
-        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &from, ZIRK_SPEAKERMODE_STEREO};
-        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &to, ZIRK_SPEAKERMODE_STEREO};
-        mWork->callEvent(DSP_EVENT_CLOCK);
-        if (mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK)
-            mWork->mProcess(&mWork->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+        float *input = mIn, *output = mOut;
+        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &input, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &output, ZIRK_SPEAKERMODE_STEREO};
+        mImplementation->callEvent(DSP_EVENT_CLOCK);
+        if (mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) ==
+            ZIRK_OK)
+            mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
     }
 
     const float *in() const { return mIn; }
@@ -80,7 +81,7 @@ public:
 private:
     ZIRK::System *mSystem = nullptr;
     ZIRK::DSP *mUnit = nullptr;
-    DSPI *mWork = nullptr;
+    DSPI *mImplementation = nullptr;
     float mIn[kBlock * 2];
     float mOut[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
 };

@@ -22,7 +22,7 @@ static void check(ZIRK_RESULT result, const char *what)
     std::exit(1);
 }
 
-static void nameEvents(Quorin::Bank *bank)
+static void printEventPaths(Quorin::Bank *bank)
 {
     Quorin::EventDescription *events[32];
     int count = 0;
@@ -35,19 +35,19 @@ static void nameEvents(Quorin::Bank *bank)
     }
 }
 
-static void play(Quorin::System *system, const char *path, char **settings)
+static void play(Quorin::System *system, const char *path, char **parameters)
 {
     Quorin::EventDescription *event;
     Quorin::EventInstance *instance;
     check(system->getEvent(path, &event), path);
     check(event->createInstance(&instance), "Making an instance");
-    for (; settings[0] && settings[1]; settings += 2)
-        check(instance->setParameterByName(settings[0], float(std::atof(settings[1]))), settings[0]);
+    for (; parameters[0] && parameters[1]; parameters += 2)
+        check(instance->setParameterByName(parameters[0], float(std::atof(parameters[1]))), parameters[0]);
     bool endsByItself = false;
     check(event->isOneshot(&endsByItself), "Asking whether it ends");
     check(instance->start(), "Starting it");
 
-    constexpr int kFrames = 250; // events that have no end are stopped after five seconds
+    constexpr int kMaxFrames = 250; // events that have no end are stopped after five seconds
     for (int frame = 0;; ++frame)
     {
         check(system->update(), "Updating"); // once for each frame of a game
@@ -55,7 +55,7 @@ static void play(Quorin::System *system, const char *path, char **settings)
         check(instance->getPlaybackState(&state), "Asking for its state");
         if (state == ZIRK_QUORIN_PLAYBACK_STOPPED)
             break;
-        if (!endsByItself && frame == kFrames)
+        if (!endsByItself && frame == kMaxFrames)
             check(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), "Stopping it");
         const timespec pause = {0, 20'000'000};
         nanosleep(&pause, nullptr);
@@ -84,7 +84,7 @@ int main(int argc, char **argv)
     Quorin::Bank *bank;
     check(system->loadBankFile(file.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), file.c_str());
     if (argc < 2)
-        nameEvents(bank);
+        printEventPaths(bank);
     else
         play(system, argv[1], argv + 2);
     check(system->release(), "Releasing the runtime");

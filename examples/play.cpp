@@ -35,13 +35,13 @@ public:
         check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");
-        const bool toFile = devices == 0;
-        waits = realTime || !toFile;
-        if (toFile)
+        const bool writesFile = devices == 0;
+        waitsBetweenUpdates = realTime || !writesFile;
+        if (writesFile)
             check(system->setOutput(realTime ? ZIRK_OUTPUTTYPE_WAVWRITER : ZIRK_OUTPUTTYPE_WAVWRITER_NRT),
                   "Choosing the output");
         check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
-        std::printf(toFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
+        std::printf(writesFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
 
         // The head of the master group measures the level of the whole mix.
         ZIRK::ChannelGroup *master;
@@ -56,7 +56,7 @@ public:
     void update()
     {
         check(system->update(), "Updating");
-        if (waits)
+        if (waitsBetweenUpdates)
         {
             const timespec pause = {0, 20'000'000};
             nanosleep(&pause, nullptr);
@@ -85,18 +85,18 @@ public:
     ZIRK::System *system = nullptr;
 
 private:
-    bool waits = false; // false: the output computes a block in each update, as fast as it can
+    bool waitsBetweenUpdates = false; // false: the output computes a block in each update, as fast as it can
     ZIRK::DSP *meter = nullptr;
     unsigned int shownMs = ~0u;
 };
 
-static bool playFile(Player &player, const char *name, const char *instruments)
+static bool playFile(Player &player, const char *name, const char *instrumentBank)
 {
     ZIRK::Sound *sound = nullptr;
     ZIRK::Channel *channel = nullptr;
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
-    info.dlsname = instruments;
+    info.dlsname = instrumentBank;
     // Without its length, a music module would play for ever.
     const ZIRK_MODE mode = std::strstr(name, "://") ? ZIRK_DEFAULT : ZIRK_ACCURATE_LENGTH;
     ZIRK_RESULT result = player.system->createStream(name, mode, &info, &sound);
@@ -141,10 +141,10 @@ static void playPiece(Player &player)
 
     ZIRK::Reverb3D *hall;
     const ZIRK_VECTOR centre = {0, 0, 0};
-    const ZIRK_REVERB_PROPERTIES sound = {2900, 20, 30, 5000, 50, 100, 100, 250, 0, 6000, 70, -9};
+    const ZIRK_REVERB_PROPERTIES reverb = {2900, 20, 30, 5000, 50, 100, 100, 250, 0, 6000, 70, -9};
     check(system->createReverb3D(&hall), "Building a hall");
     hall->set3DAttributes(&centre, 10, 20);
-    hall->setProperties(&sound);
+    hall->setProperties(&reverb);
 
     ZIRK::ChannelGroup *master;
     uint64_t now;
@@ -153,18 +153,18 @@ static void playPiece(Player &player)
 
     // Each note is planned on the mixer's clock, so it starts and fades on its exact sample.
     std::vector<ZIRK::DSP *> tones;
-    const auto note = [&](float start, float length, float frequency, float volume)
+    const auto playNote = [&](float start, float length, float frequency, float volume)
     {
         ZIRK::DSP *tone;
         ZIRK::Channel *channel;
         check(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), "Making an oscillator");
         tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, frequency);
         check(system->playDSP(tone, nullptr, true, &channel), "Playing an oscillator");
-        const uint64_t from = now + uint64_t(start * rate), to = from + uint64_t(length * rate);
-        channel->setDelay(from, to);
-        channel->addFadePoint(from, 0);
-        channel->addFadePoint(from + rate / 100, volume);
-        channel->addFadePoint(to, 0);
+        const uint64_t startClock = now + uint64_t(start * rate), endClock = startClock + uint64_t(length * rate);
+        channel->setDelay(startClock, endClock);
+        channel->addFadePoint(startClock, 0);
+        channel->addFadePoint(startClock + rate / 100, volume);
+        channel->addFadePoint(endClock, 0);
         channel->setPaused(false);
         tones.push_back(tone);
         return channel;
@@ -175,9 +175,9 @@ static void playPiece(Player &player)
                                 {220, 261.63f, 329.63f, 523.25f}};
     for (int chord = 0; chord < 4; ++chord)
         for (int tone = 0; tone < 4; ++tone)
-            note(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
+            playNote(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
 
-    ZIRK::Channel *hum = note(0.5f, seconds - 2, 110, 0.3f);
+    ZIRK::Channel *hum = playNote(0.5f, seconds - 2, 110, 0.3f);
     tones.back()->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, 4); // a triangle
     hum->setMode(ZIRK_3D);
 
@@ -195,7 +195,7 @@ static void playPiece(Player &player)
     hall->release();
 }
 
-static bool isBank(const char *name)
+static bool isInstrumentBank(const char *name)
 {
     const char *const dot = std::strrchr(name, '.');
     return dot && (std::strcmp(dot, ".dls") == 0 || std::strcmp(dot, ".DLS") == 0);
@@ -212,20 +212,20 @@ int main(int count, char **names)
             "and playlists.\n");
         return 0;
     }
-    bool network = false;
-    const char *instruments = nullptr;
+    bool hasURL = false;
+    const char *instrumentBank = nullptr;
     for (int i = 1; i < count; ++i)
     {
-        network |= std::strstr(names[i], "://") != nullptr;
-        if (!instruments && isBank(names[i]))
-            instruments = names[i];
+        hasURL |= std::strstr(names[i], "://") != nullptr;
+        if (!instrumentBank && isInstrumentBank(names[i]))
+            instrumentBank = names[i];
     }
-    Player player(network);
+    Player player(hasURL);
     if (count < 2)
         playPiece(player);
-    bool played = true;
+    bool allPlayed = true;
     for (int i = 1; i < count; ++i)
-        if (names[i] != instruments)
-            played &= playFile(player, names[i], instruments);
-    return played ? 0 : 1;
+        if (names[i] != instrumentBank)
+            allPlayed &= playFile(player, names[i], instrumentBank);
+    return allPlayed ? 0 : 1;
 }

@@ -31,21 +31,21 @@ Samples bell(float frequency)
 // Low-passed noise that loops without a click: its end is crossfaded into its beginning.
 Samples wind()
 {
-    constexpr int kLength = 4 * kRate, kSeam = kRate / 2;
+    constexpr int kLength = 4 * kRate, kCrossfade = kRate / 2;
     std::mt19937 random(1);
     std::normal_distribution<float> noise(0, 1);
     Samples sound;
     float low = 0, lower = 0;
-    for (int i = 0; i < kLength + kSeam; ++i)
+    for (int i = 0; i < kLength + kCrossfade; ++i)
     {
         low += 0.06f * (noise(random) - low);
         lower += 0.06f * (low - lower);
         sound.push_back(1.2f * lower);
     }
-    for (int i = 0; i < kSeam; ++i)
+    for (int i = 0; i < kCrossfade; ++i)
     {
-        const float part = float(i) / kSeam;
-        sound[i] = std::sqrt(part) * sound[i] + std::sqrt(1 - part) * sound[kLength + i];
+        const float fadeInPower = float(i) / kCrossfade;
+        sound[i] = std::sqrt(fadeInPower) * sound[i] + std::sqrt(1 - fadeInPower) * sound[kLength + i];
     }
     sound.resize(kLength);
     return sound;
@@ -126,10 +126,10 @@ void addChimes(EventBank &bank, uint32_t bus)
 void addWind(EventBank &bank, uint32_t bus)
 {
     EventItem wind{.number = 200, .inputBus = bus};
-    const uint32_t louder = bank.curve(wind.masterTrack(), 0, {{0, -18}, {1, 0}});
-    const uint32_t higher = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
-    wind.trackProperties = {{.index = 0, .curves = {louder}}, {.index = 1, .curves = {higher}}};
-    wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {louder, higher})};
+    const uint32_t volumeCurve = bank.curve(wind.masterTrack(), 0, {{0, -18}, {1, 0}});
+    const uint32_t pitchCurve = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
+    wind.trackProperties = {{.index = 0, .curves = {volumeCurve}}, {.index = 1, .curves = {pitchCurve}}};
+    wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {volumeCurve, pitchCurve})};
     wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 48000}};
     wind.sustainPoints = {480}; // the playhead waits here
     bank.add(wind);
@@ -142,11 +142,11 @@ void addPad(EventBank &bank, uint32_t bus)
     EventItem pad{.number = 400, .inputBus = bus};
     constexpr uint32_t kLowpass = 3, kCutoff = 1000; // its first parameter
     const uint32_t filter = bank.next();
-    const uint32_t opens = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
+    const uint32_t cutoffCurve = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
     bank.effect(kLowpass, {number(300.0f), number(1.0f)},
-                {.properties = {{.index = kCutoff, .curves = {opens}, .method = 5}}, .number = filter});
+                {.properties = {{.index = kCutoff, .curves = {cutoffCurve}, .method = 5}}, .number = filter});
     pad.effects = {filter};
-    pad.parameters = {bank.parameter({.name = "Tension"}, {opens})};
+    pad.parameters = {bank.parameter({.name = "Tension"}, {cutoffCurve})};
     pad.triggered = {{bank.instrument(bank.waveform(chord()), pad, {.loopCount = -1}), 0, 48000}};
     pad.sustainPoints = {480};
     bank.add(pad);
@@ -179,11 +179,11 @@ void addBird(EventBank &bank, uint32_t bus)
     EventItem bird{.number = 700, .inputBus = bus};
     constexpr uint32_t kPan = 27, kPosition = 1001; // its second parameter
     constexpr int kStereo = 1;
-    const uint32_t place = bank.next();
+    const uint32_t panner = bank.next();
     bank.effect(
         kPan, {number(kStereo), number(0.0f)},
-        {.properties = {{.index = kPosition, .modulators = {bank.random(place, kPosition, 200)}}}, .number = place});
-    bird.effects = {place};
+        {.properties = {{.index = kPosition, .modulators = {bank.random(panner, kPosition, 200)}}}, .number = panner});
+    bird.effects = {panner};
     bird.triggered = {{bank.instrument(bank.waveform(::bird()), bird, {.volume = -12}), 0, 12000}};
     bank.add(bird);
     bank.names["event:/Bird"] = bird.number;
@@ -229,8 +229,8 @@ void addJourney(EventBank &bank, uint32_t bus)
                            {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
                            {bank.next(), wildMarker, kWildEnd, kWildEnd}};
     constexpr uint32_t kBird = 700;
-    const uint32_t call = bank.nested(kBird, journey, {.isEntry = true});
-    journey.instruments = {bank.scatterer({call}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
+    const uint32_t birdCall = bank.nested(kBird, journey, {.isEntry = true});
+    journey.instruments = {bank.scatterer({birdCall}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
     bank.add(journey);
     bank.names["event:/Journey"] = journey.number;
 }

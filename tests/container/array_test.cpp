@@ -7,31 +7,31 @@
 #include <string>
 #include <vector>
 
-template <class T> static std::vector<int> capacitiesWhileAppending(int steps)
+template <class T> static std::vector<int> capacitiesWhileAppending(int count)
 {
     DynamicArray<T> array;
-    std::vector<int> seen;
-    while (int(seen.size()) < steps)
+    std::vector<int> capacities;
+    while (int(capacities.size()) < count)
     {
         EXPECT_EQ(array.pushBack(), ZIRK_OK);
-        if (seen.empty() || seen.back() != array.capacity())
-            seen.push_back(array.capacity());
+        if (capacities.empty() || capacities.back() != array.capacity())
+            capacities.push_back(array.capacity());
     }
-    return seen;
+    return capacities;
 }
 
-template <class Array> static std::vector<int> numbers(const Array &array)
+template <class Array> static std::vector<int> asVector(const Array &array)
 {
     return {array.begin(), array.end()};
 }
 
 TEST(DynamicArray, GrowsByHalfFromAFirstBufferOf64Bytes)
 {
-    struct Twenty
+    struct TwentyBytes
     {
         int32_t words[5];
     };
-    struct Large
+    struct SeventyTwoBytes
     {
         char bytes[72];
     };
@@ -39,8 +39,8 @@ TEST(DynamicArray, GrowsByHalfFromAFirstBufferOf64Bytes)
     EXPECT_EQ(capacitiesWhileAppending<int>(5), (std::vector{16, 24, 36, 54, 81}));
     EXPECT_EQ(capacitiesWhileAppending<char>(4), (std::vector{64, 96, 144, 216}));
     EXPECT_EQ(capacitiesWhileAppending<ZIRK_GUID>(5), (std::vector{4, 6, 9, 13, 19}));
-    EXPECT_EQ(capacitiesWhileAppending<Twenty>(4), (std::vector{3, 4, 6, 9}));
-    EXPECT_EQ(capacitiesWhileAppending<Large>(8), (std::vector{1, 2, 3, 4, 6, 9, 13, 19}));
+    EXPECT_EQ(capacitiesWhileAppending<TwentyBytes>(4), (std::vector{3, 4, 6, 9}));
+    EXPECT_EQ(capacitiesWhileAppending<SeventyTwoBytes>(8), (std::vector{1, 2, 3, 4, 6, 9, 13, 19}));
 }
 
 TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
@@ -49,16 +49,16 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
     DynamicArray<int> array;
     for (int value : {5, 1, 9, 7, 3})
         EXPECT_EQ(array.insertSorted(value, ascending), ZIRK_OK);
-    EXPECT_EQ(numbers(array), (std::vector{1, 3, 5, 7, 9}));
+    EXPECT_EQ(asVector(array), (std::vector{1, 3, 5, 7, 9}));
     EXPECT_EQ(array.removeAt(0), ZIRK_OK);
     EXPECT_EQ(array.remove(7), ZIRK_OK);
     EXPECT_EQ(array.insertAt(1, 4), ZIRK_OK);
     EXPECT_EQ(array.insertAt(4, 10), ZIRK_OK);
-    EXPECT_EQ(numbers(array), (std::vector{3, 4, 5, 9, 10}));
+    EXPECT_EQ(asVector(array), (std::vector{3, 4, 5, 9, 10}));
     EXPECT_EQ(array.find(5).index(), 2);
     EXPECT_FALSE(array.find(7).isValid());
     EXPECT_EQ(array.resize(7), ZIRK_OK);
-    EXPECT_EQ(numbers(array), (std::vector{3, 4, 5, 9, 10, 0, 0}));
+    EXPECT_EQ(asVector(array), (std::vector{3, 4, 5, 9, 10, 0, 0}));
 }
 
 // The value is an element of the array itself. When the array grows, it frees the buffer that contains the value.
@@ -93,7 +93,7 @@ TEST(DynamicArray, RefusesInvalidPositionsAndSizes)
     array[-1] = 7;
     EXPECT_EQ(array[std::numeric_limits<int>::max()], 0);
     EXPECT_TRUE(log.contains("DynamicArray::operator []: Out of bounds array access index -1 with array size 1"));
-    EXPECT_EQ(numbers(array), std::vector{1});
+    EXPECT_EQ(asVector(array), std::vector{1});
     array.clear();
     EXPECT_EQ(array.last(), 0);
     EXPECT_TRUE(log.contains("DynamicArray::last: Empty array accessed\n"));

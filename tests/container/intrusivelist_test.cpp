@@ -7,15 +7,15 @@
 #include <random>
 #include <vector>
 
-struct Waiting;
-struct Item : ListNode<Item>, ListNode<Item, Waiting>
+struct WaitingList;
+struct Item : ListNode<Item>, ListNode<Item, WaitingList>
 {
     explicit Item(int n) : number(n) {}
     bool operator<(const Item &other) const { return number < other.number; }
     int number;
 };
 
-template <class List> static std::vector<int> numbers(const List &list)
+template <class List> static std::vector<int> numbersOf(const List &list)
 {
     std::vector<int> result;
     for (Item *item : list)
@@ -23,28 +23,28 @@ template <class List> static std::vector<int> numbers(const List &list)
     return result;
 }
 
-TEST(IntrusiveList, KeepsItsElementsInOrderAndLetsThemGo)
+TEST(IntrusiveList, KeepsItsOrderWhenElementsAreDestroyed)
 {
     Item a{1}, b{2}, c{3};
     IntrusiveList<Item> list;
-    IntrusiveList<Item, Waiting> waiting;
+    IntrusiveList<Item, WaitingList> waiting;
     EXPECT_EQ(list.pushBack(&b), ZIRK_OK);
     EXPECT_EQ(list.pushFront(&c), ZIRK_OK);
     EXPECT_EQ(list.insertAt(1, &a), ZIRK_OK);
     EXPECT_EQ(waiting.pushBack(&a), ZIRK_OK);
-    EXPECT_EQ(numbers(list), (std::vector{3, 1, 2}));
+    EXPECT_EQ(numbersOf(list), (std::vector{3, 1, 2}));
     {
-        Item passing{4};
-        EXPECT_EQ(list.insertBefore(list.begin(), &passing), ZIRK_OK);
+        Item temporary{4};
+        EXPECT_EQ(list.insertBefore(list.begin(), &temporary), ZIRK_OK);
         EXPECT_EQ(list.count(), 4);
     }
-    EXPECT_EQ(numbers(list), (std::vector{3, 1, 2}));
+    EXPECT_EQ(numbersOf(list), (std::vector{3, 1, 2}));
     list.clear();
     EXPECT_TRUE(list.isEmpty());
     EXPECT_TRUE(waiting.contains(&a));
     for (Item *item : {&b, &c, &a})
         EXPECT_EQ(list.insertSorted(item), ZIRK_OK);
-    EXPECT_EQ(numbers(list), (std::vector{1, 2, 3}));
+    EXPECT_EQ(numbersOf(list), (std::vector{1, 2, 3}));
 }
 
 TEST(IntrusiveList, ElementsMayBeAddedAndRemovedDuringAVisit)
@@ -66,11 +66,11 @@ TEST(IntrusiveList, ElementsMayBeAddedAndRemovedDuringAVisit)
             if (item->number == 0)
                 add(5);
             if (item->number == 1) // removes itself, the next item and the last one
-                for (int gone : {1, 2, 4})
-                    items[gone].reset();
+                for (int removed : {1, 2, 4})
+                    items[removed].reset();
         });
     EXPECT_EQ(visited, (std::vector{0, 1, 3}));
-    EXPECT_EQ(numbers(list), (std::vector{0, 5, 3}));
+    EXPECT_EQ(numbersOf(list), (std::vector{0, 5, 3}));
 }
 
 TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
@@ -90,6 +90,6 @@ TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
         }
         std::stable_sort(expected.begin(), expected.end(), [](int a, int b) { return a % 10 < b % 10; });
         list.sort([](const Item &a, const Item &b) { return a.number % 10 < b.number % 10; });
-        EXPECT_EQ(numbers(list), expected);
+        EXPECT_EQ(numbersOf(list), expected);
     }
 }

@@ -107,7 +107,7 @@ TEST(Map, KeepsTheFirstValueOfAKey)
 TEST(Map, AllocatesOnlyWhenItDoubles)
 {
     Numbers map;
-    uint32_t held = MemPool::global().currentBytes();
+    uint32_t usedBytes = MemPool::global().currentBytes();
     int allocations = 0;
     const auto fill = [&](uint32_t count)
     {
@@ -115,8 +115,8 @@ TEST(Map, AllocatesOnlyWhenItDoubles)
         for (uint32_t key = 0; key < count; ++key)
         {
             map.insert(key * 2654435761u, 1);
-            allocations += MemPool::global().currentBytes() != held;
-            held = MemPool::global().currentBytes();
+            allocations += MemPool::global().currentBytes() != usedBytes;
+            usedBytes = MemPool::global().currentBytes();
         }
     };
     fill(1000);
@@ -126,7 +126,7 @@ TEST(Map, AllocatesOnlyWhenItDoubles)
     EXPECT_EQ(allocations, 0);
     map.removeAll();
     EXPECT_EQ(map.shrink(), ZIRK_OK);
-    EXPECT_LT(MemPool::global().currentBytes(), held);
+    EXPECT_LT(MemPool::global().currentBytes(), usedBytes);
 }
 
 TEST(Map, DistinguishesKeysWithTheSameHash)

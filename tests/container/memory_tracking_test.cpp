@@ -121,12 +121,12 @@ TEST(TrackingOff, CountsNothing)
 
 TEST(TrackingOff, AFailedStartLeaksNothing)
 {
-    static int left;
-    left = 2; // allocations that succeed: the lock and the first part of the tables
+    static int allocationsLeft;
+    allocationsLeft = 2; // allocations that succeed: the lock and the first part of the tables
     MemPool &pool = MemPool::global();
     const uint32_t before = pool.currentBytes();
     pool.setCallbacks([](unsigned int size, ZIRK_MEMORY_TYPE, const char *)
-                      { return left-- > 0 ? malloc(size) : nullptr; },
+                      { return allocationsLeft-- > 0 ? malloc(size) : nullptr; },
                       nullptr, [](void *memory, ZIRK_MEMORY_TYPE, const char *) { free(memory); });
     EXPECT_EQ(createLock(), ZIRK_OK);
     EXPECT_EQ(init(), ZIRK_ERR_NO_MEMORY);

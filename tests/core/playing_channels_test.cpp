@@ -19,13 +19,13 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
     for (int step = 0; step < 20000; ++step)
     {
         const int channel = int(random() % kChannels);
-        const auto place = std::find(expected.begin(), expected.end(), channel);
+        const auto found = std::find(expected.begin(), expected.end(), channel);
         if (random() % 40 == 0)
         {
             playing.sort();
             std::stable_sort(expected.begin(), expected.end(), [&](int a, int b) { return keys[a] < keys[b]; });
         }
-        else if (place == expected.end())
+        else if (found == expected.end())
         {
             playing.add(channel);
             expected.push_back(channel);
@@ -34,20 +34,20 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
         else if (random() % 2)
         {
             playing.remove(channel);
-            expected.erase(place);
+            expected.erase(found);
         }
         else
         {
             keys[channel] = random() % 4 ? random() % 2570257 : 10000; // many get the same key
             playing.setKey(channel, keys[channel]);
         }
-        std::vector<int> found;
+        std::vector<int> listed;
         for (const int each : playing)
-            found.push_back(each);
-        ASSERT_EQ(found, expected) << step;
+            listed.push_back(each);
+        ASSERT_EQ(listed, expected) << step;
         // Among equal channels it is the one that was added last.
-        const auto least =
+        const auto leastImportant =
             std::max_element(expected.rbegin(), expected.rend(), [&](int a, int b) { return keys[a] < keys[b]; });
-        ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *least) << step;
+        ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *leastImportant) << step;
     }
 }

@@ -19,7 +19,7 @@
 
 namespace
 {
-constexpr ZIRK_GUID kSome = {1, 2, 3, {4}};
+constexpr ZIRK_GUID kAnyId = {1, 2, 3, {4}};
 
 template <class T> void addOne(DynamicArray<T> &array)
 {
@@ -27,10 +27,10 @@ template <class T> void addOne(DynamicArray<T> &array)
         abort();
 }
 
-void enrich(ModelBase &) {}
-void enrich(EventModel &event)
+void addContents(ModelBase &) {}
+void addContents(EventModel &event)
 {
-    event.mTimeline = event.mInputBus = event.mMasterTrack = kSome;
+    event.mTimeline = event.mInputBus = event.mMasterTrack = kAnyId;
     addOne(event.mFloatUserProperties);
     addOne(event.mStringUserProperties);
     addOne(event.mParameterIds);
@@ -38,39 +38,39 @@ void enrich(EventModel &event)
     event.findOrCreateProperty(PropertyIndex::DopplerScale, &property);
     addOne(property->mModulators);
 }
-void enrich(TimelineModel &timeline)
+void addContents(TimelineModel &timeline)
 {
     addOne(timeline.mSustainPoints);
-    timeline.mSustainPoints[0].conditions.addParameterCondition(kSome, 0, 1, true);
+    timeline.mSustainPoints[0].conditions.addParameterCondition(kAnyId, 0, 1, true);
     addOne(timeline.mTransitionRegions);
     timeline.mTransitionRegions[0].mTimeline.mLength = 100;
     addOne(timeline.mMarkers);
     addOne(timeline.mTempoMarkers);
 }
-void enrich(BuiltInEffectModel &effect)
+void addContents(BuiltInEffectModel &effect)
 {
     addOne(effect.mParameters);
     effect.mParameters[0].mType = EffectParameterValue::Type::Data;
     effect.mParameters[0].mData.allocate(5);
 }
-void enrich(MultiInstrumentModel &multi)
+void addContents(MultiInstrumentModel &multi)
 {
     addOne(multi.mEntries);
-    multi.mConditions.addParameterCondition(kSome, 0, 1, true);
+    multi.mConditions.addParameterCondition(kAnyId, 0, 1, true);
 }
-void enrich(EventInstrumentModel &instrument)
+void addContents(EventInstrumentModel &instrument)
 {
     addOne(instrument.mParameterValues);
 }
-void enrich(SnapshotModel &snapshot)
+void addContents(SnapshotModel &snapshot)
 {
     addOne(snapshot.mEntries);
 }
-void enrich(CurveModel &curve)
+void addContents(CurveModel &curve)
 {
     addOne(curve.mPoints);
 }
-void enrich(ParameterModel &parameter)
+void addContents(ParameterModel &parameter)
 {
     addOne(parameter.mLabels);
 }
@@ -79,7 +79,7 @@ template <class Model> void writeList(BankStream &s, const char *id)
 {
     const BankScope list{s, "LIST", id};
     Model model;
-    enrich(model);
+    addContents(model);
     uint32_t count = 1;
     s.serializeCount(count);
     model.serialize(s);
@@ -166,7 +166,7 @@ class Event final : public EvaluatorInput
     }
 };
 
-void use(const RuntimeBankModel &bank)
+void runCalculations(const RuntimeBankModel &bank)
 {
     for (const TimelineModel *timeline : bank.mModels.all<TimelineModel>())
     {
@@ -236,9 +236,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     RuntimeBankModel bank(1, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
     bank.serialize(s);
-    use(bank);
-    static const bool isTrial = getenv("BANK_FUZZ_RESULT");
-    if (isTrial)
+    runCalculations(bank);
+    static const bool printsResults = getenv("BANK_FUZZ_RESULT");
+    if (printsResults)
         fprintf(stdout, "version %u: result %d at %llu of %zu\n", s.mVersion, s.mResult,
                 (unsigned long long)s.mPosition, size);
     return 0;

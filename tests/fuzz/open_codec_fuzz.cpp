@@ -26,7 +26,7 @@
 
 namespace
 {
-struct Points : SyncPointOwner
+struct SyncPointReader : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
     {
@@ -40,16 +40,16 @@ struct Points : SyncPointOwner
 void repairChecksums(std::vector<uint8_t> &file)
 {
     constexpr size_t kHeader = 27; // its last byte counts the segments, whose lengths follow
-    for (size_t at = 0; at + kHeader <= file.size(); ++at)
+    for (size_t offset = 0; offset + kHeader <= file.size(); ++offset)
     {
-        uint8_t *const header = &file[at];
+        uint8_t *const header = &file[offset];
         const size_t segments = header[kHeader - 1];
-        if (std::memcmp(header, "OggS", 4) || at + kHeader + segments > file.size())
+        if (std::memcmp(header, "OggS", 4) || offset + kHeader + segments > file.size())
             continue;
         size_t body = 0;
         for (size_t i = 0; i < segments; ++i)
             body += header[kHeader + i];
-        if (at + kHeader + segments + body > file.size())
+        if (offset + kHeader + segments + body > file.size())
             continue;
         ogg_page page = {header, long(kHeader + segments), header + kHeader + segments, long(body)};
         ogg_page_checksum_set(&page);
@@ -92,7 +92,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         const bool isSound = format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm;
         if (isSound && prepareDecoding(*codec, &format) == ZIRK_OK)
         {
-            Points points;
+            SyncPointReader points;
             for (uint32_t i = 0; i < 8; ++i)
             {
                 const int subSound = codec->numsubsounds ? int(i) % codec->numsubsounds : 0;

@@ -12,9 +12,9 @@
 namespace
 {
 // The bank of the game: an event with parameters, another one with a sustain point, and a bus with a VCA.
-struct World : EventBank
+struct GameBank : EventBank
 {
-    World()
+    GameBank()
     {
         bankID = 1;
         const uint32_t all = vca("vca:/All"), music = groupBus("bus:/Music", kMasterBus, 0, {}, {all});
@@ -36,7 +36,7 @@ struct World : EventBank
     }
 };
 
-const std::string kPath = "/dev/shm/zirk_fuzz_" + std::to_string(getpid());
+const std::string kBankPath = "/dev/shm/zirk_fuzz_" + std::to_string(getpid());
 ZIRK_QUORIN_SYSTEM *gSystem;
 
 void update(int times)
@@ -54,16 +54,16 @@ void writeSession(const std::string &capture)
     ZIRK_QUORIN_BUS *bus;
     ZIRK_QUORIN_VCA *vca;
     ZIRK_QUORIN_PARAMETER_DESCRIPTION wind;
-    const ZIRK_3D_ATTRIBUTES place = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+    const ZIRK_3D_ATTRIBUTES attributes = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     float value = 0.5f;
     int count;
     ZIRK_Quorin_System_StartCommandCapture(gSystem, capture.c_str(), 0);
-    ZIRK_Quorin_System_LoadBankFile(gSystem, kPath.c_str(), 0, &bank);
+    ZIRK_Quorin_System_LoadBankFile(gSystem, kBankPath.c_str(), 0, &bank);
     ZIRK_Quorin_System_GetEvent(gSystem, "event:/Bell", &event);
     ZIRK_Quorin_System_GetBus(gSystem, "bus:/Music", &bus);
     ZIRK_Quorin_System_GetVCA(gSystem, "vca:/All", &vca);
     ZIRK_Quorin_System_SetNumListeners(gSystem, 2);
-    ZIRK_Quorin_System_SetListenerAttributes(gSystem, 1, &place, nullptr);
+    ZIRK_Quorin_System_SetListenerAttributes(gSystem, 1, &attributes, nullptr);
     ZIRK_Quorin_System_SetParameterByName(gSystem, "Weather", 3, 0);
     ZIRK_Quorin_EventDescription_LoadSampleData(event);
     ZIRK_Quorin_EventDescription_CreateInstance(event, &bell);
@@ -71,7 +71,7 @@ void writeSession(const std::string &capture)
     ZIRK_Quorin_EventDescription_GetParameterDescriptionByIndex(event, 0, &wind);
     ZIRK_Quorin_EventInstance_SetParametersByIDs(bell, &wind.id, &value, 1, 0);
     ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(bell, "Season", "Winter", 0);
-    ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &place);
+    ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &attributes);
     ZIRK_Quorin_EventInstance_Start(bell);
     update(3);
     ZIRK_Quorin_EventInstance_SetTimelinePosition(bell, 20);
@@ -89,7 +89,7 @@ void writeSession(const std::string &capture)
 
 void writeOldSession(const std::string &capture)
 {
-    std::ofstream(capture) << "System::loadBankFile, " << kPath
+    std::ofstream(capture) << "System::loadBankFile, " << kBankPath
                            << ", 0, 7\nSystem::flushCommands\nSystem::getEvent, "
                               "{00000064-0000-0000-0000-000000000000}, 8\nEventDescription::createInstance, 8, 9\n"
                               "EventInstance::getParameter, 9, Wind, 10\nParameterInstance::setValue, 10, 0.5\n"
@@ -104,7 +104,7 @@ extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     const std::string folder = *count > 1 ? (*arguments)[1] : ".";
-    std::ofstream(kPath, std::ios::binary) << World().bytes();
+    std::ofstream(kBankPath, std::ios::binary) << GameBank().bytes();
     ZIRK_SYSTEM *engine;
     ZIRK_Quorin_System_Create(&gSystem, ZIRK_QUORIN_VERSION);
     ZIRK_Quorin_System_GetCoreSystem(gSystem, &engine);
@@ -123,11 +123,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     if (size < 8)
         return 0;
-    const uint8_t *steps = data + size - 4;
-    const std::string capture = kPath + ".txt";
+    const uint8_t *hostActions = data + size - 4;
+    const std::string capture = kBankPath + ".txt";
     std::ofstream(capture, std::ios::binary).write(reinterpret_cast<const char *>(data), std::streamsize(size));
     ZIRK_QUORIN_COMMANDREPLAY *replay = nullptr;
-    if (ZIRK_Quorin_System_LoadCommandReplay(gSystem, capture.c_str(), steps[0] & 7, &replay) != ZIRK_OK)
+    if (ZIRK_Quorin_System_LoadCommandReplay(gSystem, capture.c_str(), hostActions[0] & 7, &replay) != ZIRK_OK)
         return 0;
     int count = 0;
     ZIRK_Quorin_CommandReplay_GetCommandCount(replay, &count);
@@ -138,16 +138,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         ZIRK_Quorin_CommandReplay_GetCommandString(replay, i, text, sizeof(text));
         ZIRK_Quorin_CommandReplay_GetCommandInfo(replay, i, &info);
     }
-    if (steps[0] & 8)
+    if (hostActions[0] & 8)
         ZIRK_Quorin_System_StartCommandCapture(gSystem, "/dev/null", 0);
     ZIRK_Quorin_CommandReplay_Start(replay);
     update(4);
     for (int i = 1; i < 4; ++i)
     {
-        if (steps[i] & 1)
-            ZIRK_Quorin_CommandReplay_SeekToCommand(replay, steps[i] >> 1);
+        if (hostActions[i] & 1)
+            ZIRK_Quorin_CommandReplay_SeekToCommand(replay, hostActions[i] >> 1);
         else
-            ZIRK_Quorin_CommandReplay_SeekToTime(replay, float(steps[i]) / 100);
+            ZIRK_Quorin_CommandReplay_SeekToTime(replay, float(hostActions[i]) / 100);
         update(3);
     }
     ZIRK_Quorin_CommandReplay_Release(replay);

@@ -51,18 +51,18 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     const int channels = kChannels[data[0] % 4];
     const bool isSetup = data[1] % 2;
-    const uint32_t choice = data[2];
+    const uint32_t number = data[2];
     data += 3;
     size -= 3;
     if (isSetup)
     {
         // The start of a built-in setup, followed by the input.
-        const PackedCodecSetup &whole = gPackedCodecSetups[0];
-        const uint32_t kept = std::min(choice * 16u, whole.length);
-        const size_t length = kept + size;
+        const PackedCodecSetup &builtIn = gPackedCodecSetups[0];
+        const uint32_t keptBytes = std::min(number * 16u, builtIn.length);
+        const size_t length = keptBytes + size;
         uint8_t *const packet = static_cast<uint8_t *>(malloc(length));
-        std::memcpy(packet, whole.data, kept);
-        std::memcpy(packet + kept, data, size);
+        std::memcpy(packet, builtIn.data, keptBytes);
+        std::memcpy(packet + keptBytes, data, size);
         uint64_t bytes = 0;
         if (vorbisSetupSize(packet, uint32_t(length), channels, &bytes) == ZIRK_OK && bytes < 1 << 24)
         {
@@ -76,7 +76,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     }
 
     static VorbisSetup *setups[256] = {};
-    const size_t index = choice % gPackedCodecSetups.size();
+    const size_t index = number % gPackedCodecSetups.size();
     const PackedCodecSetup &packed = gPackedCodecSetups[index];
     if (packed.base)
         return 0;

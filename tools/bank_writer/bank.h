@@ -38,9 +38,10 @@ struct BankBytes
         }
         const std::string tail =
             chunk("STDT", names.empty() ? paths : pathTree(names)) + (version >= 45 ? chunk("STBL", soundTable) : "") +
-            (version >= 89 ? chunk("HASH", hashes) : "") + (version >= 93 ? chunk("DEL ", updated(deleted)) : "") +
-            (version >= 95 ? chunk("MUTE", updated(muted)) : "") +
-            (version >= 98 ? chunk("REFI", updated(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
+            (version >= 89 ? chunk("HASH", hashes) : "") +
+            (version >= 93 ? chunk("DEL ", liveUpdateArrays(deleted)) : "") +
+            (version >= 95 ? chunk("MUTE", liveUpdateArrays(muted)) : "") +
+            (version >= 98 ? chunk("REFI", liveUpdateArrays(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
         size_t at = 12 + 16 + 8 + bodySize + 8; // after the headers of the file, the version and the body
@@ -71,7 +72,7 @@ struct BankBytes
     std::string hashes = "", deleted = "", muted = "", refreshed = "";
 
 private:
-    std::string updated(const std::string &arrays) const
+    std::string liveUpdateArrays(const std::string &arrays) const
     {
         return flags & kHasLiveUpdate && arrays.empty() ? ::bytes(0u) : arrays;
     }

@@ -54,11 +54,12 @@ std::string pathTree(const Paths &paths)
     for (size_t at = 0; at < nodes.size(); ++at)
     {
         const Node node = nodes[at];
-        const bool isWhole = node.last - node.first == 1 && node.depth == entries[node.first].path.size() && at > 0;
-        if (isWhole)
+        const bool isLeaf = node.last - node.first == 1 && node.depth == entries[node.first].path.size() && at > 0;
+        if (isLeaf)
         {
-            const auto same = [&](const Entry &entry) { return entry.number == entries[node.first].number; };
-            nodes[at].below = uint32_t(std::find_if(byNumber.begin(), byNumber.end(), same) - byNumber.begin());
+            const auto hasSameNumber = [&](const Entry &entry) { return entry.number == entries[node.first].number; };
+            nodes[at].below =
+                uint32_t(std::find_if(byNumber.begin(), byNumber.end(), hasSameNumber) - byNumber.begin());
             leaves[nodes[at].below] = uint32_t(at);
             continue;
         }
@@ -87,9 +88,9 @@ std::string pathTree(const Paths &paths)
     std::string texts;
     for (const Node &node : nodes)
     {
-        const uint32_t first = uint8_t(lowered(node.part).c_str()[0]);
-        const uint32_t place = node.part.empty() ? kNone : uint32_t(texts.size());
-        stored.push_back(bytes(place | first << 24, node.below | node.children << 24));
+        const uint32_t firstCharacter = uint8_t(lowered(node.part).c_str()[0]);
+        const uint32_t textOffset = node.part.empty() ? kNone : uint32_t(texts.size());
+        stored.push_back(bytes(textOffset | firstCharacter << 24, node.below | node.children << 24));
         parents.push_back(node.parent);
         if (!node.part.empty())
             texts += node.part + '\0';

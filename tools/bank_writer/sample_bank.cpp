@@ -14,7 +14,7 @@ std::string SampleBank::bytes() const
     const std::vector<int> rates = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
     const std::vector<int> widths = {1, 2, 6, 8};
     std::string headers, offsets, names, data;
-    bool named = false;
+    bool hasNames = false;
     for (const BankSound &sound : sounds)
     {
         std::vector<BankSound::Chunk> chunks = sound.chunks;
@@ -33,11 +33,11 @@ std::string SampleBank::bytes() const
                        chunks[i].data;
         offsets += bytesOf(uint32_t(sounds.size() * 4 + names.size()));
         names += sound.name + '\0';
-        named = named || !sound.name.empty();
+        hasNames = hasNames || !sound.name.empty();
         data += sound.data;
         data.resize((data.size() + 31) / 32 * 32);
     }
-    if (!named)
+    if (!hasNames)
         names = offsets = "";
     return "QPK5" + bytesOf(1) + bytesOf(uint32_t(sounds.size())) + bytesOf(uint32_t(headers.size())) +
            bytesOf(uint32_t(offsets.size() + names.size())) + bytesOf(uint32_t(data.size())) + bytesOf(format) +
