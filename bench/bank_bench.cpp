@@ -63,7 +63,8 @@ void decodeVorbis(benchmark::State &state)
     state.counters["ratio"] = ours / theirs;
 }
 
-// Opens a sound of a bank with 10 and of one with 10,000 sounds.
+// Compares the time to open one sound in a bank with 10,000 sounds with the time in a bank with 10. Both banks are
+// open.
 void openOneSound(benchmark::State &state)
 {
     GraphRig system;

@@ -120,7 +120,7 @@ void fading3D(benchmark::State &state)
                   });
 }
 
-// A channel is started and stopped while all others play: the time from the call until its slot is free again.
+// Measures how long it takes to start and stop a channel while all others play.
 void playAndStop(benchmark::State &state)
 {
     const int others = int(state.range(0)) - 1;

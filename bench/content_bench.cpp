@@ -77,7 +77,7 @@ void playingEvents(benchmark::State &state)
 }
 BENCHMARK(playingEvents)->ArgName("moving")->Arg(false)->Arg(true)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// Measures a timeline that starts one sound after the other.
+// Counts the allocations for each sound that a timeline starts.
 void startedSounds(benchmark::State &state)
 {
     const CountingMemory memory;
@@ -99,6 +99,7 @@ void startedSounds(benchmark::State &state)
         runtime->update();
         ++blocks;
     }
+    // Each update renders 512 frames, and the timeline starts a sound every 4800 frames.
     state.counters["allocated_each"] = double(gAllocated - allocatedBefore) / (blocks * 512 / 4800.0);
 }
 BENCHMARK(startedSounds)->ArgName("moving")->Arg(false)->Arg(true);

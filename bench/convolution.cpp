@@ -60,7 +60,7 @@ int main()
         "convolution with a response of %d s: %.2f of the time of zita-convolver (%.2f%% of one core, %.2f%%)\n",
         kSeconds, ours / theirs, 100 * ours, 100 * theirs);
 
-    unit->mSystem->mMixesInUpdate = false; // as with a device
+    unit->mSystem->mMixesInUpdate = false; // as with a device: the mixer doesn't wait for the helper threads
     const BlockTimes times = measureBlocks(
         16, 100, [&] { rig.process(); }, [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); });
     std::printf(

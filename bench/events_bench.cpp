@@ -166,6 +166,7 @@ struct Crowd
         }
         settle();
     }
+    // Updates until all events that have started play.
     void settle()
     {
         for (int i = 0; i < 16; ++i)

@@ -8,7 +8,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// Outputs a constant without end, or reports silence.
+// Plays a constant without end. A unit with `plugindata` reports silence instead.
 ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
                  bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {

@@ -1,5 +1,6 @@
 // Time of the inner loops alone, for each frame of a block of 512: mixing by channel counts, resampling by method,
-// format and channels. The last argument is the table or the number of lanes.
+// format and channels. The last argument is the table of mix kernels (0 generic, 1 vector, 2 wide vector), or the
+// resampler's number of vector lanes.
 #include "dsp/mix_kernels.h"
 #include "dsp/mixmatrix.h"
 #include "dsp/resample_kernels.h"

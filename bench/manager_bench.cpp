@@ -1,4 +1,4 @@
-// How long loading and unloading a bank holds up the game: the longest update while a bank with 20,000 models is
+// How long the game waits when a bank is loaded or unloaded: the longest update while a bank with 20,000 models is
 // loaded, and while it is unloaded. Another thread reads the file; the rest has to happen between two blocks of sound,
 // in less than 5 ms.
 #include "host/event_host.h"
@@ -49,7 +49,7 @@ double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool is
     return longest.count();
 }
 
-// `shared`: the number of events that are also in a second bank, which stays loaded.
+// The argument `shared` is the number of events that are also in a second bank, which stays loaded.
 void longestUpdateWithBankOf20000Models(benchmark::State &state)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);

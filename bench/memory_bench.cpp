@@ -51,7 +51,7 @@ static void fixedBlockReplace(benchmark::State &state)
     {
         random = random * 1664525 + 1013904223;
         blocks.push_back(pool.alloc(16 + (random >> 8 & 2047)));
-        if (blocks.size() % 16 == 0) // holes of all sizes
+        if (blocks.size() % 16 == 0) // leaves free gaps of all sizes
         {
             pool.free(blocks[blocks.size() / 2]);
             blocks[blocks.size() / 2] = nullptr;
@@ -78,7 +78,6 @@ struct IdEqual
     bool operator()(const ZIRK_GUID &a, const ZIRK_GUID &b) const { return std::memcmp(&a, &b, sizeof(a)) == 0; }
 };
 
-// Every second identifier is in the map.
 static std::vector<ZIRK_GUID> identifiers(int64_t count)
 {
     std::mt19937 random(5);
@@ -91,6 +90,7 @@ static std::vector<ZIRK_GUID> identifiers(int64_t count)
     return ids;
 }
 
+// Looks up identifiers of which every second one is in the map.
 template <class Insert, class Find> static void findIdentifiers(benchmark::State &state, Insert insert, Find find)
 {
     const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);

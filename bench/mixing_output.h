@@ -16,7 +16,7 @@ struct MixingOutput
 {
     static constexpr int kRate = 48000, kBlock = 1024; // 21.3 ms
 
-    // Called before the system's init, which gets this output as its driver data.
+    // Makes the system use this output. Call this before System::init, and pass the address of this object to init.
     void select(ZIRK::System *system, int voices)
     {
         ZIRK_OUTPUT_DESCRIPTION output = {};

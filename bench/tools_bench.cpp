@@ -37,7 +37,7 @@ public:
 
     void render(int blocks) { mRuntime.renderBlocks(blocks); }
 
-    // Seconds for one update and for one block. The smallest of several runs counts; each run is long enough for
+    // Seconds for one update and for one block. The smallest time of several runs counts. Each run is long enough for
     // several snapshots of the graph.
     struct Times
     {
@@ -53,7 +53,7 @@ public:
             mMixSeconds = mCacheFillSeconds = 0;
             for (int i = 0; i < kUpdates; ++i)
             {
-                render(0); // discards the sound so far
+                render(0); // discards what was mixed so far
                 if (tool)
                     tool->dropAll();
                 const double start = cpuSeconds();

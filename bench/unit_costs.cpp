@@ -53,8 +53,8 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
 
 int main()
 {
-    // The loudness meter evaluates its history every 75 blocks; the windows of units with spectra advance by a power of
-    // two.
+    // Some units do more work in some blocks. The loudness meter evaluates its history every 75 blocks. Units with
+    // spectra compute a new one after 1, 2, 4, 8 or 16 blocks. So all work repeats itself after this number of blocks.
     constexpr int kPeriodBlocks = 75 * 16, kRounds = 6;
     check(ZIRK_Memory_Initialize(nullptr, 0, countedAlloc, countedRealloc, countedFree, 0xFFFFFFFF));
     UnitRig rig;

@@ -17,7 +17,7 @@
 #include <ctime>
 #include <vector>
 
-// Most hosts only lose the feature that needed the failed call; this example just ends.
+// A game would go on without the feature whose call has failed. This example ends.
 static void check(ZIRK_RESULT result, const char *what)
 {
     if (result == ZIRK_OK)
@@ -31,7 +31,8 @@ class Player
 public:
     explicit Player(bool realTime)
     {
-        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr); // results say enough
+        // check() prints what fails, so no log is needed.
+        ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         check(ZIRK_System_Create(&system, ZIRK_VERSION), "Creating the engine");
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");
@@ -107,7 +108,7 @@ static bool playFile(Player &player, const char *name, const char *instrumentBan
         std::fprintf(stderr, "%s can't be played: %s\n", name, ZIRK_ResultMessage(result));
         if (result == ZIRK_ERR_PLUGIN_NEEDS_RESOURCE)
             std::fprintf(stderr, "Name a bank of instruments (.dls) too.\n");
-        ZIRK_TAG entry; // a playlist opens, but only names what to play
+        ZIRK_TAG entry; // a playlist can be opened, but contains only the names of files to play
         for (int i = 0; sound && sound->getTag("FILE", i, &entry) == ZIRK_OK; ++i)
             std::fprintf(stderr, "It names %s\n", static_cast<const char *>(entry.data));
         if (sound)
@@ -151,7 +152,7 @@ static void playPiece(Player &player)
     check(system->getMasterChannelGroup(&master), "Reaching the master group");
     check(master->getDSPClock(&now, nullptr), "Reading the clock");
 
-    // Each note is planned on the mixer's clock, so it starts and fades on its exact sample.
+    // The mixer's clock schedules each note, so the note starts and fades on the exact sample.
     std::vector<ZIRK::DSP *> tones;
     const auto playNote = [&](float start, float length, float frequency, float volume)
     {

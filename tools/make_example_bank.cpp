@@ -264,8 +264,8 @@ int main(int argc, char **argv)
     const uint32_t hall =
         bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {number(2500.0f)}, {.wetLevel = 0})}});
     const uint32_t music = bank.groupBus("bus:/Music", {.effects = {bank.send(hall, -9)}, .vcas = {all}});
-    const uint32_t world =
-        bank.groupBus("bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // for addCalm
+    const uint32_t world = bank.groupBus(
+        "bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // addCalm() changes the volume
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, music);
     bank.inputBus(kWorldInput, world);

@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-struct WaitingList;
+struct WaitingList; // a tag, so that an item can be in two lists at the same time
 struct Item : ListNode<Item>, ListNode<Item, WaitingList>
 {
     explicit Item(int n) : number(n) {}

@@ -1,4 +1,5 @@
-// Memory tracking: how many bytes each owner, such as a bus or an event, has allocated.
+// Memory tracking: how many bytes each owner, such as a bus or an event, has allocated. Each block counts with its
+// header of 8 bytes.
 #include "runtime/memory.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/thread.h"
@@ -61,7 +62,7 @@ TEST_F(Tracking, BlocksOfAnObjectAreChargedToTheOwnerOfThatObject)
         ThreadOwnerScope scope(&bus);
         unit = pool.alloc(100);
     }
-    ThreadOwnerScope scope(unit, true);
+    ThreadOwnerScope scope(unit, true); // charges the owner of `unit`, not `unit` itself
     void *buffer = pool.alloc(1000);
     EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 1116u);
     pool.free(buffer);
@@ -122,7 +123,7 @@ TEST(TrackingOff, CountsNothing)
 TEST(TrackingOff, AFailedStartLeaksNothing)
 {
     static int allocationsLeft;
-    allocationsLeft = 2; // allocations that succeed: the lock and the first part of the tables
+    allocationsLeft = 2; // only these succeed: the lock and the first part of the tables
     MemPool &pool = MemPool::global();
     const uint32_t before = pool.currentBytes();
     pool.setCallbacks([](unsigned int size, ZIRK_MEMORY_TYPE, const char *)

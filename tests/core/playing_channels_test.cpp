@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-// Compared with a plain vector and std::stable_sort.
+// Compares the list with a plain vector that is sorted with std::stable_sort.
 TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
 {
     constexpr int kChannels = 50;
@@ -45,7 +45,7 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
         for (const int each : playing)
             listed.push_back(each);
         ASSERT_EQ(listed, expected) << step;
-        // Among equal channels it is the one that was added last.
+        // If several channels have the highest key, the one that was added last is the least important.
         const auto leastImportant =
             std::max_element(expected.rbegin(), expected.rend(), [&](int a, int b) { return keys[a] < keys[b]; });
         ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *leastImportant) << step;

@@ -20,7 +20,7 @@ TEST(SpeakerPositions, AreSortedClockwiseWithoutTheLowFrequencySpeaker)
     {
         ZIRK_SPEAKERMODE mode;
         bool surroundsAtBack;
-        std::vector<int> clockwise;
+        std::vector<int> clockwise; // numbers of speakers, as in ZIRK_SPEAKER
     } cases[] = {
         {ZIRK_SPEAKERMODE_MONO, false, {0}},
         {ZIRK_SPEAKERMODE_STEREO, false, {0, 1}},
@@ -85,6 +85,7 @@ TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
     }
 }
 
+// In a speaker mask, bit n stands for the ZIRK_SPEAKER with the number n. In a channel mask, it stands for channel n.
 TEST(SpeakerModes, TurnSpeakerMasksIntoChannelMasks)
 {
     EXPECT_EQ(speakerMaskToChannelMask(0b110011, ZIRK_SPEAKERMODE_QUAD), 0b1111u);

@@ -27,6 +27,7 @@ template <class T> void addOne(DynamicArray<T> &array)
         abort();
 }
 
+// Puts at least one element into each list of a model, so that the bank contains all parts of the format.
 void addContents(ModelBase &) {}
 void addContents(EventModel &event)
 {

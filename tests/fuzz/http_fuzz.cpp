@@ -1,5 +1,6 @@
-// A server that answers with any bytes. Four zeros end an answer; the next connection, after a redirect or a seek, gets
-// the one that follows. All connections go through a proxy on the loopback address, whatever a redirect says.
+// Reads a file from a server that answers with any bytes. Four zeros end an answer. The next connection, after a
+// redirect or a seek, gets the answer after them. All connections go through a proxy on the loopback address, whatever
+// a redirect says.
 //
 //     tests/fuzz/run http_fuzz [seconds] [corpus folder]
 #include "file/file_net.h"

@@ -2,7 +2,7 @@
 //
 //     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
 //
-// What it finds becomes a small case among the tests of the codec.
+// Add a small test case for each fault that it finds to the tests of the codec.
 #include "codec/codec_aiff.h"
 #include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
@@ -36,7 +36,7 @@ struct SyncPointReader : SyncPointOwner
     size_t mLength = 0;
 };
 
-// libogg drops pages with a wrong checksum. Without this it would drop nearly every page that the fuzzer has changed.
+// libogg drops pages with a wrong checksum, so it would drop nearly every page that the fuzzer has changed.
 void repairChecksums(std::vector<uint8_t> &file)
 {
     constexpr size_t kHeader = 27; // its last byte counts the segments, whose lengths follow

@@ -72,6 +72,7 @@ struct BankBytes
     std::string hashes = "", deleted = "", muted = "", refreshed = "";
 
 private:
+    // In a bank for live updates, these chunks contain at least an empty array.
     std::string liveUpdateArrays(const std::string &arrays) const
     {
         return flags & kHasLiveUpdate && arrays.empty() ? ::bytes(0u) : arrays;

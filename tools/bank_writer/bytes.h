@@ -23,6 +23,7 @@ template <class... T> std::string bytes(const T &...each)
     return (std::string() + ... + field(each));
 }
 
+// IDs whose first field is `number` and whose other fields are 0: as bytes, and as a ZIRK_GUID.
 inline std::string id(uint32_t number)
 {
     return bytesOf(number) + std::string(12, '\0');
@@ -41,6 +42,7 @@ template <class... T> std::string list(const std::string &name, const T &...each
 {
     return chunk("LIST", name, each...);
 }
+// Data with its size before it.
 template <class... T> std::string element(const T &...each)
 {
     const std::string data = bytes(each...);

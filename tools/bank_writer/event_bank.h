@@ -126,7 +126,8 @@ struct EventBank : BankBytes
     }
 
     // --- Values.
-    // Adds a parameter and its use in one event. Returns the number of that use, for EventItem::parameters.
+    // Adds a parameter, and its parameter layout in one event. Returns the number of the layout, for
+    // EventItem::parameters.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
@@ -145,7 +146,7 @@ struct EventBank : BankBytes
                  properties(item.properties)));
         return use(number, curves, instruments, range);
     }
-    // Adds the use of an existing parameter in another event.
+    // Adds the layout of an existing parameter in another event.
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
@@ -161,7 +162,7 @@ struct EventBank : BankBytes
         return layout;
     }
     uint32_t parameterOf(uint32_t layout) const { return mParameters.at(layout); }
-    // A condition: the parameter is in this range.
+    // Returns a condition that is true while the parameter is in this range.
     static std::string within(uint32_t parameter, float minimum, float maximum)
     {
         constexpr uint32_t kParameter = 0x11, kInRange = 0x5020;
@@ -189,7 +190,7 @@ struct EventBank : BankBytes
         lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(stored)));
         return number;
     }
-    // Adds a mapping from stored values to the values that the sound designer saw.
+    // Adds a mapping. Each point is the position of a slider and the value of the property at this position.
     uint32_t mapping(const std::vector<std::pair<float, float>> &points)
     {
         std::vector<std::string> stored;
@@ -373,7 +374,8 @@ struct EventBank : BankBytes
     }
 
     // A snapshot only changes properties that are listed in the `properties` of its target, even if nothing else
-    // changes them. For the volume of a bus, list {.index = 0, .type = 1}. An event holds its snapshot while it plays:
+    // changes them. For the volume of a bus, list {.index = 0, .type = 1}. An event with these settings applies the
+    // snapshot as long as the event plays:
     //
     //     {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}
     uint32_t snapshot(const SnapshotItem &item)
@@ -595,10 +597,10 @@ private:
 
     SampleBank mSounds{SampleBank::PCM16};
     std::map<uint64_t, uint32_t> mKeys;                     // subsounds by the keys of their sounds
-    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // what each VCA controls
+    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // the buses and VCAs that each VCA controls
     std::map<uint32_t, std::vector<uint32_t>> mControllers; // the VCAs that control each VCA
-    std::map<uint32_t, uint32_t> mParameters;               // by the numbers of their uses in events
-    std::map<uint32_t, uint32_t> mSpeakerModes;             // of the sound that reaches each effect
+    std::map<uint32_t, uint32_t> mParameters;               // the parameter of each parameter layout
+    std::map<uint32_t, uint32_t> mSpeakerModes;             // the speaker mode of the sound that reaches each effect
     std::map<uint32_t, float> mWeights;                     // of instruments
     std::map<uint32_t, uint32_t> mModes;                    // of waveforms
     uint32_t mNext = 10000;

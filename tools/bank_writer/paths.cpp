@@ -20,7 +20,7 @@ struct Node
     size_t depth;       // length of the path up to the end of this node
     uint32_t parent;
     std::string part;
-    uint32_t below = 0, children = 0;
+    uint32_t below = 0, children = 0; // `below`: the first child; of a leaf, the index of its ID
 };
 
 std::string lowered(std::string text)

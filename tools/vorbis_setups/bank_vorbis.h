@@ -1,4 +1,4 @@
-// Encodes Vorbis as sample banks hold it, with libvorbisenc, and decodes it again with libvorbis for comparison. The
+// Encodes Vorbis with libvorbisenc, in the form that sample banks store, and decodes it with libvorbis. The
 // table of setups that is built into the engine is made with this encoder, too, so that it contains all setups that the
 // encoder uses.
 #pragma once

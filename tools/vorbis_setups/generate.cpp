@@ -13,7 +13,7 @@ constexpr size_t kLongestPatch = 64;
 struct Record
 {
     std::string setup;
-    int base = -1; // the record that has the same bytes but for the patch; -1: none
+    int base = -1; // index of the record whose setup differs only in the patch; -1: the setup is stored whole
     size_t patchOffset = 0;
     size_t patchLength = 0;
 };
