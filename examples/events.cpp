@@ -35,6 +35,7 @@ static void printEventPaths(Quorin::Bank *bank)
     }
 }
 
+// Plays an event to its end. `parameters` contains names and values in turn, and ends with a null pointer.
 static void play(Quorin::System *system, const char *path, char **parameters)
 {
     Quorin::EventDescription *event;
