@@ -82,7 +82,7 @@ void BoxTree::build(const Box *boxes, int first, int end)
         mNodes[self].end = end;
     else
     {
-        Box centres;
+        Box centres; // of the boxes' centres, all multiplied by 2
         for (int i = first; i < end; ++i)
             if (const Box &box = boxes[mOrder[i]]; !box.isEmpty())
                 centres.add(box.min + box.max);
@@ -112,7 +112,7 @@ void BoxTree::refit(const Box *boxes)
         node.box = {};
         for (int box = node.first; box < node.end; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.first == node.end) // not a leaf: the first half is the next node, the second half follows its subtree
+        if (node.first == node.end) // not a leaf: the next node is one half, the node after its subtree is the other
         {
             node.box.add(mNodes[i + 1].box);
             node.box.add(mNodes[mNodes[i + 1].next].box);

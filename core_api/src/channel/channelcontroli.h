@@ -48,8 +48,8 @@ enum ControlFlag : uint32_t
 
     kGroupPaused = 0x10,        // the group or one above it is paused
     kGroupAlwaysUpdate = 0x40,  // a return bus: each update passes the group's audibility to its return units
-    kGroupUpdate = 0x80,        // the next update doesn't take the group off the system's update list
-    kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or it is outside its delay window
+    kGroupUpdate = 0x80,        // queueForUpdate() was called: the group stays on the update list for one more update
+    kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or its delay window is not open
     kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
 
     kChannelStarting = 0x10000,            // from playSound or playDSP to the first unpause
@@ -194,7 +194,7 @@ public:
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
-    // Called in each update: queues a group for the next one, too, if its levels are still changing.
+    // Called in each update of a group: queues the group for the next update, too, if its levels are still changing.
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
     // Sets flags that say what has changed, and queues the channel or group, so that the next update handles them.

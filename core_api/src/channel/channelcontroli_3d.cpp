@@ -444,9 +444,10 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (mSystem->mMixesInUpdate || mustJump()) // updates that mix can be ahead of real time
+            // If the update also mixes, it may run faster than real time. The geometry thread would answer too late.
+            if (mSystem->mMixesInUpdate || mustJump())
             {
-                geometry.cancelOcclusion(mOcclusionRequest); // it would be answered for an older position
+                geometry.cancelOcclusion(mOcclusionRequest); // an earlier request was for an older position
                 ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
                 hasNewTarget = true;
             }

@@ -107,8 +107,8 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
-    // The mixer skips resting channels, which are virtual and have started. On the new clock, their start may lie ahead
-    // again.
+    // The mixer skips sleeping voices, which are virtual and have started. On the new clock, their start may lie ahead
+    // again, so the mixer must look at them.
     for (ChannelI *channel : mChannels)
         if (channel->mVirtualDSP.isAsleep())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
@@ -144,7 +144,7 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        if (hasPlannedEndPassed()) // the mixer would stop the channels in its next block
+        if (hasPlannedEndPassed()) // the mixer would stop the channels in its next block, but then they are elsewhere
             ZIRK_TRY(stop());
         // Unpauses the whole group before its channels are moved. If they were unpaused one by one, they would steal
         // voices from each other.
@@ -269,7 +269,7 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     const InUse inUse(this);
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-    if (!paused) // first, as the importance of the channels depends on the group's new level
+    if (!paused) // before the channels are unpaused: their importance depends on the group's new level
         ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(pauseChannels());
     if (mReleased)
@@ -289,7 +289,7 @@ ZIRK_RESULT ChannelGroupI::setClockStopped(bool stopped)
     if (stopped == bool(mFlags & kGroupClockStopped))
         return ZIRK_OK;
     setFlag(kGroupClockStopped, stopped);
-    ZIRK_TRY(queueForUpdate()); // the next update marks the channels, which need no voices meanwhile
+    ZIRK_TRY(queueForUpdate()); // the next update calls markSuspended(), which frees the voices of all channels below
     return mDSPHead ? mDSPHead->setClockStopped(stopped) : ZIRK_OK;
 }
 
@@ -317,8 +317,8 @@ void ChannelGroupI::markPaused(bool parentPaused)
         child->markPaused(paused);
 }
 
-// Marks this group and all groups below as suspended if its clock is stopped or if it is outside its delay window. Then
-// the channels inside need no voices.
+// Marks this group and all groups below as suspended if this group's clock is stopped, or if its delay window is not
+// open. The channels inside then need no voices.
 void ChannelGroupI::markSuspended(bool parentSuspended)
 {
     const bool suspended = parentSuspended || mFlags & kGroupClockStopped || isOutsideDelayWindow();

@@ -5,9 +5,9 @@
 #include "container/array.h"
 #include "runtime/live_objects.h"
 
-// Tags of the lists that a group or channel is in.
-struct InParent;
-struct InGroup; // a group's channels
+// Tags of the two lists that each group has.
+struct InParent; // its child groups
+struct InGroup;  // its channels
 
 // An internal mode bit, which hosts never see. Set by the event runtime for a group in which nothing is heard: updates
 // then don't ask the group's units for their gains.
@@ -98,6 +98,7 @@ public:
     bool is3D() const override { return mMode & ZIRK_3D; }
     // Unlike for a channel, the occlusion of a group is a part of its fader level.
     bool isFaderSilent() const override { return directGain() == 0 || ChannelControlI::isFaderSilent(); }
+    // True if the group has new channels, and no others.
     bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
     // True if at least one block has been mixed since the pause began. Then the group is silent, and levels may jump.
     // Before that, the host may still undo the pause without a gap in the sound.
@@ -117,6 +118,7 @@ private:
     ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
     ZIRK_RESULT updateReverbLevel(int instance);
+    // Empties the group, and takes it out of the tree.
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();
     ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
@@ -129,8 +131,8 @@ private:
     uint64_t mPausedAt = 0; // number of the first mixer block after the pause began
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
-    // Methods that may invoke callbacks have such a scope: if the host releases the group in the callback, the object
-    // is not freed before the method has returned.
+    // A method that may invoke a callback creates an InUse first. If the host then releases the group in the callback,
+    // the object is not freed before the method has returned.
     struct InUse
     {
         explicit InUse(ChannelGroupI *group) : group(group) { ++group->mInUse; }

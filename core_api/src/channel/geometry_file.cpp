@@ -82,7 +82,9 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     }
     const ZIRK_VECTOR transform[] = {mForward, mUp, mPosition, mScale};
     out.write(transform, std::size(transform));
-    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT; // the header has *size, which `load` checks
+    // The header contains *size, and `load` refuses data of another size. So the data is only valid if the host's
+    // buffer has exactly the needed size.
+    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
 ZIRK_RESULT GeometryI::load(const void *data, int size)

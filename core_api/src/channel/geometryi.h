@@ -12,16 +12,17 @@
 
 class GeometryMgr;
 
+// Tags of the manager's two lists that an object can be in.
 struct InGeometryList;
 struct ChangedGeometry;
 
-// The gains that are left of a sound after the walls found so far between source and listener.
+// The gains that are left of a sound behind the walls that a line test has found so far.
 struct Transmission
 {
     float direct = 1;
     float reverb = 1;
 
-    // Applies the occlusion of one more wall. With `onlyDensest`, only the wall that attenuates most counts.
+    // Applies the occlusion of one more wall. With `onlyDensest`, only the wall with the strongest occlusion counts.
     void passWall(const Occlusion &wall, bool onlyDensest);
     bool isInaudible() const { return direct < 0.05f && reverb < 0.05f; }
 };
@@ -61,7 +62,8 @@ public:
     // Called by the manager after a change: updates the object's own tree, and returns the object's bounding box in the
     // world. The box is empty while the object is inactive or has no walls.
     Box update();
-    // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound.
+    // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound, and
+    // no other wall needs to be tested.
     bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *remaining) const;
 
     int mIndex = -1; // index of the object's box in the manager's tree

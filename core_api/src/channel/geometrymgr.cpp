@@ -77,8 +77,8 @@ void GeometryMgr::remove(GeometryI *geometry)
         }
         mSystem->mGeometryEdited = true;
     }
-    // Runs an update now, so that the change is heard at once. A thread that can't get the API lock leaves this to the
-    // next update.
+    // Runs an update now, so that the change is heard immediately. If this thread can't get the API lock, which is also
+    // called the main update lock, the change is heard after the host's next update.
     if (mSystem->enterMainUpdateLock() == ZIRK_OK)
     {
         mSystem->update();
@@ -115,7 +115,7 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
         CritScope lock(mGeometryCrit);
         updateTree();
         // The search also visits boxes that the segment misses, such as the empty boxes of released objects, so each
-        // box is tested here.
+        // box is tested here. A result of false ends the search.
         mTree.search(segment,
                      [&](int index) {
                          return !segment.touches(mBoxes[index]) ||

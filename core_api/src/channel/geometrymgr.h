@@ -1,6 +1,6 @@
-// Finds out how much the walls of all geometry objects occlude a sound on its way to the listener. Such a line test can
-// run at once, or on the geometry thread: while sources and listener move, each channel needs a new test in each
-// update.
+// Finds out how much the walls of all geometry objects occlude a sound on its way to the listener. Such a line test
+// runs on the calling thread, or later on the geometry thread: while sources and listener move, each channel needs a
+// new test in each update.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
@@ -21,13 +21,13 @@ public:
     // Creates a geometry object. If `data` is given, loads it from there (see GeometryI::save), and ignores the first
     // two parameters.
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
-    // Called before an object is freed. Then runs an update of the system, so that the change is heard at once.
+    // Called before an object is freed. Also runs an update of the system, so that the change is heard immediately.
     void remove(GeometryI *geometry);
     // Called when an object has changed: the next line test updates it. The caller holds the geometry lock.
     void queueUpdate(GeometryI *geometry);
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
-    // Does a line test at once, and returns the occlusion, from 0 to 1. May be called on any thread but the mixer's.
+    // Does a line test on the calling thread, which must not be the mixer thread. Returns the occlusion, from 0 to 1.
     ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb);
 
     // Queues a line test for the background thread, from the first listener to the position of a channel or group.

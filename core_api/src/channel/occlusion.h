@@ -16,8 +16,8 @@ struct Occlusion
     bool operator==(const Occlusion &) const = default;
 };
 
-// A line test: which walls lie between the listener and a position? Each channel and group has one request. The
-// manager's mRequestCrit guards it.
+// A request for a line test: which walls lie between the listener and a position? Each channel and group has one
+// request, which GeometryMgr::mRequestCrit guards.
 class OcclusionRequest : public ListNode<OcclusionRequest>
 {
     friend class GeometryMgr;
