@@ -205,10 +205,11 @@ private:
     // True for a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
+    // If the group's levels have changed, copies them and sets the reverb sends.
     ZIRK_RESULT updateGroupLevels();
-    // The channel's own clock at the start of the next block: 0 before its first sample. While the mixer lets a virtual
-    // voice rest (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But if mVirtualDSP.hasEnded(), it still rests
-    // from an earlier play.
+    // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
+    // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But if mVirtualDSP.hasEnded(), it still sleeps from an
+    // earlier play, and its clock is not valid.
     uint64_t ownClock() const
     {
         const bool rests = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
@@ -228,7 +229,7 @@ private:
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstHandleNumber = 0; // the number before that of the slot's first handle: see handleNumberOf
+    uint64_t mFirstHandleNumber = 0; // the slot's first handle has the number after this one: see handleNumberOf
     uint64_t mHandleAtStart = 0;     // the slot's handle during the last play
     uint32_t mPlayCount = 0;         // number of plays started on this slot
     float mFrequency = 0;            // Hz

@@ -203,7 +203,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 
 bool ChannelI::canSkipUpdates() const
 {
-    // If the voice is real, it needs updates, even if mVirtualDSP rests until the mixer has replaced it.
+    // A real voice needs updates. This is checked first, as mVirtualDSP may still sleep until the mixer has replaced
+    // it.
     if (!mOwnVoice.has(kVoiceVirtual))
         return false;
     if (!mVirtualDSP.isAsleep() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))

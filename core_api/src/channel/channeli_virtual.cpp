@@ -14,8 +14,8 @@ constexpr int kPriorityStep = 10001; // more than the audibility can add, so tha
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
 constexpr float kStealWarningAudibility = 0.1f; // log a warning when a more audible channel loses its voice
 
-// Computes a sort key from the priority and, among equal priorities, the audibility. The larger `scale` is, the smaller
-// the differences of audibility that count.
+// Computes a sort key from the priority and, among equal priorities, the audibility. With a larger `scale`, smaller
+// differences in audibility change the key.
 static uint32_t makeKey(int priority, float audibility, float scale)
 {
     const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
@@ -44,8 +44,8 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
 }
 
 // --- Which channels need a voice. Silent channels are less important than all others, whatever their priority, and
-// never take a voice from them. When a channel starts or is unpaused, it gets a voice at once if it is important
-// enough.
+// never take a voice from them. When a channel starts or is unpaused, it doesn't wait for the next update: it gets a
+// voice immediately if it is important enough.
 
 bool ChannelI::isPausedOrMuted() const
 {

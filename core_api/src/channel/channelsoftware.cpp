@@ -59,9 +59,9 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
-// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. Not if that play has started and
-// stopped since the mixer last executed commands: then the mixer has never seen it. This test saves time when many
-// sounds start at once, because each flush of the command queue may wait for a mixer block.
+// Whether the mixer may still be running the slot's mVirtualDSP for the previous play. If that play has started and
+// stopped since the mixer last executed commands, the mixer has never run the unit for it. This test saves time when
+// many sounds start together, because each flush of the command queue may wait for a mixer block.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -232,6 +232,7 @@ ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
     if (!has(kVoiceNeedsFadeIn))
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, false);
+    // A sound that plays backwards begins with its last sample, and needs no fade-in there.
     const bool isAtBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
     return isAtBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
@@ -290,9 +291,9 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
     return mChannel->sendMixToFader();
 }
 
-// Lets the units of a virtual voice rest while nothing changes and no fade is in progress: the mixer then skips them
-// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never rest. Nor do streams, whose
-// position ChannelStream computes from the running source unit.
+// Lets the units of a virtual voice sleep while nothing changes and no fade is in progress: the mixer then skips them
+// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never sleep. Neither do streams, as
+// ChannelStream computes their position from the running source unit.
 ZIRK_RESULT ChannelSoftware::updateSleep()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;

@@ -55,7 +55,7 @@ public:
     ZIRK_RESULT planFadeIn(uint64_t position);
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
-    // Sets the gain of the connection from the channel to its group to mDirectGain. `ramp` is in samples.
+    // Sets the gain of the connection from the channel to its group to mDirectGain. The ramp is `ramp` samples long.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
     // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice: a
     // stream uses it to stop during a seek.

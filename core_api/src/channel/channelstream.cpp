@@ -18,8 +18,8 @@
 //     None   -> Layers   the host unpauses the stream while other layers of its song seek
 //     Layers -> None     no layer seeks any more: all of them start again in the same block
 //
-// Two flags of the Stream object describe its data, and stay after the play. SOUND_ENDED: the codec has decoded the
-// last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
+// Two flags of the Stream object describe its data, and keep their values after the play. SOUND_ENDED: the codec has
+// decoded the last sample. SOUND_NEEDS_SEEK: the ring doesn't contain the beginning, so the next play must seek.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -250,7 +250,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             mWaitReason = WaitReason::Seek;
             joinLayerGroup();
             if (unit == ZIRK_TIMEUNIT_PCM)
-                mPosition = positionOf(position); // getPosition returns the new position at once
+                mPosition = positionOf(position); // getPosition returns the new position during the seek, too
             ZIRK_TRY(mRingVoice->setUnitsActive(false));
         }
         stream.mAsyncData->mSeekPosition = position;

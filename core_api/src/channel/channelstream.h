@@ -53,7 +53,7 @@ public:
     // Whether the ring is so short that it must be refilled after each mixer block.
     bool hasShortRing() const;
     // Whether the stream is silent only because of a seek in the background. Always false if the data comes from a
-    // server or from the host, because then the seek may take any time.
+    // server or from the host: such a seek may take very long, and nobody should wait for it.
     bool isWaitingForSeek() const;
     // Called on a background thread.
     ZIRK_RESULT finishSeek() override;

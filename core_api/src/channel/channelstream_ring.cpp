@@ -1,6 +1,7 @@
-// Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread replaces the samples
-// that were played by the next ones, block by block. The ring voice is the channel's own voice, which plays the ring in
-// an endless loop. A place in the ring is a frame number that counts on when playback returns to the ring's start.
+// Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread writes the next
+// samples of the stream over those that were already played, block by block. The ring voice is the channel's own voice,
+// which plays the ring in an endless loop. A place in the ring is a frame number that counts on when playback returns
+// to the ring's start.
 //
 // mRingState says whether the ring contains the samples that must be played next. How it changes:
 //
@@ -11,9 +12,10 @@
 //     Off             -> Stale     an update wants the voice to be real again, but the ring must be filled first
 //     Off             -> Valid     the same, but after so short a time that the ring still contains the next samples
 //
-// After an underrun, the stream thread fills the ring again, in its next call. When the ring is stale, so does the
-// stream thread for a blocking stream, and a background thread for a non-blocking one. The host's own thread does so
-// right after it has changed the loop of a blocking stream, and when updates mix.
+// After an underrun, the stream thread fills the ring again, in its next call. When the ring is stale, the stream
+// thread fills the ring of a blocking stream, and a background thread that of a non-blocking one. In two cases the
+// host's own thread does it: right after it has changed the loop of a blocking stream, and when System::update also
+// mixes (mMixesInUpdate).
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -175,7 +177,8 @@ ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
             mRingState = RingState::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
-            else if (mSystem->mMixesInUpdate) // the stream thread would be too late for the next block
+            else if (mSystem
+                         ->mMixesInUpdate) // this update mixes the next block, and the stream thread would be too late
             {
                 lock.leave();
                 ZIRK_TRY(finishRefill());
@@ -198,16 +201,16 @@ ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
 
 // --- Refills.
 
-// Whether a background thread refills a stale ring. Not if updates mix: they can be ahead of real time, and the
-// background thread would be too late.
+// Whether a background thread refills a stale ring. False if System::update also mixes: it may run faster than real
+// time, and the background thread would be too late.
 bool ChannelStream::refillsInBackground(const Stream &stream) const
 {
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
 // Fills the ring again from the present position on. So after a gap, the stream continues where it would be without the
-// gap. If the ring still contains some of the next samples, these stay, and the codec needs no seek: seeks make songs
-// lose notes. The caller holds CRIT_STREAM_UPDATE.
+// gap. If the ring still contains some of the next samples, these stay, and the codec needs no seek. This matters for
+// songs, which lose notes in a seek. The caller holds CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
@@ -253,8 +256,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         stream.mRing->mFilledTo = next.ringPlace + validFrames;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
-    // While the voice was virtual, its place in the ring has moved on, but a stream that waits for data has reported a
-    // position that did not. The new samples start at both, so store them as a pair.
+    // While the voice was virtual, its place in the ring has moved on. But if the stream waits for data on an underrun,
+    // its position in the stream has not. The new samples belong to this place and this position, so store both.
     if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
         mRingPlace = next.ringPlace;
@@ -352,7 +355,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     return replaceConsumed(stream, lock);
 }
 
-// Replaces the samples that were played by the next ones of the stream, block by block. Releases `lock` while it
+// Writes the next samples of the stream over those that were already played, block by block. Releases `lock` while it
 // decodes a block. So when it has the lock again, it must check that no other play has begun.
 ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
@@ -378,8 +381,9 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         }
         if (waitsForData(stream)) // after a gap, the next samples go to where the ring voice is now
             filledTo = std::max<uint64_t>(filledTo, mRingPlace);
-        // After a gap, continue where playback would be without it. If the ring voice is at most one ring length ahead
-        // of the decoder, just decode on until the decoder has caught up. This is faster than the seek in refill().
+        // After a gap, the stream must continue where it would be without the gap. If the ring voice is at most one
+        // ring length ahead of the decoder, just decode on until the decoder has caught up: this is faster than a seek.
+        // Otherwise refill() seeks.
         if (mRingState == RingState::Underrun || mRingPlace > filledTo + ringLength)
         {
             lock.leave();
