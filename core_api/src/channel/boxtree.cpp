@@ -21,7 +21,7 @@ void Box::add(const Box &box)
 Segment::Segment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) : from(from), to(to)
 {
     const ZIRK_VECTOR offset = to - from;
-    inverse = {1 / offset.x, 1 / offset.y, 1 / offset.z};
+    inverseDirection = {1 / offset.x, 1 / offset.y, 1 / offset.z};
 }
 
 bool Segment::touches(const Box &box) const
@@ -29,21 +29,22 @@ bool Segment::touches(const Box &box) const
     if (box.isEmpty())
         return false;
     float enter = 0, leave = 1;
-    const auto clip = [&](float start, float inverse, float min, float max)
+    const auto clip = [&](float start, float inverseDirection, float min, float max)
     {
-        if (std::isinf(inverse)) // the segment is parallel to these two faces: it lies between them or misses the box
+        if (std::isinf(
+                inverseDirection)) // the segment is parallel to these two faces: it lies between them or misses the box
         {
             if (start < min || start > max)
                 leave = -1;
             return;
         }
-        const float a = (min - start) * inverse, b = (max - start) * inverse;
+        const float a = (min - start) * inverseDirection, b = (max - start) * inverseDirection;
         enter = std::max(enter, std::min(a, b));
         leave = std::min(leave, std::max(a, b));
     };
-    clip(from.x, inverse.x, box.min.x, box.max.x);
-    clip(from.y, inverse.y, box.min.y, box.max.y);
-    clip(from.z, inverse.z, box.min.z, box.max.z);
+    clip(from.x, inverseDirection.x, box.min.x, box.max.x);
+    clip(from.y, inverseDirection.y, box.min.y, box.max.y);
+    clip(from.z, inverseDirection.z, box.min.z, box.max.z);
     return enter <= leave;
 }
 
@@ -72,18 +73,18 @@ void BoxTree::update(const Box *boxes, int count)
     mSurfaceWhenBuilt = totalSurface();
 }
 
-// Builds the subtree for the boxes mOrder[first] to mOrder[end - 1]: splits them into two halves along the longest
-// axis, until there are few enough for a leaf.
-void BoxTree::build(const Box *boxes, int first, int end)
+// Builds the subtree for the boxes mOrder[firstBox] to mOrder[endBox - 1]: splits them into two halves along the
+// longest axis, until there are few enough for a leaf.
+void BoxTree::build(const Box *boxes, int firstBox, int endBox)
 {
     const int self = mNodes.count();
-    mNodes.pushBack(Node{{}, 0, first, first});
-    if (end - first <= kLeafBoxes)
-        mNodes[self].end = end;
+    mNodes.pushBack(Node{{}, 0, firstBox, firstBox});
+    if (endBox - firstBox <= kLeafBoxes)
+        mNodes[self].endBox = endBox;
     else
     {
         Box centres; // of the boxes' centres, all multiplied by 2
-        for (int i = first; i < end; ++i)
+        for (int i = firstBox; i < endBox; ++i)
             if (const Box &box = boxes[mOrder[i]]; !box.isEmpty())
                 centres.add(box.min + box.max);
         const ZIRK_VECTOR side = centres.max - centres.min;
@@ -95,13 +96,13 @@ void BoxTree::build(const Box *boxes, int first, int end)
             const float sum = boxes[index].min.*axis + boxes[index].max.*axis;
             return std::isnan(sum) ? 0 : sum; // NaN for an empty or infinite box
         };
-        const int middle = first + (end - first) / 2;
-        std::nth_element(mOrder.begin() + first, mOrder.begin() + middle, mOrder.begin() + end,
+        const int middle = firstBox + (endBox - firstBox) / 2;
+        std::nth_element(mOrder.begin() + firstBox, mOrder.begin() + middle, mOrder.begin() + endBox,
                          [&](int a, int b) { return centre(a) < centre(b); });
-        build(boxes, first, middle);
-        build(boxes, middle, end);
+        build(boxes, firstBox, middle);
+        build(boxes, middle, endBox);
     }
-    mNodes[self].next = mNodes.count();
+    mNodes[self].nextOutside = mNodes.count();
 }
 
 void BoxTree::refit(const Box *boxes)
@@ -110,12 +111,13 @@ void BoxTree::refit(const Box *boxes)
     {
         Node &node = mNodes[i];
         node.box = {};
-        for (int box = node.first; box < node.end; ++box)
+        for (int box = node.firstBox; box < node.endBox; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.first == node.end) // not a leaf: the next node is one half, the node after its subtree is the other
+        if (node.firstBox ==
+            node.endBox) // not a leaf: the next node is one half, the node after its subtree is the other
         {
             node.box.add(mNodes[i + 1].box);
-            node.box.add(mNodes[mNodes[i + 1].next].box);
+            node.box.add(mNodes[mNodes[i + 1].nextOutside].box);
         }
     }
 }

@@ -28,7 +28,7 @@ struct Segment
 
     ZIRK_VECTOR from;
     ZIRK_VECTOR to;
-    ZIRK_VECTOR inverse; // 1 / direction, for each axis
+    ZIRK_VECTOR inverseDirection; // 1 / direction, for each axis
 };
 
 class BoxTree
@@ -50,10 +50,10 @@ public:
             const Node &node = nodes[index];
             if (!segment.touches(node.box))
             {
-                index = node.next;
+                index = node.nextOutside;
                 continue;
             }
-            for (int i = node.first; i < node.end; ++i)
+            for (int i = node.firstBox; i < node.endBox; ++i)
                 if (!hit(mOrder[i]))
                     return false;
             index++;
@@ -70,14 +70,14 @@ private:
     struct Node
     {
         Box box;
-        int next; // index of the next node outside this node's subtree
-        // A leaf has the boxes mOrder[first] to mOrder[end - 1]. Other nodes have no boxes of their own: `first` equals
-        // `end`.
-        int first;
-        int end;
+        int nextOutside; // index of the next node outside this node's subtree
+        // A leaf has the boxes mOrder[firstBox] to mOrder[endBox - 1]. Other nodes have no boxes of their own:
+        // `firstBox` equals `endBox`.
+        int firstBox;
+        int endBox;
     };
 
-    void build(const Box *boxes, int first, int end);
+    void build(const Box *boxes, int firstBox, int endBox);
     void refit(const Box *boxes);
     float totalSurface() const;
 

@@ -144,8 +144,8 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
     if (!matrix)
         return mMixMatrix.release(MemPool::global());
 
-    const auto isCount = [](int n) { return n > 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const auto isChannelCount = [](int n) { return n > 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
+    ZIRK_REQUIRE(isChannelCount(outChannels) && isChannelCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
 
     // The stored matrix has a row for each output, and at least as many columns as rows. Columns without an input are
@@ -216,8 +216,8 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
 // The master group has no parent, and returns its own clock.
 uint64_t ChannelControlI::parentClock() const
 {
-    const ChannelControlI *const above = mChannelGroupParent ? mChannelGroupParent : this;
-    return above->mDSPTail ? uint64_t(above->mDSPTail->mJob.mClockNext) : 0;
+    const ChannelControlI *const clockOwner = mChannelGroupParent ? mChannelGroupParent : this;
+    return clockOwner->mDSPTail ? uint64_t(clockOwner->mDSPTail->mJob.mClockNext) : 0;
 }
 
 // A channel with a start clock gets its voice this long before its start. Hosts call update more often than that.

@@ -40,15 +40,16 @@ enum ControlFlag : uint32_t
 {
     kControlPaused = 0x1,
     kControlMuted = 0x2,
-    kControl3DChanged = 0x4,          // distance, cone and doppler must be computed again
-    kControlNoRamp = 0x20,            // the host has switched off volume ramps: levels jump
-    kControlFirst3DUpdate = 0x20000,  // set during the 3D update of a start or unpause: levels jump instead of ramping
-    kControlDistanceFilter = 0x40000, // the host sets the strength of the distance filter; the distance has no effect
+    kControl3DChanged = 0x4,         // distance, cone and doppler must be computed again
+    kControlNoRamp = 0x20,           // the host has switched off volume ramps: levels jump
+    kControlFirst3DUpdate = 0x20000, // set during the 3D update of a start or unpause: levels jump instead of ramping
+    kControlCustomDistanceFilter =
+        0x40000, // the host sets the strength of the distance filter; the distance has no effect
     kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
     kGroupPaused = 0x10,        // the group or one above it is paused
     kGroupAlwaysUpdate = 0x40,  // a return bus: each update passes the group's audibility to its return units
-    kGroupUpdate = 0x80,        // queueForUpdate() was called: the group stays on the update list for one more update
+    kGroupQueuedAgain = 0x80,   // queueForUpdate() was called: the group stays on the update list for one more update
     kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or its delay window is not open
     kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
 
@@ -79,9 +80,9 @@ struct Spatial
     // True if the host set mOcclusion in 3D mode: then it has no effect in 2D mode. For groups, the host may also set
     // it in 2D mode.
     bool mIsOcclusionSetIn3D = false;
-    Occlusion mGeometryOcclusion; // by the walls of geometry objects, as heard now
-    Occlusion mGeometryTarget;    // value towards which mGeometryOcclusion moves
-    Occlusion mGeometrySpeed;     // change of mGeometryOcclusion per millisecond
+    Occlusion mGeometryOcclusion;       // by the walls of geometry objects, as heard now
+    Occlusion mGeometryOcclusionTarget; // value towards which mGeometryOcclusion moves
+    Occlusion mGeometryOcclusionSpeed;  // change of mGeometryOcclusion per millisecond
 
     ZIRK_VECTOR *mRolloffPoints = nullptr; // custom rolloff, in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
@@ -195,7 +196,7 @@ public:
     // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
     // Called in each update of a group: queues the group for the next update, too, if its levels are still changing.
-    virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
+    virtual ZIRK_RESULT requeueIfChanging() { return ZIRK_OK; }
 
     // Sets flags that say what has changed, and queues the channel or group, so that the next update handles them.
     ZIRK_RESULT markChanged(uint32_t flags)

@@ -373,7 +373,7 @@ ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel,
     if (centerFreq < 0.0001f)
         centerFreq = mSystem->mAdvancedSettings.distanceFilterCenterFreq;
     ZIRK_REQUIRE(centerFreq >= 10 && centerFreq <= 22050, ZIRK_ERR_BAD_ARGUMENT);
-    setFlag(kControlDistanceFilter, custom);
+    setFlag(kControlCustomDistanceFilter, custom);
     mDistanceFilterLevel = customLevel;
     mDistanceFilterCenterFreq = centerFreq;
     return markChanged(kControlAudibilityChanged);
@@ -382,7 +382,7 @@ ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel,
 ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq)
 {
     ZIRK_TRY(require3D());
-    give(custom, bool(mFlags & kControlDistanceFilter));
+    give(custom, bool(mFlags & kControlCustomDistanceFilter));
     give(customLevel, mDistanceFilterLevel);
     give(centerFreq, mDistanceFilterCenterFreq);
     return ZIRK_OK;
@@ -395,7 +395,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     unsigned int mode = 0;
     ZIRK_TRY(getMode(mode));
     const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
-    const bool isUnoccluded = mGeometryOcclusion == Occlusion{} && mGeometryTarget == Occlusion{};
+    const bool isUnoccluded = mGeometryOcclusion == Occlusion{} && mGeometryOcclusionTarget == Occlusion{};
     if (!(mode & ZIRK_3D_IGNOREGEOMETRY) && (mSystem->mHasGeometry || !isUnoccluded))
         ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
     if (moved)
@@ -418,7 +418,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 void ChannelControlI::reset3DGains()
 {
     mRolloffGain = mConeGain = mDopplerFactor = 1;
-    mGeometryOcclusion = mGeometryTarget = {};
+    mGeometryOcclusion = mGeometryOcclusionTarget = {};
 }
 
 void ChannelControlI::cancelOcclusion()
@@ -429,16 +429,16 @@ void ChannelControlI::cancelOcclusion()
 
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
-    const Occlusion oldTarget = mGeometryTarget;
+    const Occlusion oldTarget = mGeometryOcclusionTarget;
     const auto mustJump = [&]
     { return force || isNew(); }; // a function, as isNew() is slow for groups: it searches all channels
     bool hasNewTarget = false;
     if (!mSystem->mHasGeometry)
-        mGeometryTarget = {};
+        mGeometryOcclusionTarget = {};
     else
     {
         GeometryMgr &geometry = *mSystem->mGeometryMgr;
-        hasNewTarget = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryTarget);
+        hasNewTarget = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryOcclusionTarget);
         if (moved || force || mSystem->mGeometryChanged)
         {
             mFlags |= kControlAudibilityChanged;
@@ -448,7 +448,8 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             if (mSystem->mMixesInUpdate || mustJump())
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // an earlier request was for an older position
-                ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
+                ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryOcclusionTarget.direct,
+                                              &mGeometryOcclusionTarget.reverb));
                 hasNewTarget = true;
             }
             else
@@ -457,11 +458,12 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
     }
     if (hasNewTarget && mCallback)
     {
-        const uint64_t play = mHandle;
-        ZIRK_TRY(
-            invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
-        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
-        mGeometryTarget = {clampTo01(mGeometryTarget.direct), clampTo01(mGeometryTarget.reverb)};
+        const uint64_t oldHandle = mHandle;
+        ZIRK_TRY(invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryOcclusionTarget.direct,
+                                &mGeometryOcclusionTarget.reverb));
+        ZIRK_REQUIRE(mHandle == oldHandle, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
+        mGeometryOcclusionTarget = {clampTo01(mGeometryOcclusionTarget.direct),
+                                    clampTo01(mGeometryOcclusionTarget.reverb)};
     }
 
     const int maxFadeMs = mSystem->mAdvancedSettings.geometryMaxFadeTime;
@@ -476,10 +478,12 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             return target;
         return current + std::copysign(step, target - current);
     };
-    const Occlusion now = {
-        approach(mGeometryOcclusion.direct, mGeometryTarget.direct, oldTarget.direct, mGeometrySpeed.direct),
-        approach(mGeometryOcclusion.reverb, mGeometryTarget.reverb, oldTarget.reverb, mGeometrySpeed.reverb)};
-    return now == mGeometryOcclusion ? ZIRK_OK : set3DOcclusionInternal(false, now.direct, now.reverb);
+    const Occlusion newOcclusion = {approach(mGeometryOcclusion.direct, mGeometryOcclusionTarget.direct,
+                                             oldTarget.direct, mGeometryOcclusionSpeed.direct),
+                                    approach(mGeometryOcclusion.reverb, mGeometryOcclusionTarget.reverb,
+                                             oldTarget.reverb, mGeometryOcclusionSpeed.reverb)};
+    return newOcclusion == mGeometryOcclusion ? ZIRK_OK
+                                              : set3DOcclusionInternal(false, newOcclusion.direct, newOcclusion.reverb);
 }
 
 // Computes rolloff, cone gain and doppler factor for the nearest listener.
@@ -504,14 +508,14 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     float rolloff = 1;
     if (mSystem->m3DRolloffCallback)
     {
-        const uint64_t play = mHandle;
+        const uint64_t oldHandle = mHandle;
         const bool isNested = mSystem->isInUserCallback(); // another callback of the host has started this sound
         if (!isNested)
             ZIRK_TRY(mSystem->enterUserCallback(false));
-        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
+        rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(oldHandle)), mDistance);
         if (!isNested)
             ZIRK_TRY(mSystem->leaveUserCallback());
-        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
+        ZIRK_REQUIRE(mHandle == oldHandle, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
     }
     else if (mode & ZIRK_3D_ROLLOFF_CUSTOM)
         rolloff = customRolloff({mRolloffPoints, size_t(mNumRolloffPoints)}, mDistance);

@@ -67,12 +67,12 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
     if (dsp->mOwner == this) // the unit only moves within the chain
     {
-        int current = 0;
-        ZIRK_TRY(getDSPIndex(dsp, &current));
+        int currentIndex = 0;
+        ZIRK_TRY(getDSPIndex(dsp, &currentIndex));
         if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the position that the fader has once this unit is taken out
         {
             ZIRK_TRY(getDSPIndex(mFader, &index));
-            index -= current < index;
+            index -= currentIndex < index;
         }
         ZIRK_TRY(setDSPIndex(dsp, index));
         return queueForUpdate();
@@ -128,9 +128,9 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     int index = 0;
     ZIRK_REQUIRE(getDSPIndex(dsp, &index) == ZIRK_OK, ZIRK_ERR_DSP_UNIT_MISSING);
 
-    const int last = mNumDSPs - 1;
+    const int lastIndex = mNumDSPs - 1;
     DSPI *head = index == 0 ? unitAt(1) : nullptr;
-    DSPI *tail = index == last ? unitAt(last - 1) : nullptr;
+    DSPI *tail = index == lastIndex ? unitAt(lastIndex - 1) : nullptr;
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     dsp->mJob.set(DSP_IN_CHAIN, false);
     dsp->mOwner = nullptr;
@@ -155,16 +155,16 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
 {
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
     ZIRK_TRY(resolveIndex(&index, mNumDSPs - 1));
-    int current = 0;
-    ZIRK_TRY(getDSPIndex(dsp, &current));
-    if (current == index)
+    int currentIndex = 0;
+    ZIRK_TRY(getDSPIndex(dsp, &currentIndex));
+    if (currentIndex == index)
         return ZIRK_OK;
 
-    int fader = 0;
-    const bool isPanned = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
+    int faderIndex = 0;
+    const bool isPanned = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &faderIndex) == ZIRK_OK;
     // The fader pans the signal, which therefore has different channels before and after the fader. A unit that moves
     // to the other side is removed and added again, because addDSP resets its state.
-    if (isPanned && (current < fader ? index >= fader : index <= fader))
+    if (isPanned && (currentIndex < faderIndex ? index >= faderIndex : index <= faderIndex))
     {
         SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
@@ -173,12 +173,12 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     }
 
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
-    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, current, index));
+    ZIRK_TRY(mDSPHead->addInputChainAt(dsp, currentIndex, index));
     DSPI **list = mDSPList.get();
-    if (current < index)
-        std::rotate(list + current, list + current + 1, list + index + 1);
+    if (currentIndex < index)
+        std::rotate(list + currentIndex, list + currentIndex + 1, list + index + 1);
     else
-        std::rotate(list + index, list + current, list + current + 1);
+        std::rotate(list + index, list + currentIndex, list + currentIndex + 1);
     DSPI *head = list[0] != mDSPHead ? list[0] : nullptr;
     DSPI *tail = list[mNumDSPs - 1] != mDSPTail ? list[mNumDSPs - 1] : nullptr;
     return head || tail ? setChainEnds(head, tail) : ZIRK_OK;
@@ -303,5 +303,5 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         mFadeRatio = fadeRatio;
         ZIRK_TRY(updateEffectiveVolume());
     }
-    return checkUpdateQueue();
+    return requeueIfChanging();
 }

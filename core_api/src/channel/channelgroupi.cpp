@@ -617,7 +617,7 @@ ZIRK_RESULT ChannelGroupI::set3DOcclusionInternal(bool setTarget, float direct, 
 {
     mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
     if (setTarget)
-        mGeometryTarget = mGeometryOcclusion;
+        mGeometryOcclusionTarget = mGeometryOcclusion;
     mFlags |= kControlAudibilityChanged;
     return updateOcclusionGains();
 }
@@ -678,14 +678,14 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 
 ZIRK_RESULT ChannelGroupI::queueForUpdate()
 {
-    mFlags |= kGroupUpdate;
+    mFlags |= kGroupQueuedAgain;
     if (IntrusiveList<ChannelGroupI, InGroupUpdate>::isLinked(this))
         return ZIRK_OK;
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
 // Keeps the group on the update list while its levels can change without a call of the host, as during a fade.
-ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
+ZIRK_RESULT ChannelGroupI::requeueIfChanging()
 {
     const bool fades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeInaudible) &&
@@ -697,8 +697,8 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 // Takes the group off the update list, unless queueForUpdate() was called since the last update.
 void ChannelGroupI::leaveUpdateQueue()
 {
-    if (mFlags & kGroupUpdate)
-        mFlags &= ~kGroupUpdate;
+    if (mFlags & kGroupQueuedAgain)
+        mFlags &= ~kGroupQueuedAgain;
     else
         IntrusiveList<ChannelGroupI, InGroupUpdate>::unlink(this);
 }

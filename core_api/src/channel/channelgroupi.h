@@ -75,7 +75,7 @@ public:
     float hostGain(int out, int in) const override;
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override;
-    ZIRK_RESULT checkUpdateQueue() override;
+    ZIRK_RESULT requeueIfChanging() override;
 
     const uint64_t mSerial = ++gLastSerial;
     IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, the first added first

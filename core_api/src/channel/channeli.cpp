@@ -69,8 +69,9 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
         // If the handle is the last but one of the slot, its play has ended and the slot is free. If it is older,
         // another play has used the slot since then. Handles of an earlier system are just invalid.
         const uint64_t number = handleNumberOf(handleBits);
-        return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mFirstHandleNumber ? ZIRK_ERR_CHANNEL_REUSED
-                                                                                              : ZIRK_ERR_BAD_HANDLE;
+        return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mNumberBeforeFirstHandle
+                   ? ZIRK_ERR_CHANNEL_REUSED
+                   : ZIRK_ERR_BAD_HANDLE;
     }
     *channel = &slot;
     return ZIRK_OK;
@@ -85,9 +86,9 @@ uintptr_t ChannelI::handleOf(uint64_t number) const
 
 ZIRK_RESULT ChannelI::advanceHandle(bool isStart)
 {
-    mHandle = handleOf(handleNumberOf(isStart ? uint64_t(mHandle) : mHandleAtStart) + 1);
+    mHandle = handleOf(handleNumberOf(isStart ? uint64_t(mHandle) : mHandleOfLastPlay) + 1);
     if (isStart)
-        mHandleAtStart = mHandle;
+        mHandleOfLastPlay = mHandle;
     return ZIRK_OK;
 }
 
@@ -97,9 +98,10 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 {
     mIndex = uint32_t(index);
     mSystem = system;
-    mFirstHandleNumber = gLastHandleNumber[mSystem->mSystemIndex][mIndex] + 1;
-    mHandleAtStart = handleOf(mFirstHandleNumber) - 1; // without the lowest bit, so that it equals no real handle
-    mHandle = mHandleAtStart;
+    mNumberBeforeFirstHandle = gLastHandleNumber[mSystem->mSystemIndex][mIndex] + 1;
+    mHandleOfLastPlay =
+        handleOf(mNumberBeforeFirstHandle) - 1; // without the lowest bit, so that it equals no real handle
+    mHandle = mHandleOfLastPlay;
 
     DSPRegistration fader = *DSPFader::getDescription();
     fader.mName = "Channel Fader";
@@ -153,7 +155,7 @@ void ChannelI::resetToDefaults()
     mGroupSendLevel = 1;
     mUserData = nullptr;
     mCallback = nullptr; // still set if the last play's end callback is starting this play
-    mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
+    mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlCustomDistanceFilter |
                 kControlAudibilityChanged);
 }
 
@@ -374,12 +376,12 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     // While the group is paused or suspended, the mixer doesn't stop the channel at the end of its delay window. So
     // check the end here, for the channel and for all groups above.
     if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
-        for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
-            playing = playing && !at->hasPlannedEndPassed();
+        for (const ChannelControlI *control = this; control; control = control->mChannelGroupParent)
+            playing = playing && !control->hasPlannedEndPassed();
     if (!playing) // until the next update frees the slot, other plays should steal it first
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
-        mAudibilityKey = PlayingChannels::kLastKey;
+        mRankInGroup = PlayingChannels::kLastKey;
     }
     return ZIRK_OK;
 }
@@ -435,7 +437,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
 ZIRK_RESULT ChannelI::updateImportance()
 {
     ZIRK_TRY(updateOverallGain(false));
-    ZIRK_TRY(updateGroupLevels());
+    ZIRK_TRY(applyGroupLevels());
     return updateSortKey();
 }
 
@@ -497,7 +499,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(oldGroup->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
-        ZIRK_TRY(mOwnVoice.occludeOutput(0));
+        ZIRK_TRY(mOwnVoice.applyDirectGain(0));
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
@@ -772,7 +774,7 @@ ZIRK_RESULT ChannelI::set3DOcclusionInternal(bool setTarget, float direct, float
     ZIRK_REQUIRE(mRealChannel && mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     mGeometryOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
     if (setTarget)
-        mGeometryTarget = mGeometryOcclusion;
+        mGeometryOcclusionTarget = mGeometryOcclusion;
     mFlags |= kControlAudibilityChanged;
     return ZIRK_OK;
 }

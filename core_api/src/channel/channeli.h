@@ -74,9 +74,9 @@ public:
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
-    // Reports the sync points that were passed since the last call to the host's callback. With `seek`, the position
-    // has jumped, and no points were passed.
-    ZIRK_RESULT updateSyncPoints(bool seek);
+    // Reports the sync points that were passed since the last call to the host's callback. With `hasJumped`, the
+    // position has jumped, and no points were passed.
+    ZIRK_RESULT updateSyncPoints(bool hasJumped);
     ZIRK_RESULT getLoopCount(int &count);
     ZIRK_RESULT setLoopCount(int count);
     ZIRK_RESULT getFrequency(float &frequency);
@@ -206,14 +206,14 @@ private:
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
     // If the group's levels have changed, copies them and sets the reverb sends.
-    ZIRK_RESULT updateGroupLevels();
+    ZIRK_RESULT applyGroupLevels();
     // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
     // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But if mVirtualDSP.hasEnded(), it still sleeps from an
     // earlier play, and its clock is not valid.
     uint64_t ownClock() const
     {
-        const bool rests = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
-        return rests ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
+        const bool isAsleep = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
+        return isAsleep ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT applyPause(bool paused, bool groupPaused);
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
@@ -229,10 +229,10 @@ private:
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstHandleNumber = 0; // the slot's first handle has the number after this one: see handleNumberOf
-    uint64_t mHandleAtStart = 0;     // the slot's handle during the last play
-    uint32_t mPlayCount = 0;         // number of plays started on this slot
-    float mFrequency = 0;            // Hz
+    uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
+    uint64_t mHandleOfLastPlay = 0;        // the slot's handle during the last play
+    uint32_t mPlayCount = 0;               // number of plays started on this slot
+    float mFrequency = 0;                  // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     Playhead mReportedPlayhead; // the host has been told of all sync points up to here
 };

@@ -81,18 +81,18 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(TimeConverter::canConvert(startUnit) && TimeConverter::canConvert(endUnit), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t first = timeConverter().toSamples(start, startUnit);
-    uint32_t last = timeConverter().toSamples(end, endUnit);
+    const uint32_t firstSample = timeConverter().toSamples(start, startUnit);
+    uint32_t lastSample = timeConverter().toSamples(end, endUnit);
     const uint32_t lastOfSound = mRealChannel->mSound->mLength - 1;
     // The end that getLoopPoints returned in milliseconds is rounded, and may be a little too large.
-    if (last > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit))
-        last = lastOfSound;
-    ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
+    if (lastSample > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit))
+        lastSample = lastOfSound;
+    ZIRK_REQUIRE(firstSample < lastSample, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mPlayCount;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
     if (hasPlayEnded(play))
         return ZIRK_OK;
-    ZIRK_TRY(mRealChannel->setLoopPoints({first, last - first + 1}));
+    ZIRK_TRY(mRealChannel->setLoopPoints({firstSample, lastSample - firstSample + 1}));
     return updateSyncPoints(true);
 }
 
@@ -128,13 +128,13 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
-    const auto addPoints = [&](uint32_t first, uint32_t end, bool backwards)
+    const auto addPoints = [&](uint32_t firstSample, uint32_t end, bool backwards)
     {
         const int count = sound.mSyncPoints.count();
         for (int i = 0; i < count; ++i)
         {
             const ZIRK_SYNCPOINT &point = *sound.mSyncPoints[backwards ? count - 1 - i : i];
-            if (point.mOffset >= first && point.mOffset < end && point.mSubSound == sound.mSubSoundIndex)
+            if (point.mOffset >= firstSample && point.mOffset < end && point.mSubSound == sound.mSubSoundIndex)
                 passed.pushBack(point.mIndex);
         }
     };
@@ -166,7 +166,7 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
     to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
 }
 
-ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
+ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
 {
     const SoundI *const sound = mRealChannel->mSound;
     if (!sound)
@@ -178,9 +178,9 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     if (mRealChannel->has(kVoicePositionRestored))
     {
         mRealChannel->set(kVoicePositionRestored, false);
-        seek = true;
+        hasJumped = true;
     }
-    if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    if (hasJumped || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `before` is too old
         return ZIRK_OK;
@@ -213,7 +213,7 @@ bool ChannelI::canSkipUpdates() const
         return false;
     const uint32_t mode = mRealChannel->mMode;
     const bool needsLineTests = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
-                                (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryTarget));
+                                (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryOcclusionTarget));
     return !needsLineTests && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
@@ -228,7 +228,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     if (hasPlayEnded(play))
         return ZIRK_OK;
     mFlags &= ~kChannelIsNew;
-    ZIRK_TRY(updateGroupLevels());
+    ZIRK_TRY(applyGroupLevels());
     ZIRK_TRY(updateSyncPoints(false));
     if (hasPlayEnded(play))
         return ZIRK_OK;
@@ -237,7 +237,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     return updateSortKeyIfChanged();
 }
 
-ZIRK_RESULT ChannelI::updateGroupLevels()
+ZIRK_RESULT ChannelI::applyGroupLevels()
 {
     const float sendLevel = mChannelGroupParent->sendLevel();
     if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)

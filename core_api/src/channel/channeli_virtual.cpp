@@ -16,7 +16,7 @@ constexpr float kStealWarningAudibility = 0.1f; // log a warning when a more aud
 
 // Computes a sort key from the priority and, among equal priorities, the audibility. With a larger `scale`, smaller
 // differences in audibility change the key.
-static uint32_t makeKey(int priority, float audibility, float scale)
+static uint32_t makeSortKey(int priority, float audibility, float scale)
 {
     const int64_t key = int64_t(priority) * kPriorityStep - toInt32(audibility * scale) + 10000;
     return uint32_t(std::clamp<int64_t>(key, 0, PlayingChannels::kLastKey - 1));
@@ -74,11 +74,12 @@ bool ChannelI::isHeardIndirectly() const
 {
     if (isFullyOccluded() && feedsReverb())
         return true;
-    for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
+    for (const ChannelControlI *control = this; control && !(control->mFlags & kControlMuted);
+         control = control->mChannelGroupParent)
     {
-        if (at->isSignalUsedElsewhere())
+        if (control->isSignalUsedElsewhere())
             return true;
-        if (at->isFaderSilent() || at->directGain() == 0)
+        if (control->isFaderSilent() || control->directGain() == 0)
             return false;
     }
     return false;
@@ -97,11 +98,11 @@ bool ChannelI::feedsReverb() const
     if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && sends(*this))
         return true;
     // The reverb send of a group gets only what the direct paths of the channel and of the groups below it let through.
-    for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
+    for (const ChannelControlI *control = this; control->mChannelGroupParent; control = control->mChannelGroupParent)
     {
-        if (at->directGain() == 0 || at->isFaderSilent() || at->mFlags & kControlMuted)
+        if (control->directGain() == 0 || control->isFaderSilent() || control->mFlags & kControlMuted)
             return false;
-        if (at != this && sends(*at))
+        if (control != this && sends(*control))
             return true;
     }
     return false;
@@ -136,9 +137,9 @@ ZIRK_RESULT ChannelI::updateSortKey()
     // voice costs nothing, and may still be fading out.
     const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
     playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
-    playing.setKey(index, makeKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
+    playing.setKey(index, makeSortKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // otherwise it stays kNotStarted, and the sound group ignores the channel
-        mAudibilityKey = makeKey(mPriority, unmutedAudibility, 10000);
+        mRankInGroup = makeSortKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
 }
 

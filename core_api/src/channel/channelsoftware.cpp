@@ -298,11 +298,11 @@ ZIRK_RESULT ChannelSoftware::updateSleep()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
     DSPFader *fader = mChannel->mFader;
-    const bool canRest = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
-    const bool mustRest = canRest && !has(kVoicePaused) && fader->mFadePointData.mSettled;
-    if (mustRest == source.isAsleep() || source.mJob.is(DSP_REPLACE_QUEUED))
+    const bool canSleep = mSound && mChannel->mRealChannel == this && mChannel->mDSPHead == mChannel->mDSPTail;
+    const bool mustSleep = canSleep && !has(kVoicePaused) && fader->mFadePointData.mSettled;
+    if (mustSleep == source.isAsleep() || source.mJob.is(DSP_REPLACE_QUEUED))
         return ZIRK_OK;
-    return mustRest ? mSystem->post(SleepCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
+    return mustSleep ? mSystem->post(SleepCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
 // Replaces the source unit by `next`, which continues at the same position. The mixer exchanges the two units between
@@ -310,7 +310,7 @@ ZIRK_RESULT ChannelSoftware::updateSleep()
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *oldSource = mSource;
-    const uint32_t turns = oldSource->mLoopsPlayed; // read before the position: see DSPSource::mLoopsPlayed
+    const uint32_t loopsPlayed = oldSource->mLoopsPlayed; // read before the position: see DSPSource::mLoopsPlayed
     uint64_t position = 0;
     ZIRK_TRY(oldSource->getPosition(&position));
     const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
@@ -320,7 +320,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
         next->releasePoolSlot();
         ZIRK_TRY(result);
     }
-    next->mLoopsPlayed = turns;
+    next->mLoopsPlayed = loopsPlayed;
     next->mMode = oldSource->mMode.load();
     next->mLength = oldSource->mLength;
     next->mLoopPoints = oldSource->mLoopPoints;
@@ -363,7 +363,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     else if (directGain != mDirectGain)
     {
         mDirectGain = directGain;
-        ZIRK_TRY(occludeOutput(channel.rampSamples()));
+        ZIRK_TRY(applyDirectGain(channel.rampSamples()));
     }
     ZIRK_TRY(mChannel->mFader->setMix(
         gain, {.ramp = mChannel->rampSamples(), .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
@@ -375,7 +375,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 
 // The occlusion of the direct path is applied after the reverb sends, so that a sound behind a wall can still be heard
 // through a reverb.
-ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
+ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t ramp)
 {
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
 }
@@ -391,7 +391,7 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
     {
         if (channel.mRealChannel->mMode & ZIRK_2D)
             distanceRatio = 0;
-        else if (channel.mFlags & kControlDistanceFilter)
+        else if (channel.mFlags & kControlCustomDistanceFilter)
             distanceRatio = channel.mDistanceFilterLevel;
         else if (channel.mDistance > channel.mMaxDistance)
             distanceRatio = 1;

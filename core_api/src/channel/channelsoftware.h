@@ -56,7 +56,7 @@ public:
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
     // Sets the gain of the connection from the channel to its group to mDirectGain. The ramp is `ramp` samples long.
-    ZIRK_RESULT occludeOutput(uint32_t ramp);
+    ZIRK_RESULT applyDirectGain(uint32_t ramp);
     // Starts or stops the voice's units in the mixer. Unlike setPaused(), this doesn't change the state of the voice: a
     // stream uses it to stop during a seek.
     ZIRK_RESULT setUnitsActive(bool active);

@@ -4,7 +4,7 @@
 //
 // Three independent values make up the state of a stream:
 //
-//     mRingVoice, mFinished   does the stream play, and has it reached its end?
+//     mRingVoice, mIsStopped  does the stream play, and has it reached its end?
 //     mWaitReason             why does it not play, apart from a pause?
 //     mRingState              does the ring contain the samples that must be played next?
 //
@@ -68,7 +68,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ++mPlayCount;
         mRingVoice = &channel->mOwnVoice;
-        mFinished = mIsIdle = false;
+        mIsStopped = mIsIdle = false;
         mLayerGroup = 0;
         mSoundLoop = lastPosition().loop;
         mFitsIntoRing = fitsIntoRing;
@@ -104,7 +104,7 @@ ZIRK_RESULT ChannelStream::start()
 
 ZIRK_RESULT ChannelStream::stop()
 {
-    const bool hasEnded = mFinished.exchange(true);
+    const bool hasEnded = mIsStopped.exchange(true);
     if (!mRingVoice)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
@@ -137,9 +137,9 @@ ZIRK_RESULT ChannelStream::stop()
 ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 {
     ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    if (!mFinished && mRingVoice)
+    if (!mIsStopped && mRingVoice)
         ZIRK_TRY(updateProgress());
-    *playing = !mFinished;
+    *playing = !mIsStopped;
     return ZIRK_OK;
 }
 
@@ -368,7 +368,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
 // that does the seek for which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    StreamPlace next;
+    StreamPosition next;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
@@ -491,14 +491,14 @@ bool ChannelStream::waitsForLayers() const
     return (mLayerGroup == mSystem->mUpdateCount && sinceMs < kGameFrameMs) || isAnyLayerSeeking(false);
 }
 
-bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
+bool ChannelStream::isAnyLayerSeeking(bool includePaused) const
 {
     if (!mLayerGroup)
         return false;
     const SystemCrit listLock(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
         if (voice->mRingVoice && voice->mLayerGroup == mLayerGroup && voice->mWaitReason == WaitReason::Seek &&
-            (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
+            (includePaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
             return true;
     return false;
 }

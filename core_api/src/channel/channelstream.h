@@ -11,7 +11,7 @@
 // CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
 #pragma once
 #include "channel/channelreal.h"
-#include "channel/streamplace.h"
+#include "channel/streamposition.h"
 #include "sound/player.h"
 
 class ChannelSoftware;
@@ -88,13 +88,13 @@ private:
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinLayerGroup();
     bool waitsForLayers() const;
-    bool isAnyLayerSeeking(bool orPaused) const;
+    bool isAnyLayerSeeking(bool includePaused) const;
     ZIRK_RESULT startLayers();
 
     // These functions are in channelstream_ring.cpp.
     ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
-    StreamPlace lastPosition() const;
-    StreamPlace positionAt(const Stream &stream, uint64_t ringPlace) const;
+    StreamPosition lastPosition() const;
+    StreamPosition positionAt(const Stream &stream, uint64_t ringPlace) const;
     bool waitsForData(const Stream &stream) const;
     ZIRK_RESULT updatePosition(const Stream &stream);
     ZIRK_RESULT updateProgress();
@@ -108,8 +108,8 @@ private:
     bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT refillAfterChange(Stream &stream);
-    ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
-    ZIRK_RESULT updateLikeSample(const Stream &stream, uint64_t position);
+    ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
+    ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position);
     bool adoptSoundLoop(const Stream &stream);
     void correctLoopEnd(LoopPoints guessed, LoopPoints learned);
     bool hasReachedEnd(const Stream &stream) const;

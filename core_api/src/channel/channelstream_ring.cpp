@@ -34,28 +34,28 @@ constexpr uint32_t kShortRingMs = 150; // shorter rings are refilled after each 
 // Measures the present place of the ring voice. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::measureRingPlace(const Stream &stream, uint64_t *place) const
 {
-    const uint64_t turns = mRingVoice->getLoopsPlayed(); // read before the position: see DSPSource::mLoopsPlayed
+    const uint64_t loopsPlayed = mRingVoice->getLoopsPlayed(); // read before the position: see DSPSource::mLoopsPlayed
     uint64_t position = 0;
     ZIRK_TRY(mRingVoice->getPosition(&position));
-    *place = turns * stream.mRing->mLength + frameOf(position);
+    *place = loopsPlayed * stream.mRing->mLength + frameOf(position);
     if (*place < mRingPlace) // the ring voice has returned to the ring's start between the two reads
         *place += stream.mRing->mLength;
     return ZIRK_OK;
 }
 
 // Returns the position that was last measured. The caller holds CRIT_STREAM_CHANNEL.
-StreamPlace ChannelStream::lastPosition() const
+StreamPosition ChannelStream::lastPosition() const
 {
     return {mRingPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
 // Converts a place in the ring to the position in the stream. For a stream that waits for data on an underrun, this is
 // at most the position up to which the ring is filled.
-StreamPlace ChannelStream::positionAt(const Stream &stream, uint64_t ringPlace) const
+StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlace) const
 {
     if (waitsForData(stream))
         ringPlace = std::clamp(ringPlace, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
-    StreamPlace from = lastPosition();
+    StreamPosition from = lastPosition();
     from.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
     return from.movedTo(std::max(ringPlace, from.ringPlace), stream.mLength);
 }
@@ -71,7 +71,7 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
     uint64_t ringPlace = 0;
     ZIRK_TRY(measureRingPlace(stream, &ringPlace));
-    const StreamPlace now = positionAt(stream, ringPlace);
+    const StreamPosition now = positionAt(stream, ringPlace);
     mPosition = positionOf(now.frame);
     mLoopCount = now.loop.count;
     mRingPlace = ringPlace;
@@ -177,8 +177,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
             mRingState = RingState::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
-            else if (mSystem
-                         ->mMixesInUpdate) // this update mixes the next block, and the stream thread would be too late
+            else if (mSystem->mMixesInUpdate) // the next block is mixed now: the stream thread would be too late
             {
                 lock.leave();
                 ZIRK_TRY(finishRefill());
@@ -215,7 +214,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
     const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // interpolation needs the last frames played
-    StreamPlace next;
+    StreamPosition next;
     Loop oldLoop;
     uint32_t play, validFrames;
     {
@@ -299,7 +298,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
             stream.clearFlags(SOUND_ENDED);
         }
     }
-    if (mFinished || mRingState >= RingState::Stale || !stream.canSeek())
+    if (mIsStopped || mRingState >= RingState::Stale || !stream.canSeek())
         return ZIRK_OK; // a refill will follow anyway, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -335,7 +334,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     {
         uint64_t position = 0;
         ZIRK_TRY(mRingVoice->getPosition(&position));
-        return updateLikeSample(stream, position);
+        return updateStreamThatFits(stream, position);
     }
     ZIRK_TRY(updatePosition(stream));
     if (adoptSoundLoop(stream))
@@ -352,12 +351,12 @@ ZIRK_RESULT ChannelStream::updateStream()
         lock.leave();
         return refillsInBackground(stream) ? ZIRK_OK : refill(stream);
     }
-    return replaceConsumed(stream, lock);
+    return overwritePlayedSamples(stream, lock);
 }
 
 // Writes the next samples of the stream over those that were already played, block by block. Releases `lock` while it
 // decodes a block. So when it has the lock again, it must check that no other play has begun.
-ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
+ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lock)
 {
     const uint32_t play = mPlayCount;
     const uint32_t ringLength = stream.mRing->mLength;
@@ -416,7 +415,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 
 // The update for a stream that fits into its ring, which needs no refills: only passes changes of the loop to the ring
 // voice.
-ZIRK_RESULT ChannelStream::updateLikeSample(const Stream &stream, uint64_t position)
+ZIRK_RESULT ChannelStream::updateStreamThatFits(const Stream &stream, uint64_t position)
 {
     mPosition = position;
     mLoopCount = mRingVoice->getLoopCount();
@@ -469,7 +468,7 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
 // Ends the playback. The system's next update then stops the channel.
 ZIRK_RESULT ChannelStream::endPlay()
 {
-    mFinished = true;
+    mIsStopped = true;
     return mRingVoice->setUnitsActive(false);
 }
 

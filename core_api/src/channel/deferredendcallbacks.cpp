@@ -62,8 +62,8 @@ ZIRK_RESULT DeferredEndCallbacks::init(SystemCore *system)
 
 ZIRK_RESULT DeferredEndCallbacks::close()
 {
-    while (EndedChannel *end = mEnded.first())
-        Owned<EndedChannel>{end};
+    while (EndedChannel *ended = mEnded.first())
+        Owned<EndedChannel>{ended};
     return mStandIn.close();
 }
 
@@ -79,11 +79,11 @@ void DeferredEndCallbacks::invokeAll()
     if (mIsInvoking || mEnded.isEmpty() || mSystem->isInUserCallback())
         return;
     mIsInvoking = true;
-    for (int left = mEnded.count(); left > 0; --left)
+    for (int callbacksLeft = mEnded.count(); callbacksLeft > 0; --callbacksLeft)
     {
-        const Owned<EndedChannel> end{mEnded.first()};
-        IntrusiveList<EndedChannel>::unlink(end.get());
-        end->restoreTo(mStandIn);
+        const Owned<EndedChannel> ended{mEnded.first()};
+        IntrusiveList<EndedChannel>::unlink(ended.get());
+        ended->restoreTo(mStandIn);
         mStandIn.invokeEndCallback();
         mStandIn.releaseVoice();
         mStandIn.mHandle = 0;

@@ -32,7 +32,7 @@ public:
     uint64_t bytesLeft() const { return mBytesLeft; }
 
 private:
-    template <class T> bool copy(T *values, uint64_t count, bool out)
+    template <class T> bool copy(T *values, uint64_t count, bool isWriting)
     {
         const uint64_t bytes = count * sizeof(T);
         if (bytes > mBytesLeft)
@@ -40,9 +40,9 @@ private:
         if (!bytes) // `values` may be null then
             return true;
         if constexpr (!std::is_const_v<Byte>)
-            if (out)
+            if (isWriting)
                 std::memcpy(mAt, values, bytes);
-        if (!out)
+        if (!isWriting)
             std::memcpy(values, mAt, bytes);
         mAt += bytes;
         mBytesLeft -= bytes;

@@ -5,15 +5,15 @@
 #include "runtime/live_objects.h"
 #include "runtime/lock.h"
 
-static ZIRK_VECTOR unit(const ZIRK_VECTOR &a)
+static ZIRK_VECTOR normalised(const ZIRK_VECTOR &a)
 {
     return a * (1 / length(a));
 }
 
-void Transmission::passWall(const Occlusion &wall, bool onlyDensest)
+void Transmission::applyWall(const Occlusion &wall, bool onlyStrongest)
 {
     const float wallDirect = wall.directGain(), wallReverb = wall.reverbGain();
-    if (!onlyDensest)
+    if (!onlyStrongest)
         *this = {direct * wallDirect, reverb * wallReverb};
     else if (wallDirect < direct || (wallDirect == direct && wallReverb < reverb))
         *this = {wallDirect, wallReverb};
@@ -179,8 +179,8 @@ ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR
         return ZIRK_OK;
     mForward = forward;
     mUp = up;
-    mAxes[2] = unit(mForward);
-    mAxes[0] = unit(cross(mUp, mForward));
+    mAxes[2] = normalised(mForward);
+    mAxes[0] = normalised(cross(mUp, mForward));
     mAxes[1] = cross(mAxes[2], mAxes[0]);
     markChanged();
     return ZIRK_OK;
@@ -301,8 +301,8 @@ bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
 
 // The segment leads from the listener to the source. A one-sided wall only occludes sounds whose source is in front of
 // the wall while the listener is behind it.
-bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest,
-                            Transmission *remaining) const
+bool GeometryI::applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyStrongest,
+                           Transmission *remaining) const
 {
     const Segment segment(toLocal(from), toLocal(to));
     return mTree.search(segment,
@@ -316,7 +316,7 @@ bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool
                                 return true;
                             const float fraction = start / (start - end); // where the segment meets the plane
                             if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
-                                remaining->passWall(wall.occlusion, onlyDensest);
+                                remaining->applyWall(wall.occlusion, onlyStrongest);
                             return !remaining->isInaudible();
                         });
 }

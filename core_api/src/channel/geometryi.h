@@ -22,8 +22,8 @@ struct Transmission
     float direct = 1;
     float reverb = 1;
 
-    // Applies the occlusion of one more wall. With `onlyDensest`, only the wall with the strongest occlusion counts.
-    void passWall(const Occlusion &wall, bool onlyDensest);
+    // Applies the occlusion of one more wall. With `onlyStrongest`, only the wall with the strongest occlusion counts.
+    void applyWall(const Occlusion &wall, bool onlyStrongest);
     bool isInaudible() const { return direct < 0.05f && reverb < 0.05f; }
 };
 
@@ -64,7 +64,7 @@ public:
     Box update();
     // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound, and
     // no other wall needs to be tested.
-    bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *remaining) const;
+    bool applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyStrongest, Transmission *remaining) const;
 
     int mIndex = -1; // index of the object's box in the manager's tree
     Relaxed<void *> mUserData;

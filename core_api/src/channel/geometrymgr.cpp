@@ -108,7 +108,7 @@ void GeometryMgr::updateTree()
 
 ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb)
 {
-    const bool onlyDensest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
+    const bool onlyStrongest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
     const Segment segment(from, to);
     Transmission remaining;
     {
@@ -119,7 +119,7 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
         mTree.search(segment,
                      [&](int index) {
                          return !segment.touches(mBoxes[index]) ||
-                                mByIndex[index]->testSegment(from, to, onlyDensest, &remaining);
+                                mByIndex[index]->applyWalls(from, to, onlyStrongest, &remaining);
                      });
     }
     *direct = 1 - remaining.direct;

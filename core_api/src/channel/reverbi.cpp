@@ -58,7 +58,7 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
     mWeight += weight;
     if (properties.WetLevel <= kSilence)
         return;
-    mHeardWeight += weight;
+    mAudibleWeight += weight;
     for (const Property &row : kProperties)
     {
         const float value = properties.*row.value;
@@ -71,12 +71,12 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
 
 ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 {
-    ZIRK_REQUIRE(mHeardWeight > 0, kSilentReverb);
+    ZIRK_REQUIRE(mAudibleWeight > 0, kSilentReverb);
     ZIRK_REVERB_PROPERTIES result;
     for (const Property &row : kProperties)
     {
-        const bool isLoudness = row.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
-        const float mean = mSum.*row.value / (isLoudness ? mWeight : mHeardWeight);
+        const bool isWetLevel = row.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
+        const float mean = mSum.*row.value / (isWetLevel ? mWeight : mAudibleWeight);
         result.*row.value = row.domain == LINEAR      ? mean
                             : row.domain == FREQUENCY ? std::exp(mean)
                             : mean > 0                ? 5 * std::log(mean)

@@ -24,7 +24,7 @@ public:
 private:
     ZIRK_REVERB_PROPERTIES mSum = {};
     float mWeight = 0;
-    float mHeardWeight = 0; // without the silent reverbs
+    float mAudibleWeight = 0; // without the silent reverbs
 };
 
 class ReverbI : public ListNode<ReverbI>

@@ -168,7 +168,7 @@ bool AsyncThread::isWorkingOn(const AsyncRecord &stream) const
 static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
 {
     const StreamVoice *const voice = sound.isStream() ? static_cast<const Stream &>(sound).mVoice : nullptr;
-    return result == ZIRK_OK || (voice && !voice->mFinished);
+    return result == ZIRK_OK || (voice && !voice->mIsStopped);
 }
 
 // Does one task. The host may release the sound as soon as its busy count is 0, so changeBusyCount comes last.

@@ -25,7 +25,7 @@ public:
     // The channel's rank in the group: the lower, the more important. kNotStarted before the first unpause; until then
     // the group neither counts nor mutes the channel.
     static constexpr uint32_t kNotStarted = UINT32_MAX;
-    uint32_t mAudibilityKey = kNotStarted;
+    uint32_t mRankInGroup = kNotStarted;
     float mSoundGroupGain = 1; // 0 while the group mutes the channel; updates fade it from 0 to 1 or back
 
 protected:
@@ -49,7 +49,7 @@ public:
     // Changes the speed of a song, which takes `factor` times as long from now on.
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
-    std::atomic<bool> mFinished = true; // the stream does not play, so its ring buffer gets no refills
-    std::atomic<bool> mIsIdle = true;   // true if mFinished is, and no thread is still working on the stream
-    OwnedCrit mUpdateCrit;              // CRIT_STREAM_UPDATE of this stream and its subsounds
+    std::atomic<bool> mIsStopped = true; // the stream does not play, so its ring buffer gets no refills
+    std::atomic<bool> mIsIdle = true;    // true if mIsStopped is, and no thread is still working on the stream
+    OwnedCrit mUpdateCrit;               // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

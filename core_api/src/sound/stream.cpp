@@ -51,7 +51,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     Stream *const child = static_cast<Stream *>(*sound);
     *sound = nullptr;
     ZIRK_ASSERT_TEXT(child && child->isStream(), "isStream() && mSubSound[index]->isStream()", ZIRK_ERR_BAD_ARGUMENT);
-    if (!mVoice->mFinished)
+    if (!mVoice->mIsStopped)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", __func__,
                  "Cannot switch sub-sounds on a playing stream, call Sound::stop first.\n");
@@ -81,7 +81,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
 
 ZIRK_RESULT Stream::updateSubSound(int index)
 {
-    ZIRK_ASSERT_TEXT(mSubSoundParent && mVoice->mFinished,
+    ZIRK_ASSERT_TEXT(mSubSoundParent && mVoice->mIsStopped,
                      "(mFlags & ZIRK_SOUND_FLAG_THREADFINISHED) || !(mFlags & ZIRK_SOUND_FLAG_PLAYED)",
                      ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_CODEC_WAVEFORMAT format;
@@ -329,7 +329,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const int count = loop.count;
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
-    if (mVoice->mFinished && fitsIntoRing()) // true now if fill() has just found the end of a stream of unknown length
+    if (mVoice->mIsStopped && fitsIntoRing()) // true now if fill() has just found the end of a stream of unknown length
         mRing->setLengthAndFormat(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_NEEDS_SEEK);
     if (result != ZIRK_OK) // data is missing: the next play tries again to fill the ring

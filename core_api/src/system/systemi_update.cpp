@@ -203,11 +203,11 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
-                                  { return a.mAudibilityKey < b.mAudibilityKey; });
+                                  { return a.mRankInGroup < b.mRankInGroup; });
         int audibleCount = 0;
         for (SoundGroupChannel *channel : group->mChannels)
         {
-            if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
+            if (channel->mRankInGroup == SoundGroupChannel::kNotStarted)
                 continue;
             const bool isHeard = group->mMaxAudible < 0 || audibleCount < group->mMaxAudible;
             audibleCount += channel->countsForLimit();
@@ -354,7 +354,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
         --remaining;
         if (!isFree)
             hasShortRings |= mHasShortRings; // this voice can't be asked now, so the last answer stays
-        else if (!voice->mFinished)
+        else if (!voice->mIsStopped)
         {
             list.leave();
             hasShortRings |= voice->hasShortRing();
@@ -375,7 +375,7 @@ void SystemI::markFinishedStreams()
     for (SoundI *sound : mStreamSoundList)
     {
         StreamVoice *const voice = static_cast<Stream *>(sound)->mVoice;
-        if (!voice || !voice->mFinished || voice->mIsIdle)
+        if (!voice || !voice->mIsStopped || voice->mIsIdle)
             continue;
         StreamCrit update(this, voice->mUpdateCrit.get(), false);
         if (update.tryEnter())

@@ -1,12 +1,12 @@
-#include "channel/streamplace.h"
+#include "channel/streamposition.h"
 
 #include "file/file.h"
 
 #include <algorithm>
 
-StreamPlace StreamPlace::wrappedIntoLoop() const
+StreamPosition StreamPosition::wrappedIntoLoop() const
 {
-    StreamPlace inside = *this;
+    StreamPosition inside = *this;
     if (!loop.wrapsAt(frame))
         return inside;
     inside.frame = uint32_t(loop.points.wrap(frame));
@@ -14,12 +14,12 @@ StreamPlace StreamPlace::wrappedIntoLoop() const
     return inside;
 }
 
-StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
+StreamPosition StreamPosition::movedTo(uint64_t newRingPlace, uint32_t streamLength) const
 {
-    if (place == ringPlace)
+    if (newRingPlace == ringPlace)
         return *this;
-    StreamPlace next = wrappedIntoLoop();
-    uint64_t position = next.frame + (place - ringPlace);
+    StreamPosition next = wrappedIntoLoop();
+    uint64_t position = next.frame + (newRingPlace - ringPlace);
     if (next.loop.wrapsAt(position))
     {
         uint64_t repeats = (position - loop.points.start) / loop.points.length;
@@ -30,9 +30,9 @@ StreamPlace StreamPlace::movedTo(uint64_t place, uint32_t length) const
         }
         position -= repeats * loop.points.length;
     }
-    if (length == kUnknownLength)
+    if (streamLength == kUnknownLength)
         position %= kUnknownLength; // Stream::mPosition also wraps there
-    next.frame = uint32_t(std::min<uint64_t>(position, length));
-    next.ringPlace = place;
+    next.frame = uint32_t(std::min<uint64_t>(position, streamLength));
+    next.ringPlace = newRingPlace;
     return next;
 }

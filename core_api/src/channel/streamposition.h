@@ -2,7 +2,7 @@
 #pragma once
 #include "core/loop.h"
 
-struct StreamPlace
+struct StreamPosition
 {
     uint64_t ringPlace = 0; // a frame number that doesn't wrap: it counts on when playback returns to the ring's start
     uint32_t frame = 0;     // in the stream
@@ -10,8 +10,7 @@ struct StreamPlace
 
     // Returns this position. If it is after the loop's end, as can happen when the host sets another loop, moves it
     // into the loop. Sounds in memory continue at the same position then.
-    StreamPlace wrappedIntoLoop() const;
-    // Returns the position that playback will have when it reaches `place` in the ring. `length` is the length of the
-    // stream.
-    StreamPlace movedTo(uint64_t place, uint32_t length) const;
+    StreamPosition wrappedIntoLoop() const;
+    // Returns the position that playback will have when it reaches `newRingPlace`. `streamLength` is in frames.
+    StreamPosition movedTo(uint64_t newRingPlace, uint32_t streamLength) const;
 };
