@@ -121,8 +121,8 @@ private:
     int mFile = -1;
 };
 
-// The current configuration of ALSA. It is read again each time, because the default device changes when a sound server
-// starts or ends.
+// The current configuration of ALSA. Each new object reads the configuration again, because the default device changes
+// when a sound server starts or ends.
 class Configuration
 {
 public:

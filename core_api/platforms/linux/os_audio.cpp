@@ -153,8 +153,8 @@ protected:
     // Opens the device and allocates the buffers. Like moveFrames(), it returns a negative error code of ALSA when it
     // fails.
     virtual int prepare() = 0;
-    virtual int moveFrames() = 0;
-    virtual void wait() = 0;
+    virtual int moveFrames() = 0;   // copies frames between the ring buffer and the device, as many as possible
+    virtual void wait() = 0;        // waits until moveFrames() should be called again
     virtual void closeDevice() = 0; // closes the device, if it was opened
 
     int allocateBuffers(uint32_t ringFrames, uint32_t chunkFrames)
@@ -474,8 +474,8 @@ private:
         return 0;
     }
 
-    // A device starts automatically when it has targetFrames. If less than a chunk is missing, the player would never
-    // write that. So the device is started here.
+    // A device starts automatically when it has targetFrames. But the player only writes whole chunks. If less than a
+    // chunk is missing, the device is started here.
     int finishWriting() override { return mIsStarted || freeFrames >= chunk ? 0 : startDevice(); }
 
     int startDevice()
@@ -614,7 +614,7 @@ private:
         const BufferSizes sizes(mRequest, format.rate);
         if (queuedFrames() + sizes.block <= sizes.total)
             framesMoved.signal();
-        // The engine wrote them before mWantsFrames was set, and so didn't wake this thread.
+        // These frames were written before mWantsFrames was set, so the engine hasn't woken this thread: don't wait.
         if (hasRoom && ring.filledFrames() > 0)
             return;
         mSink->wait(hasRoom, 2 * blockMs());
@@ -641,9 +641,9 @@ private:
             mSink->drain();
     }
 
-    // These avoid clicks when a stream starts or ends in the middle of a sound. fadeIn() subtracts the value of the
-    // first frame, and reduces this offset to 0. fadeOut() continues the last frame's value with a linear ramp to
-    // silence.
+    // fadeIn() and fadeOut() avoid clicks when a stream starts or ends in the middle of a sound. fadeIn() subtracts the
+    // value of the first frame, and reduces this offset to 0. fadeOut() continues the last frame's value with a linear
+    // ramp to silence.
     void fadeIn(uint32_t frames)
     {
         const auto channels = uint32_t(format.channels);

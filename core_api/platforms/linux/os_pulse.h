@@ -134,7 +134,7 @@ public:
 };
 
 // A connection to the server with one stream. Another thread can end each wait() by writing to `wakeFile`, an eventfd.
-// To cancel the opening of a stream, it must set `stop` before that.
+// To cancel the opening of a stream, that thread sets `stop`, and then writes to `wakeFile`.
 class PulseStream
 {
 public:
@@ -244,7 +244,8 @@ private:
 class PulsePlayer final : public PulseStream
 {
 public:
-    // Opens the default device. `frames` is the size of its buffer. It requests at least `blockFrames` at a time.
+    // Opens the default device with a buffer of `frames` frames. The server then requests at least `blockFrames` frames
+    // at a time.
     bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {

@@ -129,9 +129,9 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
-    // The ring buffer is as long as the main ring buffer, since both use the same positions. Without a main ring
-    // buffer, it must hold the frames that the device reads in a single call, at the device's rate, and the rest of the
-    // three blocks before.
+    // The port's ring buffer is as long as the main ring buffer, since both use the same positions. Without a main ring
+    // buffer, it must hold the frames that the device reads in a single call, at the device's rate. It must also hold
+    // the blocks by which the port stays behind the mixer: see Output::startPorts.
     const uint32_t blocks =
         main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasWritten = false;

@@ -106,8 +106,9 @@ ZIRK_RESULT Output::start()
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
         for (Object3DVoice *voice : mSystem->mObject3DList)
             ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
-        // The slots are a ring, too. The mixer writes its next block to the first slot. Before that block, the device
-        // reads the blocks that are still in the ring buffer, whose slots are the last ones.
+        // Each voice has a ring of slots, one for each block that is mixed ahead. The mixer writes its next block to
+        // the first slot. Before that block, the device reads the blocks that are still in the ring buffer. These have
+        // the last slots.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
         const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
         const uint32_t position = (length - (ring ? ring->bufferedFrames() : 0)) % length;

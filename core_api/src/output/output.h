@@ -32,7 +32,7 @@ struct OutputPort : ListNode<OutputPort>
     int channels = 0;
 
     // The path from `head` to the device. It is kept while the port is closed, until the device starts again.
-    int rate = 0;                      // sample rate of the port; 0 while it has no such path
+    int rate = 0;                      // sample rate of the port; 0 while the path does not exist
     DSPResampler *resampler = nullptr; // null if the port has the mixer's rate
     // For buffered outputs: frames that were read from `head` together with the main mix, until the device fetches
     // them.

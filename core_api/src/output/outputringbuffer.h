@@ -28,7 +28,8 @@ public:
     }
     void reset();
 
-    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data.
+    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data. Without
+    // `advance`, the same frames can be read again, until advanceRead() is called.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 
@@ -38,6 +39,7 @@ public:
     // Whether as many blocks are buffered as the writer should render ahead.
     bool isFilled() const;
 
+    // Set the position and the number of frames read or written to those of `other`, a ring buffer of the same length.
     void syncReadPosition(const OutputRingBuffer &other);
     void syncWritePosition(const OutputRingBuffer &other);
     bool hasSameWritePosition(const OutputRingBuffer &other) const

@@ -83,8 +83,8 @@ ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Waits for the threads without holding mAsyncCrit, as they may need this lock to finish their work. The second threads
-// end first, because each uses the mCrit of its first thread.
+// Waits for the threads without holding mAsyncCrit, as they may need this lock to finish their work. The threads that
+// seek end first, because each of them uses the mCrit of the thread that opens sounds beside it.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -216,7 +216,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
 
 void AsyncThread::endWorkFor(const SystemCore *system)
 {
-    const DiskLoan loan;
+    const DiskLoan loan; // so that the threads can finish reading, even if this thread has reserved the disk
     for (int i = 0; i < kAsyncThreads; ++i)
     {
         AsyncThread *thread;
@@ -247,8 +247,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             SoundI *const sound = thread->mCurrentSound;
             if (!sound || sound->mSystem != system)
                 break;
-            sound->changeBusyCount(
-                1); // keeps other threads from releasing the sound when this one has finished its work
+            sound->changeBusyCount(1); // so that no other thread frees the sound before the next lines have used it
             scope.leave();
             if (sound->isOpening())
                 sound->setFlags(SOUND_RELEASED);

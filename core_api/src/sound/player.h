@@ -13,17 +13,17 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
     virtual bool plays(const SoundI &sound) const = 0;
-    // Whether the channel counts towards the group's limit of audible channels. It doesn't while it waits for the start
-    // clock set by setDelay, nor while it is paused and nothing of it has been played yet.
+    // Whether the channel counts towards the group's limit of audible channels. It doesn't before the start time that
+    // setDelay has set, nor while it is paused and nothing of it has been played yet.
     virtual bool countsForLimit() const = 0;
     // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
-    // Computes the channel's rank among all channels again. The next update gives the real voices to those that rank
-    // first.
+    // Computes the channel's sort key again. The next update sorts all channels by their keys, and gives the real
+    // voices to the first ones.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
-    // The channel's rank in the group: the lower, the more important. kNotStarted before the first unpause; until then
-    // the group neither counts nor mutes the channel.
+    // The channel's rank in its sound group: the lower, the more important. kNotStarted before the first unpause; until
+    // then the group neither counts nor mutes the channel.
     static constexpr uint32_t kNotStarted = UINT32_MAX;
     uint32_t mRankInGroup = kNotStarted;
     float mSoundGroupGain = 1; // 0 while the group mutes the channel; updates fade it from 0 to 1 or back
@@ -37,7 +37,7 @@ class StreamVoice
 {
 public:
     virtual ~StreamVoice() = default;
-    // Frees the object. No channel may play on it any more.
+    // Frees the object. No channel may still be playing the stream.
     virtual void destroy() = 0;
 
     // The slow part of a seek, or of a refill of the ring buffer, in a non-blocking stream. Called on a background
@@ -46,10 +46,11 @@ public:
     virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
-    // Changes the speed of a song, which takes `factor` times as long from now on.
+    // Sets the speed of a song. `factor` is the old speed divided by the new one: the song takes `factor` times as
+    // long.
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mIsStopped = true; // the stream does not play, so its ring buffer gets no refills
-    std::atomic<bool> mIsIdle = true;    // true if mIsStopped is, and no thread is still working on the stream
+    std::atomic<bool> mIsIdle = true;    // mIsStopped is true, and no thread works on the stream any more
     OwnedCrit mUpdateCrit;               // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

@@ -1,5 +1,5 @@
-// A set of sounds with one volume and a limit on how many of them are heard at once. Each sound is in exactly one
-// group: in the system's master group, until the host moves the sound to another one.
+// A set of sounds with one volume and a limit on how many of them are heard at the same time. Each sound is in exactly
+// one group: in the system's master group, until the host moves the sound to another one.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/live_objects.h"
@@ -58,7 +58,7 @@ public:
     IntrusiveList<SoundGroupChannel> mChannels; // the channels that play the sounds
     int mMaxAudible = -1;
     ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
-    float mMuteFadeSpeed = 0; // length of a full fade in seconds; 0 mutes at once
+    float mMuteFadeSpeed = 0; // length of a full fade in seconds; 0 mutes without a fade
     float mVolume = 1;
     void *mUserData = nullptr;
 

@@ -124,7 +124,7 @@ void SoundI::releaseContents()
 void SoundI::ensureCanRelease()
 {
     leaveQueue();
-    const DiskLoan loan;
+    const DiskLoan loan; // so that the thread can finish reading, even if this thread has reserved the disk
     while (mBusyCount.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kBusyCheckMs);
 }
@@ -204,7 +204,7 @@ ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
     return ZIRK_OK;
 }
 
-// NaN becomes 0.
+// Clamps a value to the range from 0 to `end`. NaN becomes 0.
 static float clampTo(float value, float end)
 {
     return value > 0 ? std::min(value, end) : 0;

@@ -118,7 +118,7 @@ public:
     ZIRK_RESULT setSystem(SystemCore *system);
     // Frees data, sync points, subsounds and codec. No channel may be playing the sound.
     void releaseContents();
-    // Frees the sound at once. It must not be playing or recording. Needs no API lock.
+    // Frees the sound without stopping it first: it must not be playing or recording. Needs no API lock.
     void destroy(LateFree *memory = nullptr);
     // A second user-data pointer, for libraries that come with the engine: the first one belongs to the host.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);

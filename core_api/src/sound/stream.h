@@ -19,7 +19,7 @@ public:
 
     // Decodes the next `samples` frames of the stream into the ring, from frame `offset` of the ring on. After the end
     // of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end replaces a
-    // guessed one. `playing` means that the mixer may be reading these frames of the ring meanwhile. Returns
+    // guessed one. `playing` must be true if the mixer may be reading these frames of the ring meanwhile. Returns
     // ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
     // Whether the last read failed because the disk or other medium was removed.
@@ -96,5 +96,5 @@ private:
     Loop mFilledLoop;
     bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one
     uint32_t mBlockBytes = 0;  // the most bytes that a recent block has read from the file; 0 before the first block
-    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL as set by the host; 0: as the file says
+    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };
