@@ -74,14 +74,14 @@ public:
     uint32_t length() const { return mLength; }
     uint32_t filledFrames() const
     {
-        return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire);
+        return mFramesWritten.load(std::memory_order_acquire) - mFramesRead.load(std::memory_order_acquire);
     }
     uint32_t freeFrames() const { return mLength - 1 - filledFrames(); }
 
     // write(), writeSilence() and read() process as many of the `count` frames as possible, and return their number.
     uint32_t write(const float *frames, uint32_t count)
     {
-        const uint32_t from = mWritten.load(std::memory_order_relaxed);
+        const uint32_t from = mFramesWritten.load(std::memory_order_relaxed);
         count = std::min(count, freeFrames());
         forEachPart(from, count,
                     [&](float *part, uint32_t samples)
@@ -89,20 +89,20 @@ public:
                         std::copy_n(frames, samples, part);
                         frames += samples;
                     });
-        mWritten.store(from + count, std::memory_order_release);
+        mFramesWritten.store(from + count, std::memory_order_release);
         return count;
     }
     uint32_t writeSilence(uint32_t count)
     {
-        const uint32_t from = mWritten.load(std::memory_order_relaxed);
+        const uint32_t from = mFramesWritten.load(std::memory_order_relaxed);
         count = std::min(count, freeFrames());
         forEachPart(from, count, [](float *part, uint32_t samples) { std::fill_n(part, samples, 0.0f); });
-        mWritten.store(from + count, std::memory_order_release);
+        mFramesWritten.store(from + count, std::memory_order_release);
         return count;
     }
     uint32_t read(float *frames, uint32_t count)
     {
-        const uint32_t from = mRead.load(std::memory_order_relaxed);
+        const uint32_t from = mFramesRead.load(std::memory_order_relaxed);
         count = std::min(count, filledFrames());
         forEachPart(from, count,
                     [&](const float *part, uint32_t samples) { frames = std::copy_n(part, samples, frames); });
@@ -112,23 +112,23 @@ public:
 
     // For readers that don't copy the frames: they read them from memory(), and then call skip().
     float *memory() const { return mFrames.get(); }
-    uint32_t writePosition() const { return mWritten.load(std::memory_order_acquire) % mLength; }
-    void skip(uint32_t frames) { mRead.fetch_add(frames, std::memory_order_release); }
+    uint32_t writePosition() const { return mFramesWritten.load(std::memory_order_acquire) % mLength; }
+    void skip(uint32_t frames) { mFramesRead.fetch_add(frames, std::memory_order_release); }
 
 private:
     template <class Visit> void forEachPart(uint32_t position, uint32_t count, Visit visit) const
     {
         const uint32_t start = position % mLength;
-        const uint32_t first = std::min(count, mLength - start);
-        visit(&mFrames[size_t(start) * mChannels], first * mChannels);
-        visit(&mFrames[0], (count - first) * mChannels);
+        const uint32_t framesToEnd = std::min(count, mLength - start);
+        visit(&mFrames[size_t(start) * mChannels], framesToEnd * mChannels);
+        visit(&mFrames[0], (count - framesToEnd) * mChannels);
     }
 
     OwnedArray<float> mFrames;
     uint32_t mLength = 0; // frames; a power of two, so that the positions below may wrap
     uint32_t mChannels = 0;
-    std::atomic<uint32_t> mWritten = 0;
-    std::atomic<uint32_t> mRead = 0;
+    std::atomic<uint32_t> mFramesWritten = 0;
+    std::atomic<uint32_t> mFramesRead = 0;
 };
 
 // An open device that plays or records.
@@ -170,11 +170,11 @@ class AudioDevices
 {
 public:
     virtual ~AudioDevices() = default;
-    // Lists the devices for recording (`inputs`) or playing, the default device first. Returns their number, at most
-    // `capacity`, or -1 when the sound server doesn't answer.
-    virtual int list(bool inputs, AudioEndpoint *endpoints, int capacity) = 0;
+    // Lists the devices for recording (`forRecording`) or playing, the default device first. Returns their number, at
+    // most `capacity`, or -1 when the sound server doesn't answer.
+    virtual int list(bool forRecording, AudioEndpoint *endpoints, int capacity) = 0;
     // Returns ZIRK_ERR_NO_DEVICE when the device was disconnected.
-    virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
+    virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool forRecording, const AudioRequest &request,
                              AudioStream **stream) = 0;
 
     static AudioDevices &current();

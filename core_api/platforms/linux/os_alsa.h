@@ -137,9 +137,9 @@ public:
     Configuration(const Configuration &) = delete;
     Configuration &operator=(const Configuration &) = delete;
 
-    int open(snd_pcm_t **pcm, const char *id, bool input) const
+    int open(snd_pcm_t **pcm, const char *id, bool forRecording) const
     {
-        const snd_pcm_stream_t direction = input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
+        const snd_pcm_stream_t direction = forRecording ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
         return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
     }
 
@@ -189,7 +189,7 @@ inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool conver
 // mixes them to the existing speakers. ALSA's own converter (the "plug" type) also accepts any number, but drops the
 // channels that the hardware doesn't have. So in that case the number becomes that of the hardware, or 2 if it is
 // unknown.
-inline int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
+inline int openDevice(const Configuration &configuration, const char *id, bool forRecording, AudioFormat *format,
                       snd_pcm_t **pcm)
 {
     int hardwareChannels = 2;
@@ -198,14 +198,14 @@ inline int openDevice(const Configuration &configuration, const char *id, bool i
     if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
     {
         AudioFormat found = *format;
-        const int error = configuration.open(pcm, id + 4, input); // without "plug": the hardware itself
+        const int error = configuration.open(pcm, id + 4, forRecording); // without "plug": the hardware itself
         if (error < 0)
             return error;
         if (chooseFormat(*pcm, params, false, &found) >= 0)
             hardwareChannels = found.channels;
         snd_pcm_close(*pcm);
     }
-    const int error = configuration.open(pcm, id, input);
+    const int error = configuration.open(pcm, id, forRecording);
     if (error >= 0 && snd_pcm_type(*pcm) == SND_PCM_TYPE_PLUG)
         format->channels = hardwareChannels;
     return error;

@@ -22,7 +22,7 @@ namespace
 class DeviceListing final : public Worker
 {
 public:
-    explicit DeviceListing(bool inputs) : mInputs(inputs) { ++sCount; }
+    explicit DeviceListing(bool forRecording) : mIsForRecording(forRecording) { ++sCount; }
     ~DeviceListing() override { --sCount; }
 
     static inline std::atomic<int> sCount = 0;
@@ -37,7 +37,7 @@ private:
         add("default", "Default device");
         for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
             addCard(card);
-        if (mInputs)
+        if (mIsForRecording)
             add(kLoopbackInput, "Default device [loopback]");
     }
 
@@ -56,7 +56,7 @@ private:
         for (int number = -1; known && snd_ctl_pcm_next_device(control, &number) >= 0 && number >= 0;)
         {
             snd_pcm_info_set_device(device, unsigned(number));
-            snd_pcm_info_set_stream(device, mInputs ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
+            snd_pcm_info_set_stream(device, mIsForRecording ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
             if (snd_ctl_pcm_info(control, device) < 0)
                 continue; // this device can't play, or can't record
             AudioEndpoint endpoint;
@@ -76,7 +76,7 @@ private:
             return;
         AudioFormat format = {48000, 2};
         snd_pcm_t *pcm;
-        const int error = openDevice(*mConfiguration, id, mInputs, &format, &pcm);
+        const int error = openDevice(*mConfiguration, id, mIsForRecording, &format, &pcm);
         if (error < 0 && error != -EBUSY)
             return;
         if (error >= 0)
@@ -92,7 +92,7 @@ private:
         endpoint.format = format;
     }
 
-    const bool mInputs;
+    const bool mIsForRecording;
     std::optional<Configuration> mConfiguration; // read in work(), because this may already call the sound server
 };
 
@@ -216,10 +216,10 @@ private:
 
 // Opens an ALSA device. `frames` selects the member of BufferSizes with the size of the device's buffer. `deviceFrames`
 // gets the size that the device has accepted.
-int openPcm(const Configuration &configuration, const char *id, bool input, const AudioRequest &request,
+int openPcm(const Configuration &configuration, const char *id, bool forRecording, const AudioRequest &request,
             uint32_t BufferSizes::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
-    int error = openDevice(configuration, id, input, format, pcm);
+    int error = openDevice(configuration, id, forRecording, format, pcm);
     if (error < 0)
         return error;
     snd_pcm_hw_params_t *params;
@@ -341,7 +341,7 @@ public:
     virtual void drain() = 0;
 
     uint32_t targetFrames = 0; // the number of frames with which the sink should be filled
-    uint32_t chunk = 0;        // frames in one write
+    uint32_t chunkFrames = 0;  // frames in one write
     // Frames that are missing until the sink has targetFrames; known since the last updateFreeFrames(), and corrected
     // by each write.
     uint32_t freeFrames = 0;
@@ -361,8 +361,8 @@ public:
     {
         const BufferSizes sizes(request, request.format.rate);
         targetFrames = sizes.device;
-        chunk = sizes.chunkOf(targetFrames);
-        return mServer.open(request.format, targetFrames, chunk, mWakeEvent.file(), mCloseRequest.isWanted);
+        chunkFrames = sizes.chunkOf(targetFrames);
+        return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isWanted);
     }
 
     // False if the server can't be used: then the device must be opened through ALSA.
@@ -411,7 +411,7 @@ public:
         const BufferSizes sizes(request, format->rate);
         const auto deviceFrames = uint32_t(mDeviceFrames);
         targetFrames = std::min(sizes.device, deviceFrames);
-        chunk = sizes.chunkOf(deviceFrames);
+        chunkFrames = sizes.chunkOf(deviceFrames);
         freeFrames = targetFrames;
         mFormat = *format;
         snd_pcm_sw_params_t *software;
@@ -420,7 +420,7 @@ public:
         if (error >= 0)
             error = snd_pcm_sw_params_set_start_threshold(mPcm, software, targetFrames);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - targetFrames + chunk);
+            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - targetFrames + chunkFrames);
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
     }
 
@@ -448,8 +448,8 @@ private:
     {
         const uint32_t now = nowMs();
         const uint64_t due = uint64_t(now - std::exchange(mLastCheckMs, now)) * uint32_t(mFormat.rate) / 950;
-        mAhead -= std::min(mAhead, due);
-        return mAhead > targetFrames + uint32_t(mFormat.rate);
+        mFramesAhead -= std::min(mFramesAhead, due);
+        return mFramesAhead > targetFrames + uint32_t(mFormat.rate);
     }
 
     // After an underrun, continues with the remaining frames.
@@ -464,7 +464,7 @@ private:
             else if (written >= 0)
             {
                 done += uint32_t(written);
-                mAhead += uint32_t(written);
+                mFramesAhead += uint32_t(written);
             }
             else if (const int error = recover(int(written)); error < 0)
                 return error;
@@ -476,7 +476,7 @@ private:
 
     // A device starts automatically when it has targetFrames. But the player only writes whole chunks. If less than a
     // chunk is missing, the device is started here.
-    int finishWriting() override { return mIsStarted || freeFrames >= chunk ? 0 : startDevice(); }
+    int finishWriting() override { return mIsStarted || freeFrames >= chunkFrames ? 0 : startDevice(); }
 
     int startDevice()
     {
@@ -501,9 +501,9 @@ private:
     {
         if (startDevice() < 0)
             return;
-        snd_pcm_sframes_t left = 0;
-        if (!mCloseRequest.isTimeUp() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
-            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mCloseRequest.remainingMs()));
+        snd_pcm_sframes_t framesLeft = 0;
+        if (!mCloseRequest.isTimeUp() && snd_pcm_delay(mPcm, &framesLeft) >= 0 && framesLeft > 0)
+            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * framesLeft / mFormat.rate) + 1, mCloseRequest.remainingMs()));
     }
 
     const WakeEvent &mWakeEvent;
@@ -514,7 +514,7 @@ private:
     bool mIsStarted = false;             // startDevice() was called after the last underrun
     bool mIsTooFast = false;
     uint32_t mLastCheckMs = nowMs();
-    uint64_t mAhead = 0; // frames that the device has accepted, minus those that it should have played by now
+    uint64_t mFramesAhead = 0; // frames that the device has accepted, minus those that it should have played by now
 };
 
 // Plays on a device.
@@ -533,7 +533,7 @@ private:
     {
         if (const int error = openSink(); error < 0)
             return error;
-        return allocateBuffers(BufferSizes(mRequest, format.rate).total, std::max(mSink->chunk, kFadeFrames));
+        return allocateBuffers(BufferSizes(mRequest, format.rate).total, std::max(mSink->chunkFrames, kFadeFrames));
     }
 
     int openSink()
@@ -564,9 +564,9 @@ private:
 
     int moveFrames() override
     {
-        const auto next = [this] { return std::min(ring.filledFrames(), mSink->chunk); };
-        int error = updateFreeFrames(std::max(next(), 1u));
-        for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->freeFrames; frames = next())
+        const auto nextChunk = [this] { return std::min(ring.filledFrames(), mSink->chunkFrames); };
+        int error = updateFreeFrames(std::max(nextChunk(), 1u));
+        for (uint32_t frames = nextChunk(); error >= 0 && frames && frames <= mSink->freeFrames; frames = nextChunk())
             error = writeNext(frames);
         if (error >= 0)
             error = mSink->finishWriting();
@@ -598,9 +598,9 @@ private:
         mSink->freeFrames -= std::min(frames, mSink->freeFrames);
         ring.read(mChunk.get(), frames);
         reorderChannels(mChunk.get(), frames, format.channels, false);
-        if (!mWritten)
+        if (!mLastWriteFrames)
             fadeIn(frames);
-        mWritten = frames;
+        mLastWriteFrames = frames;
         return mSink->write(mChunk.get(), frames);
     }
 
@@ -609,7 +609,7 @@ private:
     // block.
     void wait() override
     {
-        const bool hasRoom = mSink->freeFrames >= mSink->chunk;
+        const bool hasRoom = mSink->freeFrames >= mSink->chunkFrames;
         mWantsFrames = hasRoom;
         const BufferSizes sizes(mRequest, format.rate);
         if (queuedFrames() + sizes.block <= sizes.total)
@@ -631,10 +631,10 @@ private:
 
     void drain()
     {
-        while (const uint32_t frames = std::min(ring.filledFrames(), mSink->chunk))
+        while (const uint32_t frames = std::min(ring.filledFrames(), mSink->chunkFrames))
             if (writeNext(frames) < 0)
                 return;
-        if (!mWritten)
+        if (!mLastWriteFrames)
             return;
         fadeOut();
         if (mSink->write(mChunk.get(), kFadeFrames) >= 0)
@@ -650,9 +650,9 @@ private:
         const uint32_t length = std::min(frames, kFadeFrames);
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
-            const float first = mChunk[channel];
+            const float firstValue = mChunk[channel];
             for (uint32_t i = 0; i < length; ++i)
-                mChunk[size_t(i) * channels + channel] -= first * float(length - i) / float(length);
+                mChunk[size_t(i) * channels + channel] -= firstValue * float(length - i) / float(length);
         }
     }
     void fadeOut()
@@ -660,24 +660,24 @@ private:
         const auto channels = uint32_t(format.channels);
         for (uint32_t channel = 0; channel < channels; ++channel)
         {
-            const float last = mChunk[size_t(mWritten - 1) * channels + channel];
+            const float lastValue = mChunk[size_t(mLastWriteFrames - 1) * channels + channel];
             for (uint32_t i = 0; i < kFadeFrames; ++i)
-                mChunk[size_t(i) * channels + channel] = last * float(kFadeFrames - i) / float(kFadeFrames);
+                mChunk[size_t(i) * channels + channel] = lastValue * float(kFadeFrames - i) / float(kFadeFrames);
         }
     }
 
     Owned<Sink> mSink;
-    uint32_t mWritten = 0;                  // number of frames in the last write, which are still in mChunk
+    uint32_t mLastWriteFrames = 0;          // number of frames in the last write, which are still in mChunk
     std::atomic<bool> mWantsFrames = false; // the player is waiting for new frames in the ring buffer
 };
 
 class Alsa final : public AudioDevices
 {
-    int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
+    int list(bool forRecording, AudioEndpoint *endpoints, int capacity) override
     {
         if (DeviceListing::sCount >= kMaxDeviceListings)
             return -1;
-        DeviceListing *listing = make<DeviceListing>(inputs).release();
+        DeviceListing *listing = make<DeviceListing>(forRecording).release();
         if (!listing)
             return -1;
         int count = -1;
@@ -688,11 +688,11 @@ class Alsa final : public AudioDevices
         return count;
     }
 
-    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
+    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool forRecording, const AudioRequest &request,
                      AudioStream **stream) override
     {
         Stream *opened = nullptr;
-        if (input)
+        if (forRecording)
             opened = make<Recorder>(endpoint.id, request).release();
         else
             opened = make<Player>(endpoint.id, request).release();

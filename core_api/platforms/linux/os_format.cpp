@@ -7,9 +7,9 @@
 
 int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments)
 {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr); // belongs to the C library and needs no free
-    const locale_t hosts = uselocale(plain);
+    static const locale_t cLocale = newlocale(LC_ALL_MASK, "C", nullptr); // belongs to the C library and needs no free
+    const locale_t hostLocale = uselocale(cLocale);
     const int length = vsnprintf(buffer, size, format, arguments);
-    uselocale(hosts);
+    uselocale(hostLocale);
     return length;
 }

@@ -39,12 +39,12 @@ bool ZIRK_OS_LogFile_Open(const char *name)
     const int file = open(name, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (file < 0)
         return false;
-    int none = -1;
-    if (gLogFile.compare_exchange_strong(none, file))
+    int oldFile = -1;
+    if (gLogFile.compare_exchange_strong(oldFile, file))
         return true;
     // Other threads may be writing to the old file. So the new file gets the old descriptor number, which stays valid
     // for them.
-    dup3(file, none, O_CLOEXEC);
+    dup3(file, oldFile, O_CLOEXEC);
     close(file);
     return true;
 }

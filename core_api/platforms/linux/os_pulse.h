@@ -284,8 +284,8 @@ public:
         const uint32_t end = nowMs() + ms;
         if (pa_operation *operation = pa.stream_drain(mStream, onDrained, this))
             pa.operation_unref(operation);
-        for (int left = int(ms); left > 0 && !mIsDrained && available() >= 0; left = int(end - nowMs()))
-            wait(left);
+        for (int msLeft = int(ms); msLeft > 0 && !mIsDrained && available() >= 0; msLeft = int(end - nowMs()))
+            wait(msLeft);
     }
 
 private:
@@ -326,7 +326,7 @@ public:
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
-        if (!connectToServer(format, wakeFile, stop) || !findSpeakers(stop))
+        if (!connectToServer(format, wakeFile, stop) || !findSpeakerMonitor(stop))
             return false;
         constexpr auto kDefault = uint32_t(-1);
         const PulseLibrary::BufferAttributes buffer = {kDefault, kDefault, kDefault, kDefault,
@@ -334,12 +334,12 @@ public:
         const auto connectTo = [&](const char *device)
         { return pa.stream_connect_record(mStream, device, &buffer, pa.kStreamEarlyRequests); };
         const bool isOpen = fromSpeakers
-                                ? openStream("Recording", format, {mSpeakers}, stop, connectTo)
+                                ? openStream("Recording", format, {mSpeakerMonitor}, stop, connectTo)
                                 : openStream("Recording", format, {nullptr, "@DEFAULT_SOURCE@"}, stop, connectTo);
         if (!isOpen)
             return false;
         mFromSpeakers = fromSpeakers;
-        if (!fromSpeakers && device() != mSpeakers)
+        if (!fromSpeakers && device() != mSpeakerMonitor)
             ZIRK_strcpy_safe(mMicrophone, device().data(), sizeof mMicrophone);
         return available() >= 0;
     }
@@ -385,24 +385,24 @@ private:
 
     // Gets the name of the input that records the default speakers. The name "@DEFAULT_MONITOR@" can't be used, because
     // some servers select the microphone for it.
-    bool findSpeakers(const std::atomic<bool> &stop)
+    bool findSpeakerMonitor(const std::atomic<bool> &stop)
     {
         if (pa_operation *request = pa.context_get_server_info(mContext, onServerInfo, this))
             pa.operation_unref(request);
-        while (!mSpeakers[0] && !stop)
+        while (!mSpeakerMonitor[0] && !stop)
             wait(-1);
-        return mSpeakers[0];
+        return mSpeakerMonitor[0];
     }
     static void onServerInfo(pa_context *, const PulseLibrary::ServerInfo *server, void *data)
     {
         auto *self = static_cast<PulseRecorder *>(data);
         const char *const name = server && server->defaultSink ? server->defaultSink : "";
-        ZIRK_snprintf(self->mSpeakers, sizeof self->mSpeakers, "%s%s", name, kMonitor.data());
+        ZIRK_snprintf(self->mSpeakerMonitor, sizeof self->mSpeakerMonitor, "%s%s", name, kMonitor.data());
         self->mHasEvent = true;
     }
 
     bool mFromSpeakers = false;
-    char mSpeakers[256] = ""; // the input that records the default speakers
+    char mSpeakerMonitor[256] = ""; // the input that records the default speakers
     // The microphone; its name may also end with kMonitor, for example that of a voice changer.
     char mMicrophone[256] = "";
     size_t mBytesRead = 0; // bytes already read from the current block

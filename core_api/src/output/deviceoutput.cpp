@@ -9,7 +9,7 @@ void DeviceList::refresh()
     if (mIsUpToDate)
         return;
     mIsUpToDate = true;
-    const int count = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
+    const int count = AudioDevices::current().list(mIsForRecording, mEndpoints, int(std::size(mEndpoints)));
     if (count < 0) // the sound server did not answer: the known devices stay in the list
         return;
     mCount = count;
@@ -54,7 +54,7 @@ ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
 ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
 {
     if (auto *output = from<DeviceOutput>(state))
-        output->mOutputs.markOutdated();
+        output->mPlaybackDevices.markOutdated();
     return ZIRK_OK;
 }
 
@@ -64,8 +64,8 @@ void DeviceOutput::copyDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *sour
     const auto *sourceOutput = from<DeviceOutput>(source);
     if (!output || !sourceOutput)
         return;
-    output->mOutputs = sourceOutput->mOutputs;
-    output->mInputs = sourceOutput->mInputs;
+    output->mPlaybackDevices = sourceOutput->mPlaybackDevices;
+    output->mRecordingDevices = sourceOutput->mRecordingDevices;
 }
 
 // ---- playing ----
@@ -74,25 +74,25 @@ constexpr uint32_t kRetryPauseMs = 5; // between two calls to a device that no l
 
 ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 {
-    const AudioEndpoint *endpoint = mOutputs.find(driver);
+    const AudioEndpoint *endpoint = mPlaybackDevices.find(driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_NO_DEVICE);
     if (request.format.channels == 0)
         request.format.channels = endpoint->format.channels;
     ZIRK_TRY(AudioDevices::current().open(*endpoint, false, request, &mStream));
     const int rate = mStream->format.rate;
     mBlockFrames = request.blockFramesAt(rate);
-    mTotalFrames = mBlockFrames * uint32_t(request.blocks);
+    mMaxQueuedFrames = mBlockFrames * uint32_t(request.blocks);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "DeviceOutput", __func__,
              "Output buffer size: %d samples, latency: %0.2fms, period: %0.2fms, DSP buffer: %d * %d\n",
-             int(mTotalFrames), 1000.0 * mTotalFrames / rate, 1000.0 * mBlockFrames / rate, int(request.blockFrames),
-             request.blocks);
+             int(mMaxQueuedFrames), 1000.0 * mMaxQueuedFrames / rate, 1000.0 * mBlockFrames / rate,
+             int(request.blockFrames), request.blocks);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
+ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs)
 {
     if (mStream->result == ZIRK_OK && !hasRoom())
-        mStream->framesMoved.wait(ms);
+        mStream->framesMoved.wait(maxMs);
     const ZIRK_RESULT result = mStream->result;
     if (result != ZIRK_OK)
     {
@@ -124,7 +124,7 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
 {
     ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
-    DeviceList &devices = from<DeviceOutput>(state)->mInputs;
+    DeviceList &devices = from<DeviceOutput>(state)->mRecordingDevices;
     ZIRK_REQUIRE(devices.isKnown(), ZIRK_ERR_NOT_YET_READY);
     *enumerationChanged = devices.takeHasChanged();
     *numDrivers = devices.count();
@@ -136,7 +136,7 @@ ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, 
                                               int *speakerModeChannels)
 {
     AudioFormat format;
-    ZIRK_TRY(from<DeviceOutput>(state)->mInputs.getInfo(id, name, nameLen, guid, &format));
+    ZIRK_TRY(from<DeviceOutput>(state)->mRecordingDevices.getInfo(id, name, nameLen, guid, &format));
     *systemRate = format.rate;
     *speakerModeChannels = format.channels;
     return ZIRK_OK;
@@ -151,7 +151,7 @@ static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint
 
 ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo)
 {
-    const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mInputs.find(recordInfo->driver);
+    const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mRecordingDevices.find(recordInfo->driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
     // If the device has no format of its own, it records in the format of the sound. Its buffer is 80 ms long.
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);

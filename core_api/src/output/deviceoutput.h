@@ -11,7 +11,7 @@
 class DeviceList
 {
 public:
-    explicit DeviceList(bool inputs) : mInputs(inputs) {}
+    explicit DeviceList(bool forRecording) : mIsForRecording(forRecording) {}
     DeviceList &operator=(const DeviceList &source)
     {
         if (!source.mHasChanged) // the sound server has not answered
@@ -35,7 +35,7 @@ public:
     ZIRK_RESULT getInfo(int index, char *name, int namelen, ZIRK_GUID *guid, AudioFormat *format) const;
 
 private:
-    const bool mInputs;
+    const bool mIsForRecording;
     bool mIsUpToDate = false;
     bool mHasChanged = false;
     bool mIsKnown = false;
@@ -63,7 +63,7 @@ public:
         {
             ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
             ZIRK_REQUIRE(create<T>(state), ZIRK_ERR_NO_MEMORY);
-            DeviceList &devices = from<DeviceOutput>(state)->mOutputs;
+            DeviceList &devices = from<DeviceOutput>(state)->mPlaybackDevices;
             devices.refresh();
             *numDrivers = devices.count();
             return ZIRK_OK;
@@ -73,9 +73,9 @@ public:
             if (!create<T>(state))
                 return;
             auto *output = from<DeviceOutput>(state);
-            output->mOutputs.refresh();
-            if (output->mOutputs.isKnown()) // otherwise the server does not answer at the moment
-                output->mInputs.refresh();
+            output->mPlaybackDevices.refresh();
+            if (output->mPlaybackDevices.isKnown()) // otherwise the server does not answer at the moment
+                output->mRecordingDevices.refresh();
         };
         description.copydevices = copyDevices;
         description.restartOnSuspend = true;
@@ -94,18 +94,18 @@ public:
 protected:
     // Opens a device for playing. If the request has no channel count, the device's own channel count is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // Waits until the device can take one block, but at most `ms` milliseconds. The caller should then write only one
-    // block and return, so that its thread can be stopped even if the device takes frames faster than the mixer renders
-    // them. If the device no longer exists, requests a restart of the output.
-    ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
-    bool hasRoom() const { return mStream->queuedFrames() + mBlockFrames <= mTotalFrames; }
+    // Waits until the device can take one block, but at most `maxMs` milliseconds. The caller should then write only
+    // one block and return, so that its thread can be stopped even if the device takes frames faster than the mixer
+    // renders them. If the device no longer exists, requests a restart of the output.
+    ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t maxMs);
+    bool hasRoom() const { return mStream->queuedFrames() + mBlockFrames <= mMaxQueuedFrames; }
     void writeBlock(const float *frames);
 
-    DeviceList mOutputs{false};
-    DeviceList mInputs{true};
+    DeviceList mPlaybackDevices{false};
+    DeviceList mRecordingDevices{true};
     AudioStream *mStream = nullptr;
-    uint32_t mBlockFrames = 0; // length of the blocks that are written to the device
-    uint32_t mTotalFrames = 0; // the most frames that may be queued for the device
+    uint32_t mBlockFrames = 0;     // length of the blocks that are written to the device
+    uint32_t mMaxQueuedFrames = 0; // the most frames that may be queued for the device
 
 private:
     template <class T> static bool create(ZIRK_OUTPUT_STATE *state)

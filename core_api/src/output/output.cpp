@@ -321,22 +321,22 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
 
     OutputRingBuffer *ring = mSystem->mOutputRingBuffer;
-    uint32_t obtained = frames;
+    uint32_t validFrames = frames;
     if (ring)
     {
-        obtained = ring->read(mixed, ring->bytesPerSample() * frames, false) / ring->bytesPerSample();
-        if (obtained < frames)
+        validFrames = ring->read(mixed, ring->bytesPerSample() * frames, false) / ring->bytesPerSample();
+        if (validFrames < frames)
             mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
     }
     else
         ZIRK_TRY(mixSystem(mixed, frames));
 
-    ZIRK_TRY(updateObjects3D(mixed, channels, frames, obtained));
+    ZIRK_TRY(updateObjects3D(mixed, channels, frames, validFrames));
 
     if (ring)
     {
-        storePortFrames(frames, obtained);
-        ring->advanceRead(obtained);
+        storePortFrames(frames, validFrames);
+        ring->advanceRead(validFrames);
         ZIRK_TRY(mRingThread.wakeupThread());
     }
     if (downMix)

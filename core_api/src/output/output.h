@@ -151,7 +151,7 @@ private:
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
     OutputPort *findPort(int portId) const;
     void startPorts();
-    void storePortFrames(uint32_t frames, uint32_t obtained);
+    void storePortFrames(uint32_t frames, uint32_t validFrames);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);

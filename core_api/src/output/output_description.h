@@ -30,8 +30,8 @@ struct RecordInfo
     float soundRate = 0;        // sample rate of the sound when the recording started; the host may change it meanwhile
     Relaxed<uint32_t> position; // the next frame of the sound to record into; any thread may read it
     bool loop = false;
-    Relaxed<bool> finished; // the sound is full, or the device has failed: the next update stops the recording
-    Relaxed<bool> lost;     // the device has failed
+    Relaxed<bool> finished;     // the sound is full, or the device has failed: the next update stops the recording
+    Relaxed<bool> isDeviceLost; // the device has failed
 
     // The conversion from the device's format to that of the sound, created by Output::connectRecording().
     OwnedArray<float> buffer;           // frames with the channels of the sound

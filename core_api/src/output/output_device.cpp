@@ -18,7 +18,7 @@ public:
         ZIRK_ASSERT(systemRate, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_ASSERT(speakerModeChannels, ZIRK_ERR_BAD_ARGUMENT);
         AudioFormat format;
-        ZIRK_TRY(from<DefaultOutput>(state)->mOutputs.getInfo(id, name, namelen, guid, &format));
+        ZIRK_TRY(from<DefaultOutput>(state)->mPlaybackDevices.getInfo(id, name, namelen, guid, &format));
         *systemRate = format.rate;
         *speakerModeChannels = format.channels;
         return ZIRK_OK;

@@ -123,33 +123,33 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
                                 Crossfade crossfade)
 {
     ZIRK_RESULT result = ZIRK_OK;
-    const uint32_t longest = crossfade == Crossfade::None ? kRampSamples : crossfadeFrames(frames);
-    forEachSlotPart(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
-                    [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t framesBefore)
-                    {
-                        Object3DSlot &slot = voice.mSlots[index];
-                        const bool isHeard = slot.mValid.load(std::memory_order_acquire);
-                        const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? longest : 0;
-                        if (isHeard)
-                        {
-                            float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
-                            std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                            voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
-                            voice.mConnection.setMix(
-                                crossfade == Crossfade::ToObject ? 0.0f : slot.mGain,
-                                {.ramp = ramp,
-                                 .isQueued = false,
-                                 .isFromSilence = crossfade == Crossfade::ToSpeakers && !framesBefore});
-                            if (mix && result == ZIRK_OK)
-                                result = voice.mConnection.mix(mix + size_t(framesBefore) * uint32_t(channels),
-                                                               samples + framesBefore, channels, 1, length, false);
-                        }
-                        if (isHeard && offset + length == mSystem->mDSPBlockSize)
-                        {
-                            slot.mIsEnd = false;
-                            slot.mValid.store(false, std::memory_order_release);
-                        }
-                    });
+    const uint32_t maxRampFrames = crossfade == Crossfade::None ? kRampSamples : crossfadeFrames(frames);
+    forEachSlotPart(
+        mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+        [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t framesBefore)
+        {
+            Object3DSlot &slot = voice.mSlots[index];
+            const bool isHeard = slot.mValid.load(std::memory_order_acquire);
+            const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? maxRampFrames : 0;
+            if (isHeard)
+            {
+                float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
+                std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
+                voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                voice.mConnection.setMix(crossfade == Crossfade::ToObject ? 0.0f : slot.mGain,
+                                         {.ramp = ramp,
+                                          .isQueued = false,
+                                          .isFromSilence = crossfade == Crossfade::ToSpeakers && !framesBefore});
+                if (mix && result == ZIRK_OK)
+                    result = voice.mConnection.mix(mix + size_t(framesBefore) * uint32_t(channels),
+                                                   samples + framesBefore, channels, 1, length, false);
+            }
+            if (isHeard && offset + length == mSystem->mDSPBlockSize)
+            {
+                slot.mIsEnd = false;
+                slot.mValid.store(false, std::memory_order_release);
+            }
+        });
     return result;
 }
 
@@ -161,18 +161,18 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
     IntrusiveList<Object3DVoice> &voices = mSystem->mObject3DList;
     if (!voices.isEmpty())
     {
-        int capacity = 0;
+        int maxObjects = 0;
         if (mDescription.object3dgetinfo && mDescription.object3dalloc && mDescription.object3dfree &&
             mDescription.object3dupdate)
-            ZIRK_TRY(mDescription.object3dgetinfo(&mState, &capacity));
-        const int excess = std::max(voices.count() - std::max(capacity, 0), 0);
-        int inUse = 0;
+            ZIRK_TRY(mDescription.object3dgetinfo(&mState, &maxObjects));
+        const int voicesWithoutObject = std::max(voices.count() - std::max(maxObjects, 0), 0);
+        int objectsInUse = 0;
         for (Object3DVoice *voice : voices)
         {
             fadeOutEndedObject3D(*voice, frames);
-            inUse += voice->mContext != nullptr;
+            objectsInUse += voice->mContext != nullptr;
         }
-        if (capacity > 0 && excess > 0)
+        if (maxObjects > 0 && voicesWithoutObject > 0)
             rankObjects3D(frames);
 
         float *samples = mObjectBuffer.get(length);
@@ -185,18 +185,18 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
             const bool hasData = readObject3D(*voice, samples, frames, &info);
-            const bool isWanted = hasData && index >= excess;
+            const bool isWanted = hasData && index >= voicesWithoutObject;
             const bool wasPlaced = std::exchange(voice->mIsPlaced, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
             if (voice->mContext && !isWanted && !(hasData && wasPlaced))
             {
                 freeObject3D(voice);
-                --inUse;
+                --objectsInUse;
             }
-            if (!voice->mContext && isWanted && inUse < capacity)
+            if (!voice->mContext && isWanted && objectsInUse < maxObjects)
             {
                 mDescription.object3dalloc(&mState, &voice->mContext);
-                inUse += voice->mContext != nullptr;
+                objectsInUse += voice->mContext != nullptr;
             }
             voice->mIsPlaced = isWanted && voice->mContext;
 

@@ -124,7 +124,7 @@ void Output::startPorts()
 // Called when the device has read `frames` frames of the main mix. Stores the frames that each port must play at the
 // same time, until the device asks for them. If the device does not fetch them in time, the oldest frames are dropped.
 // After an underrun of the main mix, the port is also silent, so that both stay synchronised.
-void Output::storePortFrames(uint32_t frames, uint32_t obtained)
+void Output::storePortFrames(uint32_t frames, uint32_t validFrames)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *port : mSystem->mPortList)
@@ -143,10 +143,10 @@ void Output::storePortFrames(uint32_t frames, uint32_t obtained)
         // Reads from the same position as the main mix. Otherwise a port that has missed a block would stay behind for
         // ever, and read frames that the mixer is overwriting.
         ZIRK_PortHead_CopyReadCursor(port->head, *mSystem->mOutputRingBuffer);
-        if (obtained > 0)
-            ZIRK_PortHead_Read(port->head, staged, obtained);
-        staging.write(staged, obtained);
-        staging.writeSilence(frames - obtained);
+        if (validFrames > 0)
+            ZIRK_PortHead_Read(port->head, staged, validFrames);
+        staging.write(staged, validFrames);
+        staging.writeSilence(frames - validFrames);
     }
 }
 
@@ -155,9 +155,9 @@ static ZIRK_RESULT readPort(OutputPort *port, float *buffer, uint32_t frames)
 {
     if (!port->staging)
         return ZIRK_PortHead_Read(port->head, buffer, frames);
-    const uint32_t obtained = port->staging->read(buffer, frames);
-    std::fill_n(buffer + size_t(obtained) * uint32_t(port->channels), (frames - obtained) * uint32_t(port->channels),
-                0.0f);
+    const uint32_t validFrames = port->staging->read(buffer, frames);
+    std::fill_n(buffer + size_t(validFrames) * uint32_t(port->channels),
+                (frames - validFrames) * uint32_t(port->channels), 0.0f);
     return ZIRK_OK;
 }
 

@@ -75,7 +75,7 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     uint32_t position = 0;
     if (mDescription.record_getposition(&mState, recordinfo, &position) != ZIRK_OK)
     {
-        recordinfo->lost = true;
+        recordinfo->isDeviceLost = true;
         recordinfo->finished = true;
         return ZIRK_OK;
     }
@@ -153,7 +153,7 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
                                           wanted * frameBytes, &part1, &part2, &length1, &length2));
         length1 = std::min(length1, wanted * frameBytes);
         length2 = std::min(length2, wanted * frameBytes - length1);
-        const uint32_t obtained = (length1 + length2) / frameBytes;
+        const uint32_t framesRead = (length1 + length2) / frameBytes;
         const uint32_t samples1 = length1 / sampleBytes;
         ZIRK_RESULT result =
             convertPCM(target, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format, samples1, 1, 1, false, 1.0f);
@@ -163,13 +163,13 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
         if (mDescription.record_unlock)
             ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
         ZIRK_TRY(result);
-        ZIRK_REQUIRE(obtained > 0, ZIRK_ERR_FILE_EOF); // the device has reported more frames than it has
+        ZIRK_REQUIRE(framesRead > 0, ZIRK_ERR_FILE_EOF); // the device has reported more frames than it has
         if (recordinfo->converter)
-            ZIRK_TRY(recordinfo->converter->process(target, destination, obtained));
+            ZIRK_TRY(recordinfo->converter->process(target, destination, framesRead));
 
-        destination += size_t(obtained) * uint32_t(recordinfo->sound->mChannels);
-        recordinfo->readPosition = uint32_t((uint64_t(recordinfo->readPosition) + obtained) % recordinfo->length);
-        frames -= obtained;
+        destination += size_t(framesRead) * uint32_t(recordinfo->sound->mChannels);
+        recordinfo->readPosition = uint32_t((uint64_t(recordinfo->readPosition) + framesRead) % recordinfo->length);
+        frames -= framesRead;
     }
     return ZIRK_OK;
 }

@@ -34,7 +34,7 @@ public:
         ZIRK_ASSERT(systemRate, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_ASSERT(speakerMode, ZIRK_ERR_BAD_ARGUMENT);
         AudioFormat format;
-        ZIRK_TRY(from<SpatialOutput>(state)->mOutputs.getInfo(id, name, namelen, guid, &format));
+        ZIRK_TRY(from<SpatialOutput>(state)->mPlaybackDevices.getInfo(id, name, namelen, guid, &format));
         *systemRate = kRate;
         *speakerMode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         return ZIRK_OK;
@@ -83,7 +83,7 @@ public:
     }
     static ZIRK_RESULT freeObject(ZIRK_OUTPUT_STATE *, void *object)
     {
-        static_cast<SpatialRenderer::Object *>(object)->used = false;
+        static_cast<SpatialRenderer::Object *>(object)->isUsed = false;
         return ZIRK_OK;
     }
     static ZIRK_RESULT updateObject(ZIRK_OUTPUT_STATE *state, void *object, const ZIRK_OUTPUT_OBJECT3DINFO *info)
@@ -101,14 +101,14 @@ public:
     {
         ZIRK_TRY(checkPort(type, index));
         auto *self = from<SpatialOutput>(state);
-        const auto free = std::find(std::begin(self->mPortOpen), std::end(self->mPortOpen), false);
-        if (free == std::end(self->mPortOpen))
+        const auto free = std::find(std::begin(self->mIsPortOpen), std::end(self->mIsPortOpen), false);
+        if (free == std::end(self->mIsPortOpen))
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "Maximum port count exceeded.\n");
             return ZIRK_ERR_DEVICE_IN_USE;
         }
         *free = true;
-        *id = int(free - self->mPortOpen);
+        *id = int(free - self->mIsPortOpen);
         *rate = kRate;
         *channels = 2;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
@@ -117,7 +117,7 @@ public:
     static ZIRK_RESULT closePort(ZIRK_OUTPUT_STATE *state, int id)
     {
         ZIRK_ASSERT(id >= 0 && id < kPorts, ZIRK_ERR_BAD_ARGUMENT);
-        from<SpatialOutput>(state)->mPortOpen[id] = false;
+        from<SpatialOutput>(state)->mIsPortOpen[id] = false;
         return ZIRK_OK;
     }
 
@@ -162,7 +162,7 @@ private:
         for (int port = 0; port < kPorts; ++port)
         {
             alignas(16) float stereo[kBlockFrames * 2];
-            if (!mPortOpen[port] || state->copyport(state, port, stereo, kBlockFrames) != ZIRK_OK)
+            if (!mIsPortOpen[port] || state->copyport(state, port, stereo, kBlockFrames) != ZIRK_OK)
                 continue;
             gMixKernels[kMixAnyToAny](stereo, mix, kBlockFrames, mPortMatrix, 2, channels, false);
         }
@@ -175,7 +175,7 @@ private:
     WorkBuffer mBed;
     int mMaxObjects = 0;
     float mPortMatrix[kKernelSize] = {};
-    std::atomic<bool> mPortOpen[kPorts] = {};
+    std::atomic<bool> mIsPortOpen[kPorts] = {};
 };
 
 constexpr OutputDescription kDescription =

@@ -123,16 +123,17 @@ ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
     }
     if (!requestedName && output.mFileName)
         return ZIRK_OK;
-    const char *const first = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
+    const char *const baseName = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
     if (!system.mMixFiles)
-        return copyName(first, &output.mFileName);
-    const int size = ZIRK_strlen(first) + kNumberLength + 1;
+        return copyName(baseName, &output.mFileName);
+    const int size = ZIRK_strlen(baseName) + kNumberLength + 1;
     output.mFileName = makeArray<char>(uint32_t(size));
     ZIRK_REQUIRE(output.mFileName, ZIRK_ERR_NO_MEMORY);
-    const char *const dot = ZIRK_strrchr(first, '.');
+    const char *const dot = ZIRK_strrchr(baseName, '.');
     const bool hasEnding = dot && !ZIRK_strchr(dot, '/') && !ZIRK_strchr(dot, '\\');
-    const char *const ending = hasEnding ? dot : first + ZIRK_strlen(first);
-    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(ending - first), first, system.mMixFiles + 1, ending);
+    const char *const ending = hasEnding ? dot : baseName + ZIRK_strlen(baseName);
+    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(ending - baseName), baseName, system.mMixFiles + 1,
+                  ending);
     return ZIRK_OK;
 }
 
@@ -147,10 +148,10 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     ZIRK_REQUIRE(writer, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(writer->init(state, outputRate, speakerMode, speakerModeChannels, outputFormat, dspbufferlength));
     Output &output = *Output::from(state);
-    const bool isNew = extradriverdata || !output.mFileName;
+    const bool isNewFile = extradriverdata || !output.mFileName;
     ZIRK_TRY(chooseFileName(output, static_cast<const char *>(extradriverdata)));
     ZIRK_TRY(writer->open(output.mFileName.get(), *outputFormat));
-    output.mSystem->mMixFiles += isNew;
+    output.mSystem->mMixFiles += isNewFile;
     state->plugindata = static_cast<BlockOutput *>(writer.release());
     return ZIRK_OK;
 }

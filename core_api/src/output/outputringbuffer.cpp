@@ -74,9 +74,9 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
         }
     }
 
-    const uint32_t first = std::min(bytes, lengthBytes - mReadPos * mBytesPerSample);
-    memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerSample, first);
-    memcpy(static_cast<char *>(ptr) + first, mBuffer, bytes - first);
+    const uint32_t bytesToEnd = std::min(bytes, lengthBytes - mReadPos * mBytesPerSample);
+    memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerSample, bytesToEnd);
+    memcpy(static_cast<char *>(ptr) + bytesToEnd, mBuffer, bytes - bytesToEnd);
     if (advance)
         advanceRead(bytes / mBytesPerSample);
     return bytes;

@@ -7,9 +7,9 @@
 
 ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t blockFrames)
 {
-    ZIRK_TRY(mRing.init(speakers.kinds, speakers.angles));
-    if (mRing.hasHeight())
-        ZIRK_TRY(mHeightRing.initFromLayout(mRing, ~0u, true));
+    ZIRK_TRY(mSpeakerRing.init(speakers.kinds, speakers.angles));
+    if (mSpeakerRing.hasHeight())
+        ZIRK_TRY(mHeightSpeakerRing.initFromLayout(mSpeakerRing, ~0u, true));
     mChannels = speakers.channels();
     mBlockFrames = blockFrames;
     ZIRK_TRY(buildDefaultMixMatrix(mBedMatrix, false, mChannels, kBedChannels, 1));
@@ -21,10 +21,10 @@ ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t
 
 SpatialRenderer::Object *SpatialRenderer::allocateObject()
 {
-    const auto free = std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.used; });
+    const auto free = std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.isUsed; });
     if (free == std::end(mObjects))
         return nullptr;
-    *free = {.used = true};
+    *free = {.isUsed = true};
     return free;
 }
 
@@ -36,11 +36,11 @@ void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *
     const ZIRK_VECTOR direction3D = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
     const float direction = std::atan2(direction3D.x, direction3D.z) * kDegreesPerRadian;
     const float height = std::clamp(direction3D.y, -1.0f, 1.0f);
-    if (!mRing.hasHeight())
-        return mRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);
-    const float above = std::max(height, 0.0f);
-    mRing.panToDirection(true, 1, gains, direction, 0, info.gain * std::sqrt(1 - above * above));
-    mHeightRing.panToDirection(true, 1, gains, direction, 0, info.gain * above);
+    if (!mSpeakerRing.hasHeight())
+        return mSpeakerRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);
+    const float upwardPart = std::max(height, 0.0f);
+    mSpeakerRing.panToDirection(true, 1, gains, direction, 0, info.gain * std::sqrt(1 - upwardPart * upwardPart));
+    mHeightSpeakerRing.panToDirection(true, 1, gains, direction, 0, info.gain * upwardPart);
 }
 
 void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)

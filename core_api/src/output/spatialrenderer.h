@@ -14,7 +14,7 @@ public:
 
     struct Object
     {
-        bool used;
+        bool isUsed;
         bool hasPlayed;                // the object has played a block, with `gains` at its end
         float gains[ZIRK_SPEAKER_MAX]; // one for each channel of the device
     };
@@ -32,8 +32,8 @@ public:
 private:
     void computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const;
 
-    Pan mRing;
-    Pan mHeightRing;
+    Pan mSpeakerRing;
+    Pan mHeightSpeakerRing;
     int mChannels = 0;
     uint32_t mBlockFrames = 0;
     float mBedMatrix[kKernelSize] = {};

@@ -45,7 +45,7 @@ ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool seeks, AsyncThread **thread)
+ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool needsSeeker, AsyncThread **thread)
 {
     if (index < 0 || index >= kOpeningThreads)
     {
@@ -53,19 +53,19 @@ ZIRK_RESULT AsyncThread::getAsyncThread(int index, bool seeks, AsyncThread **thr
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     CritScope scope(gGlobal.mAsyncCrit);
-    ZIRK_TRY(start(index, nullptr));
+    ZIRK_TRY(createThread(index, nullptr));
     AsyncThread *const opener = gAsyncThread[index];
-    if (seeks)
+    if (needsSeeker)
     {
         const int seeker = kOpeningThreads + index;
-        ZIRK_TRY(start(seeker, opener));
+        ZIRK_TRY(createThread(seeker, opener));
         opener->mSeeker = gAsyncThread[seeker];
     }
     *thread = opener;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
+ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
 {
     if (gAsyncThread[index])
         return ZIRK_OK;
@@ -187,7 +187,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
     const bool isHostRequest = sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill: hosts get no callback
-    const ZIRK_RESULT result = work(*record);
+    const ZIRK_RESULT result = doTask(*record);
     record->mResult = result;
     {
         CritScope scope(mCrit);
@@ -258,7 +258,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
     }
 }
 
-ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
+ZIRK_RESULT AsyncThread::doTask(AsyncRecord &record)
 {
     SoundI *sound = record.mSound;
     SystemCore *const system = sound->mSystem;

@@ -46,8 +46,8 @@ class AsyncThread final : public Thread
 {
 public:
     // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; others fail with
-    // ZIRK_ERR_BAD_ARGUMENT. With `seeks`, which streams need, also creates the second thread beside it.
-    static ZIRK_RESULT getAsyncThread(int index, bool seeks, AsyncThread **thread);
+    // ZIRK_ERR_BAD_ARGUMENT. With `needsSeeker`, which streams need, also creates the second thread beside it.
+    static ZIRK_RESULT getAsyncThread(int index, bool needsSeeker, AsyncThread **thread);
 
     // Called when a system closes. Removes the system's sounds from all queues, with ZIRK_ERR_NOT_INITIALISED as their
     // result. Aborts the tasks in progress, and waits until they have ended.
@@ -67,9 +67,9 @@ private:
 
     // Creates a thread. A thread that opens sounds has no `opener`. For a second thread, `opener` is the thread beside
     // it.
-    static ZIRK_RESULT start(int index, AsyncThread *opener);
+    static ZIRK_RESULT createThread(int index, AsyncThread *opener);
     ZIRK_RESULT threadFunction() override;
-    static ZIRK_RESULT work(AsyncRecord &record);
+    static ZIRK_RESULT doTask(AsyncRecord &record);
 
     OwnedCrit mOwnCrit;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // guards the queues of both threads, as a sound may be in either of them

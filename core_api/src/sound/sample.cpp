@@ -104,13 +104,13 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
             *each = 0;
     ZIRK_REQUIRE(mData, ZIRK_ERR_SUBSOUND_MISMATCH);
     ZIRK_REQUIRE(offset < mDataBytes && length <= mDataBytes, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t first = std::min(length, mDataBytes - offset);
+    const uint32_t bytesToEnd = std::min(length, mDataBytes - offset);
     *part1 = data() + offset;
-    give(length1, first);
-    if (first < length && part2 && length2)
+    give(length1, bytesToEnd);
+    if (bytesToEnd < length && part2 && length2)
     {
         *part2 = data();
-        *length2 = length - first;
+        *length2 = length - bytesToEnd;
     }
     return ZIRK_OK;
 }

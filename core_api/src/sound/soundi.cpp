@@ -60,7 +60,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     if (isBusy && (*isBusy = mBusyCount))
         return ZIRK_OK;
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_BEING_FREED) & SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
-    ensureCanRelease();
+    waitForBackgroundWork();
     if (isRunning(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
@@ -109,7 +109,7 @@ void SoundI::releaseContents()
         if (!subSound)
             continue;
         std::replace(&mSubSound[i], &mSubSound[mNumSubSounds], subSound, static_cast<SoundI *>(nullptr));
-        subSound->ensureCanRelease();
+        subSound->waitForBackgroundWork();
         subSound->destroy();
     }
     mSubSound.reset();
@@ -121,7 +121,7 @@ void SoundI::releaseContents()
 
 // Takes the sound out of the queue of its background thread. If the thread is already working on the sound, waits until
 // it has finished, and has invoked the host's callback.
-void SoundI::ensureCanRelease()
+void SoundI::waitForBackgroundWork()
 {
     leaveQueue();
     const DiskLoan loan; // so that the thread can finish reading, even if this thread has reserved the disk
@@ -204,10 +204,10 @@ ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
     return ZIRK_OK;
 }
 
-// Clamps a value to the range from 0 to `end`. NaN becomes 0.
-static float clampTo(float value, float end)
+// Clamps a value to the range from 0 to `max`. NaN becomes 0.
+static float clampTo(float value, float max)
 {
-    return value > 0 ? std::min(value, end) : 0;
+    return value > 0 ? std::min(value, max) : 0;
 }
 
 ZIRK_RESULT SoundI::set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume)
@@ -386,13 +386,13 @@ ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG &tag)
 ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy)
 {
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
-    ZIRK_OPENSTATE now = openState();
+    ZIRK_OPENSTATE currentState = openState();
     const File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
-    if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
-        now = playingState(file);
-    give(state, now);
-    const bool isBuffered =
-        now == ZIRK_OPENSTATE_READY || now == ZIRK_OPENSTATE_BUFFERING || now == ZIRK_OPENSTATE_PLAYING;
+    if (currentState == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
+        currentState = playingState(file);
+    give(state, currentState);
+    const bool isBuffered = currentState == ZIRK_OPENSTATE_READY || currentState == ZIRK_OPENSTATE_BUFFERING ||
+                            currentState == ZIRK_OPENSTATE_PLAYING;
     give(percentBuffered, file && isBuffered ? uint32_t(file->percentBuffered()) : 0);
     give(starving, file && file->has(File::STARVING));
     give(diskBusy, file && file->has(File::BUSY));

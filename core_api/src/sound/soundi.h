@@ -233,7 +233,7 @@ private:
     // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveQueue();
-    void ensureCanRelease();
+    void waitForBackgroundWork();
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);
     void invalidateRing();

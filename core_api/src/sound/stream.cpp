@@ -89,7 +89,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     clearEndMarks();
-    setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoops, format.mode);
+    setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoopMode, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
@@ -106,7 +106,7 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(updateSubSound(index));
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
-        return flush();
+        return fillRing();
     setFlags(SOUND_NEEDS_SEEK); // the ring stays empty: the host reads the data itself, or the first play fills it
     return ZIRK_OK;
 }
@@ -115,8 +115,8 @@ ZIRK_RESULT Stream::switchSubSound(int index)
 
 void Stream::setLoopMode(uint32_t hostMode, uint32_t fileMode)
 {
-    mHostLoops = hostMode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL);
-    const uint32_t loops = mHostLoops ? uint32_t(mHostLoops) : fileMode;
+    mHostLoopMode = hostMode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL);
+    const uint32_t loops = mHostLoopMode ? uint32_t(mHostLoopMode) : fileMode;
     mMode = (mMode & ~kLoopModes) | (loops & ZIRK_LOOP_NORMAL ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
 }
 
@@ -126,7 +126,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     ZIRK_TRY(SoundI::setMode(mode));
     mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
     if (mode & kLoopModes)
-        mHostLoops = mMode & kLoopModes;
+        mHostLoopMode = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         clearEndMarks();
     return ZIRK_OK;
@@ -161,7 +161,7 @@ ZIRK_RESULT Stream::copyHostData()
 
 // --- Filling the ring
 
-ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing)
+ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isPlaying)
 {
     const uint32_t ringLength = mRing->mLength;
     mLoopsLeft = loop.count;
@@ -184,7 +184,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         const uint32_t end = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
         const uint32_t chunk = std::min({samples - filled, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t decoded = 0;
-        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &decoded) : ZIRK_OK;
+        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, isPlaying, &decoded) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         offset = (offset + decoded) % ringLength;
         mPosition = mPosition + decoded;
@@ -240,7 +240,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
 
 // Also measures in mBlockBytes how many bytes of the file a block needs. Codecs read in pieces of different sizes, so
 // this is the largest recent value, which decays slowly.
-ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
+ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool isPlaying, uint32_t *decoded)
 {
     File *const file = mCodec->mFile;
     if (mNeedsResync && canSeek())
@@ -252,11 +252,11 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playi
     if (file)
         file->tell(&firstByte);
     const ZIRK_RESULT result =
-        playing ? mRing->readWhilePlaying(offset, samples, got) : mRing->read(offset, samples, got);
+        isPlaying ? mRing->readWhilePlaying(offset, samples, decoded) : mRing->read(offset, samples, decoded);
     mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
-    if (file && *got && file->tell(&endByte) == ZIRK_OK && endByte > firstByte)
+    if (file && *decoded && file->tell(&endByte) == ZIRK_OK && endByte > firstByte)
     {
-        const uint32_t blocks = std::max(*got / std::max(mBlockLength, 1u), 1u);
+        const uint32_t blocks = std::max(*decoded / std::max(mBlockLength, 1u), 1u);
         mBlockBytes = std::max((endByte - firstByte) / blocks, mBlockBytes - mBlockBytes / 64);
     }
     return result;
@@ -320,7 +320,7 @@ bool Stream::fitsIntoRing() const
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
-ZIRK_RESULT Stream::flush(Loop &loop)
+ZIRK_RESULT Stream::fillRing(Loop &loop)
 {
     if (!mRing)
         return ZIRK_OK;

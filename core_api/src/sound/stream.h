@@ -19,20 +19,20 @@ public:
 
     // Decodes the next `samples` frames of the stream into the ring, from frame `offset` of the ring on. After the end
     // of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end replaces a
-    // guessed one. `playing` must be true if the mixer may be reading these frames of the ring meanwhile. Returns
+    // guessed one. `isPlaying` must be true if the mixer may be reading these frames of the ring meanwhile. Returns
     // ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
-    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
+    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool isPlaying = false);
     // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
     // Fills the whole ring from the current position on. If the ring can hold the whole stream, always starts from the
     // beginning of the stream.
-    ZIRK_RESULT flush(Loop &loop);
-    ZIRK_RESULT flush()
+    ZIRK_RESULT fillRing(Loop &loop);
+    ZIRK_RESULT fillRing()
     {
         Loop current = loop();
-        return flush(current);
+        return fillRing(current);
     }
     // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
     // only a guess, and always for songs and for data that the host generates.
@@ -42,7 +42,7 @@ public:
     // True for streams that come from a network or can't seek. On an underrun their position stops until data arrives,
     // and no data is skipped: a connection that is only just fast enough could never catch up.
     bool waitsOnUnderrun() const;
-    // Seeks in the file. The ring doesn't change: call flush() or fill() afterwards.
+    // Seeks in the file. The ring doesn't change: call fillRing() or fill() afterwards.
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Sets the speed of a song (a tracker or MIDI file), and multiplies positions, loop points and length by `factor`.
     // The caller holds CRIT_STREAM_UPDATE.
@@ -53,7 +53,7 @@ public:
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // The position at which each play begins, in samples.
     uint32_t startPosition() const;
-    // Whether the loop has changed since flush() filled the ring.
+    // Whether the loop has changed since fillRing() filled the ring.
     bool hasNewLoop() const { return !(mFilledLoop == loop()); }
     // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
@@ -87,7 +87,7 @@ private:
     ZIRK_RESULT returnToLoopStart(Loop &loop);
     void countLoop(Loop &loop);
     void markEnded(uint32_t offset); // `offset`: frame of the ring at which the stream ends
-    ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
+    ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool isPlaying, uint32_t *decoded);
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
@@ -96,5 +96,5 @@ private:
     Loop mFilledLoop;
     bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one
     uint32_t mBlockBytes = 0;  // the most bytes that a recent block has read from the file; 0 before the first block
-    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
+    Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };

@@ -235,7 +235,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
         driver.mRecordInfo = info;
     }
     ZIRK_TRY(result);
-    driver.mIsLost = info->lost;
+    driver.mIsLost = info->isDeviceLost;
     Owned<RecordInfo>{info};
     return ZIRK_OK;
 }
