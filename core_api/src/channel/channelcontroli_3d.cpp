@@ -140,13 +140,13 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
         return 1;
     if (distance >= points.back().x)
         return points.back().y;
-    size_t next = 0;
-    while (points[next].x <= distance)
-        ++next;
-    if (next == 0)
+    size_t nextPoint = 0;
+    while (points[nextPoint].x <= distance)
+        ++nextPoint;
+    if (nextPoint == 0)
         return points[0].y;
-    const ZIRK_VECTOR &from = points[next - 1];
-    const ZIRK_VECTOR &to = points[next];
+    const ZIRK_VECTOR &from = points[nextPoint - 1];
+    const ZIRK_VECTOR &to = points[nextPoint];
     return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
 }
 

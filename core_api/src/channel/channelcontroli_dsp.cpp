@@ -254,7 +254,7 @@ ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
 
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
-    double factor = 1;
+    double chainGain = 1;
     double postFaderSend = 0, preFaderSend = 0; // see mPostFaderSendGain
     double ratio = 1;                           // see mFadeRatio
     const auto applyFader = [&]
@@ -264,7 +264,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         const double fade = mFader ? mFader->highestVolumeFrom(clock) : 1;
         if (mFader && fade > 0)
             ratio = mFader->volumeAt(clock) / fade;
-        factor *= fade * mVolume;
+        chainGain *= fade * mVolume;
         // The loop below runs from the head to the tail, against the signal: the sends summed up so far are post-fader.
         postFaderSend = std::exchange(preFaderSend, 0) * fade * mVolume;
     };
@@ -286,12 +286,12 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             if (result != ZIRK_OK || !data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
                 continue; // a plugin may declare the parameter without having a value
             const auto &unitGain = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
-            factor *= unitGain.linear_gain;
+            chainGain *= unitGain.linear_gain;
             postFaderSend *= unitGain.linear_gain;
             preFaderSend = unitGain.linear_gain * preFaderSend + unitGain.linear_gain_additive;
         }
 
-    const float gain = finiteLevel(factor);
+    const float gain = finiteLevel(chainGain);
     const float postFader = finiteLevel(postFaderSend), preFader = finiteLevel(preFaderSend);
     const float fadeRatio = finiteLevel(ratio);
     if (gain != mOverallGain || postFader != mPostFaderSendGain || preFader != mPreFaderSendGain ||

@@ -340,9 +340,9 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     mVolume = volume;
     if (mFader)
     {
-        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || isPausedInMixer();
+        const bool mustJump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || isPausedInMixer();
         const float gain = volume * directGain() * blend3D(mRolloffGain) * blend3D(mConeGain);
-        ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
+        ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = mustJump ? 0 : kRampSamples}));
     }
     if (!changed && !force)
         return ZIRK_OK;
@@ -687,9 +687,9 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
 // Keeps the group on the update list while its levels can change without a call of the host, as during a fade.
 ZIRK_RESULT ChannelGroupI::requeueIfChanging()
 {
-    const bool fades = mFader && mFader->hasFadePoints();
+    const bool hasFades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeInaudible) &&
-        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || fades || hasPendingDelay()))
+        (mFlags & kGroupAlwaysUpdate || mMode & ZIRK_3D || mNumGainModifiers || hasFades || hasPendingDelay()))
         return queueForUpdate();
     return ZIRK_OK;
 }

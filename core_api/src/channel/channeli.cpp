@@ -391,8 +391,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     setFlag(kControlPaused, paused);
     markChanged(kControlAudibilityChanged);
-    const bool groupPaused = mChannelGroupParent->mFlags & kGroupPaused;
-    paused = paused || groupPaused;
+    const bool isGroupPaused = mChannelGroupParent->mFlags & kGroupPaused;
+    paused = paused || isGroupPaused;
     const bool isStarting = !paused && mFlags & kChannelStarting;
     const bool isResuming = !paused && mRealChannel->has(kVoicePaused);
     if (isStarting)
@@ -430,7 +430,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     }
     else if (paused && !(mFlags & kChannelStarting))
         ZIRK_TRY(updateSortKey()); // now, so that a sound that starts next can take this channel's voice
-    ZIRK_TRY(applyPause(paused, groupPaused));
+    ZIRK_TRY(applyPause(paused, isGroupPaused));
     return !isStarting && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? reportVirtual(false) : ZIRK_OK;
 }
 
@@ -441,11 +441,11 @@ ZIRK_RESULT ChannelI::updateImportance()
     return updateSortKey();
 }
 
-ZIRK_RESULT ChannelI::applyPause(bool paused, bool groupPaused)
+ZIRK_RESULT ChannelI::applyPause(bool paused, bool isGroupPaused)
 {
     SystemCrit voiceLock(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that all units start or stop in the same block
-    if (!groupPaused && paused)
+    if (!isGroupPaused && paused)
     {
         ZIRK_TRY(mDSPHead->setActive(false));
         ZIRK_TRY(mFader->setActive(false));
@@ -687,9 +687,9 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     // If only the two front speakers play the sound, the matrix gets only these two outputs. With more outputs, the
     // sound would become softer in a 3D group, which mixes its input to mono.
     const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
-    const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
+    const bool isStereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
-    return setMixMatrix(matrix, stereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
+    return setMixMatrix(matrix, isStereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
 // If the sound has a channel order of its own, setPan must not mix it down to stereo first: setMixLevelsOutput handles
@@ -754,9 +754,9 @@ uint32_t ChannelI::rampSamples() const
 {
     if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
-    const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
-                      (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
-    return jump ? 0 : kRampSamples;
+    const bool mustJump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
+                          (mChannelGroupParent && mChannelGroupParent->isPausedInMixer());
+    return mustJump ? 0 : kRampSamples;
 }
 
 ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)

@@ -215,7 +215,7 @@ private:
         const bool isAsleep = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
         return isAsleep ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
     }
-    ZIRK_RESULT applyPause(bool paused, bool groupPaused);
+    ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
     float audibility(float soundGroupGain) const;

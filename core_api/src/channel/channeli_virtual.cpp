@@ -191,10 +191,10 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
     {
         const int type = poolType();
         DSPCodecPool *pool = nullptr;
-        int total = 0;
+        int unitsInPool = 0;
         ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
-        ZIRK_TRY(pool->getUsage(nullptr, &total));
-        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + needed) >= total)
+        ZIRK_TRY(pool->getUsage(nullptr, &unitsInPool));
+        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + needed) >= unitsInPool)
         {
             log("All codecs in use.");
             return ZIRK_OK;

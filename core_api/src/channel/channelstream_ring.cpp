@@ -302,10 +302,10 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         return ZIRK_OK; // a refill will follow anyway, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        const bool seeks = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
-        if (seeks || inBackground)
+        const bool isSeeking = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
+        if (isSeeking || inBackground)
             degradeRing(RingState::Stale);
-        if (seeks)
+        if (isSeeking)
             return ZIRK_OK; // finishSeek() fills a stale ring after the seek
         if (inBackground)
             return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
@@ -454,15 +454,15 @@ void ChannelStream::correctLoopEnd(LoopPoints guessed, LoopPoints learned)
 // is not enough: the codec must also have reached the end, or the ring must contain nothing more to play.
 bool ChannelStream::hasReachedEnd(const Stream &stream) const
 {
-    const bool ended = stream.hasFlag(SOUND_ENDED);
+    const bool hasCodecEnded = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
     // A loop only ends like this if the host generates the data. Its callback may have ended the data while playback
     // was still in an earlier repeat, so compare places in the ring, not positions in the stream.
-    if (ended && lastPosition().loop.willLoop())
+    if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
-    const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
+    const uint32_t end = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool isRingEmpty = mRingPlace >= filledTo && !stream.mIsLengthGuessed;
-    return frameOf(mPosition) >= end && (ended || mRingState >= RingState::Stale || isRingEmpty);
+    return frameOf(mPosition) >= end && (hasCodecEnded || mRingState >= RingState::Stale || isRingEmpty);
 }
 
 // Ends the playback. The system's next update then stops the channel.

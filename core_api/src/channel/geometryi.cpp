@@ -309,12 +309,14 @@ bool GeometryI::applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool 
                         [&](int index)
                         {
                             const Polygon &wall = mPolygons[index];
-                            const float start = dot(wall.normal, segment.from) - wall.distance;
-                            const float end = dot(wall.normal, segment.to) - wall.distance;
-                            const bool isCrossed = (start < 0 && end > 0) || (start > 0 && end < 0 && wall.doubleSided);
+                            const float startDistance = dot(wall.normal, segment.from) - wall.distance;
+                            const float endDistance = dot(wall.normal, segment.to) - wall.distance;
+                            const bool isCrossed = (startDistance < 0 && endDistance > 0) ||
+                                                   (startDistance > 0 && endDistance < 0 && wall.doubleSided);
                             if (!isCrossed)
                                 return true;
-                            const float fraction = start / (start - end); // where the segment meets the plane
+                            const float fraction =
+                                startDistance / (startDistance - endDistance); // where the segment meets the plane
                             if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
                                 remaining->applyWall(wall.occlusion, onlyStrongest);
                             return !remaining->isInaudible();

@@ -116,16 +116,16 @@ ZIRK_RESULT Output::start()
         mObject3DReadSlot = position / mSystem->mDSPBlockSize;
         mObject3DReadOffset = position % mSystem->mDSPBlockSize;
     }
-    const bool buffered = mSystem->mOutputRingBuffer;
-    if (buffered) // starts first, because an output with a thread of its own reads immediately
+    const bool isBuffered = mSystem->mOutputRingBuffer;
+    if (isBuffered) // the mixer thread starts first, because an output with its own thread reads immediately
         ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
                                         true));
     mStarted = true;
     if (mDescription.start)
         ZIRK_TRY(mDescription.start(&mState));
     if (mDescription.mixer)
-        ZIRK_TRY(mDeviceThread.initThread(buffered ? "ZIRK feeder thread" : "ZIRK mixer thread", driveDevice, this,
-                                          buffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
+        ZIRK_TRY(mDeviceThread.initThread(isBuffered ? "ZIRK feeder thread" : "ZIRK mixer thread", driveDevice, this,
+                                          isBuffered ? ZIRK_THREAD_TYPE_FEEDER : ZIRK_THREAD_TYPE_MIXER, false, 0,
                                           mSystem, true));
     return ZIRK_OK;
 }
@@ -150,8 +150,8 @@ ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
     if (std::exchange(mStarted, false) && mDescription.stop)
-        if (const ZIRK_RESULT answer = mDescription.stop(&mState); answer != ZIRK_OK)
-            trace(answer, __FILE__, __LINE__);
+        if (const ZIRK_RESULT stopResult = mDescription.stop(&mState); stopResult != ZIRK_OK)
+            trace(stopResult, __FILE__, __LINE__);
     return mRingThread.closeThread();
 }
 
@@ -249,13 +249,13 @@ static void logMixError(ZIRK_RESULT result)
 
 ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
 {
-    const bool direct = !mSystem->mOutputRingBuffer;
-    MixBlock block{mSystem, direct ? &mSystem->mMixerMeter : nullptr};
+    const bool isUnbuffered = !mSystem->mOutputRingBuffer;
+    MixBlock block{mSystem, isUnbuffered ? &mSystem->mMixerMeter : nullptr};
 
     const uint64_t samples = uint64_t(mChannels) * frames;
-    const bool convert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
-    const bool aligned = uintptr_t(buffer) % 16 == 0;
-    auto *mixed = static_cast<float *>(convert || !aligned ? mConversionBuffer.get(samples) : buffer);
+    const bool mustConvert = mFormat != ZIRK_SOUND_FORMAT_PCMFLOAT || mSystem->mInitFlags & ZIRK_INIT_CLIP_OUTPUT;
+    const bool isAligned = uintptr_t(buffer) % 16 == 0;
+    auto *mixed = static_cast<float *>(mustConvert || !isAligned ? mConversionBuffer.get(samples) : buffer);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
 
     if (mDescription.openport)
@@ -275,7 +275,7 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     }
     if (mixed != buffer)
         ZIRK_TRY(
-            convertPCM(buffer, mixed, mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, convert, 1.0f));
+            convertPCM(buffer, mixed, mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, mustConvert, 1.0f));
     return ZIRK_OK;
 }
 

@@ -21,11 +21,11 @@ ZIRK_RESULT Output::openport(OutputPort *port)
     int id = 0;
     int rate = 0;
     const int oldChannels = port->channels;
-    const ZIRK_RESULT opened =
+    const ZIRK_RESULT openResult =
         mDescription.openport(&mState, port->portType, port->portIndex, &id, &rate, &port->channels, &port->format);
-    if (opened != ZIRK_OK)
+    if (openResult != ZIRK_OK)
         disconnectPort(port); // the main mix also plays without the port
-    ZIRK_TRY(opened);
+    ZIRK_TRY(openResult);
     port->portId = id;
     FirstFailure result;
     if (!port->rate || rate != port->rate || port->channels != oldChannels)

@@ -13,11 +13,11 @@ ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, Syst
     mDriverGuid = driverGuid;
     mDriver = driver;
     mState = BUSY;
-    const ZIRK_RESULT started =
+    const ZIRK_RESULT startResult =
         running() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
-    if (started != ZIRK_OK)
+    if (startResult != ZIRK_OK)
         takeResult();
-    ZIRK_TRY(started);
+    ZIRK_TRY(startResult);
     return wakeupThread();
 }
 

@@ -122,14 +122,14 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
 
 ZIRK_RESULT Sample::locate(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const
 {
-    const uint64_t total = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
-    if (!mMemory || offset >= total)
+    const uint64_t totalSteps = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
+    if (!mMemory || offset >= totalSteps)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", "read", "Lock error.  len1 was 0 and len2 was 0.\n");
         return ZIRK_ERR_FILE_LOAD;
     }
     *address = data() + uint64_t(offset) * bytesPerStep();
-    *available = uint32_t(std::min<uint64_t>(length, total - offset));
+    *available = uint32_t(std::min<uint64_t>(length, totalSteps - offset));
     return ZIRK_OK;
 }
 

@@ -280,10 +280,10 @@ ZIRK_RESULT SoundI::setFormat(const ZIRK_CODEC_WAVEFORMAT &format)
     mLengthBytes = format.lengthbytes;
     mChannelOrder = format.channelorder;
     mPeakVolume = format.peakvolume;
-    const uint32_t last = mLength ? mLength - 1 : 0;
-    const uint32_t end = format.loopend ? std::min(format.loopend, last) : last;
+    const uint32_t lastSample = mLength ? mLength - 1 : 0;
+    const uint32_t end = format.loopend ? std::min(format.loopend, lastSample) : lastSample;
     const bool hasLoop = format.loopstart < end;
-    setLoop(hasLoop ? format.loopstart : 0, hasLoop ? end : last);
+    setLoop(hasLoop ? format.loopstart : 0, hasLoop ? end : lastSample);
     return ZIRK_OK;
 }
 
@@ -458,7 +458,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStepFrames : wanted;
     const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
-    uint32_t total = 0;
+    uint32_t unitsRead = 0;
     uint32_t decoded = 0;
     ZIRK_RESULT result;
     do
@@ -469,13 +469,13 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         invalidateRing();
-        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(total) * unitBytes, std::min(step, wanted - total),
-                        &decoded);
+        result = decode(static_cast<uint8_t *>(buffer) + uint64_t(unitsRead) * unitBytes,
+                        std::min(step, wanted - unitsRead), &decoded);
         mDataPosition =
             uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + decoded, compressed ? mLengthBytes : mLength));
-        total += decoded;
-    } while (result == ZIRK_OK && decoded == step && total < wanted && !isReleased());
-    give(read, total * unitBytes);
+        unitsRead += decoded;
+    } while (result == ZIRK_OK && decoded == step && unitsRead < wanted && !isReleased());
+    give(read, unitsRead * unitBytes);
     return result;
 }
 
@@ -586,11 +586,11 @@ ZIRK_RESULT SoundI::setLoopCount(int count)
 ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint32_t end, ZIRK_TIMEUNIT endUnit)
 {
     ZIRK_REQUIRE(toSamples(start, startUnit, &start) && toSamples(end, endUnit, &end), ZIRK_ERR_FORMAT);
-    const uint32_t last = mLength ? mLength - 1 : 0;
-    if (start > last)
+    const uint32_t lastSample = mLength ? mLength - 1 : 0;
+    if (start > lastSample)
         start = 0;
-    if (end == 0 || end > last)
-        end = last;
+    if (end == 0 || end > lastSample)
+        end = lastSample;
     ZIRK_REQUIRE(start < end, ZIRK_ERR_BAD_ARGUMENT);
     setLoop(start, end);
     return ZIRK_OK;

@@ -232,9 +232,9 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
     }
 
     const uint32_t silence = samples - filled;
-    const uint32_t first = std::min(silence, ringLength - offset);
-    mRing->clear(offset, first);
-    mRing->clear(0, silence - first);
+    const uint32_t silenceToEnd = std::min(silence, ringLength - offset);
+    mRing->clear(offset, silenceToEnd);
+    mRing->clear(0, silence - silenceToEnd);
     return silence && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
 }
 
