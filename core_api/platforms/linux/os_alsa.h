@@ -187,8 +187,8 @@ inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool conver
 
 // Opens a device, and corrects the number of channels in `format`. A sound server accepts any number of channels, and
 // mixes them to the existing speakers. ALSA's own converter (the "plug" type) also accepts any number, but drops the
-// channels that the hardware doesn't have. So in that case the number becomes that of the hardware, or 2 if it is
-// unknown.
+// channels that the hardware doesn't have. So if this converter is used, `format` gets the number of channels that the
+// hardware has, or 2 if that is unknown.
 inline int openDevice(const Configuration &configuration, const char *id, bool forRecording, AudioFormat *format,
                       snd_pcm_t **pcm)
 {

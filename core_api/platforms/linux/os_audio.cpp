@@ -369,7 +369,7 @@ public:
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
-    // For some devices, such as wireless ones, the server asks for more than targetFrames. These are limited.
+    // For some devices, such as wireless ones, the server asks for more than targetFrames. It doesn't get more.
     int updateFreeFrames(uint32_t) override
     {
         const int frames = mServer.available();
@@ -425,8 +425,8 @@ public:
     }
 
 private:
-    // Calls to a sound server through ALSA are slow. So this only asks the device if the last known freeFrames is not
-    // enough. That makes one such call and one write for each block.
+    // Calls to a sound server through ALSA are slow. So the device is only asked if the last known freeFrames is not
+    // enough: each block needs one such call and one write.
     int updateFreeFrames(uint32_t wanted) override
     {
         if (freeFrames >= wanted)

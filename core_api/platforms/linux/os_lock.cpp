@@ -136,7 +136,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
-    // The flag is already set. This only makes the writes of this thread visible to the next owner.
+    // kHasWaiters is already set. This call only makes the writes of this thread visible to the next owner.
     crit->owner.fetch_or(kHasWaiters, std::memory_order_release);
     syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;

@@ -321,8 +321,8 @@ private:
 class PulseRecorder final : public PulseStream
 {
 public:
-    // Opens the default microphone, or the input that records the default speakers. It delivers `blockFrames` frames at
-    // a time.
+    // Opens the default microphone, or the input that records the default speakers. The server delivers `blockFrames`
+    // frames at a time.
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {

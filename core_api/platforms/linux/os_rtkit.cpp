@@ -1,13 +1,13 @@
-// The service is called through D-Bus. This file implements the small part of the D-Bus protocol that one call needs,
-// so that the engine needs no library for it:
+// Calls rtkit, the service that raises thread priorities, through D-Bus. This file implements the small part of the
+// D-Bus protocol that this call needs, so that the engine needs no library for it:
 //
 //     "\0AUTH EXTERNAL <user id in hex>", "OK ...", "BEGIN", then messages. Each is a head, its fields padded to 8
 //     bytes, and a body:
 //     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
 //     fields: code 8, signature of the value, value; each begins at a multiple of 8
 //
-// The service also offers real-time scheduling, but only if the kernel may kill the process when a thread runs for 200
-// ms without a pause. That may happen to a busy mixer, and must not end the game.
+// rtkit also offers real-time scheduling, but only if the kernel may kill the process when a thread runs for 200 ms
+// without a pause. That may happen to a busy mixer, and must not end the game.
 #include "linux/os_rtkit.h"
 
 #include "runtime/strings.h"

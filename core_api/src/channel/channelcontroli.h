@@ -77,8 +77,8 @@ struct Spatial
     float mDopplerFactor = 1;
 
     Occlusion mOcclusion; // set by the host
-    // True if the host set mOcclusion in 3D mode: then it has no effect in 2D mode. For groups, the host may also set
-    // it in 2D mode.
+    // True if the host set mOcclusion in 3D mode: then mOcclusion has no effect in 2D mode. For groups, the host may
+    // also set the occlusion in 2D mode.
     bool mIsOcclusionSetIn3D = false;
     Occlusion mGeometryOcclusion;       // by the walls of geometry objects, as heard now
     Occlusion mGeometryOcclusionTarget; // value towards which mGeometryOcclusion moves
@@ -283,8 +283,8 @@ protected:
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyDoppler() = 0;
 
-    // Computes levels, doppler factor and panning matrix from the 3D settings. With `force`, the occlusion by walls
-    // jumps to its target.
+    // Computes levels, doppler factor and panning matrix from the 3D settings. With `force`, tests all walls again, and
+    // the occlusion jumps to the result.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);

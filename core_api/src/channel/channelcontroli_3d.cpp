@@ -1,4 +1,4 @@
-// The 3D settings of a channel or group, and the 3D update. This computes attenuation, doppler factor and occlusion,
+// The 3D settings of a channel or group, and the 3D update, which computes attenuation, doppler factor and occlusion,
 // and the matrix that pans the signal to the speakers.
 #include "channel/channelcontroli.h"
 
@@ -117,7 +117,8 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
 // speakers don't need this.
 void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
-    // Begins 60 degrees above or below the horizon: there the horizontal part of the direction is this long.
+    // The source begins to spread to all speakers 60 degrees above or below the horizon. There, the horizontal part of
+    // its direction has this length.
     constexpr float kSteepLength = 0.5f;
     const auto speakers = positions.sorted();
     const float directionalPart = std::hypot(from.x, from.z) / kSteepLength;
@@ -431,7 +432,9 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
 {
     const Occlusion oldTarget = mGeometryOcclusionTarget;
     const auto mustJump = [&]
-    { return force || isNew(); }; // a function, as isNew() is slow for groups: it searches all channels
+    {
+        return force || isNew();
+    }; // a function, so that isNew() is only called if needed: for a group, it searches all channels
     bool hasNewTarget = false;
     if (!mSystem->mHasGeometry)
         mGeometryOcclusionTarget = {};

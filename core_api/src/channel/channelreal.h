@@ -53,7 +53,7 @@ public:
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
-    // These two handle only the time units that are not lengths: all but samples, milliseconds and bytes of samples.
+    // For all time units but samples, milliseconds and bytes of samples, which ChannelI converts to positions.
     virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(LoopPoints points);

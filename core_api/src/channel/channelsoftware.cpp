@@ -103,7 +103,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
         return ZIRK_ERR_DSP_CONNECT;
     }
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    // The output of a unit with inputs depends on the signal that the host will connect to it. It is not known yet, so
+    // The output format of a unit with inputs depends on the signal that the host will connect later. Until then,
     // assume the mixer's format.
     const bool hasInputs = !dsp->isGenerator();
     int channels = 0;
@@ -465,8 +465,9 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
         return ZIRK_OK;
     ChannelI &channel = *mChannel;
     const float groupLevel = channel.mChannelGroupParent->sendLevel();
-    // The next update sets the sends again if the group's level differs from mGroupSendLevel. But the group may be back
-    // at that level by then, while this send has the present one. NaN always differs.
+    // The next update only sets the sends again if the group's level differs from mGroupSendLevel. By then, the group
+    // may have returned to mGroupSendLevel, but this send would still have the present level. NaN differs from every
+    // level, so the next update sets the sends in any case.
     if (groupLevel != channel.mGroupSendLevel)
         channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbGain() *

@@ -9,8 +9,8 @@
 #include <utility>
 
 // The downmix for a mono port. It keeps the total power of all speakers: a sound on one speaker keeps its level, and so
-// does a sound on all speakers. With a plain sum, the second sound would be too loud. With lower gains, the first one
-// would be too quiet.
+// does a sound on all speakers. With a plain sum, the sound on all speakers would be too loud. With lower gains, the
+// sound on one speaker would be too quiet.
 class MonoDownmix
 {
 public:

@@ -1,9 +1,9 @@
 // The background threads, which open sounds for hosts that don't want to wait (ZIRK_NONBLOCKING). The process has up to
 // five, created when first needed. Each opens one sound at a time, in the order of the requests.
 //
-// The seeks of non-blocking streams run in the background, too, and so do switches to another subsound and refills of
-// the ring buffer. They are done by a second thread beside each of the five: otherwise a playing stream would have to
-// wait until all queued sounds are loaded.
+// Each of the five has a second thread beside it, for the other work on non-blocking streams: seeks, switches to
+// another subsound, and refills of the ring buffer. If the first thread did this work, too, a playing stream would have
+// to wait until all queued sounds are loaded.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"

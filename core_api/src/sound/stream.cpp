@@ -170,15 +170,15 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
     // 0 if nothing was decoded since the last return to the loop's start. Such an empty loop ends the stream, as it
     // would run for ever. Begins with 1, because earlier calls may have decoded a part of the loop.
     uint32_t samplesInRepeat = 1;
-    uint32_t decodedInRepeat = 0; // the same, but only what this call has decoded
+    uint32_t decodedInRepeat = 0; // samples that this call has decoded since the last return to the loop's start
     while (filled < samples && !hasFlag(SOUND_ENDED))
     {
         // Checked again for each piece: when the host changes the speed of a song, its length is no longer exact.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool willLoop = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
-        // If the length is only a guess, the stream plays to the end of its data. So does a loop whose end is the end
-        // of the stream.
+        // If the length is only a guess, the stream really ends where its data ends. A loop up to the end of the stream
+        // also ends there.
         const bool loopEndsWithStream = loopEnd >= mLength,
                    isEndUnknown = mIsLengthGuessed && (!willLoop || loopEndsWithStream);
         const uint32_t end = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
