@@ -2,7 +2,7 @@
 // D-Bus protocol that this call needs, so that the engine needs no library for it:
 //
 //     "\0AUTH EXTERNAL <user id in hex>", "OK ...", "BEGIN", then messages. Each is a head, its fields padded to 8
-//     bytes, and a body:
+//     bytes, and a body (sizes in bits):
 //     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
 //     fields: code 8, signature of the value, value; each begins at a multiple of 8
 //

@@ -431,10 +431,8 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion oldTarget = mGeometryOcclusionTarget;
-    const auto mustJump = [&]
-    {
-        return force || isNew();
-    }; // a function, so that isNew() is only called if needed: for a group, it searches all channels
+    // A function, so that isNew() is only called if needed: for a group, it searches all channels.
+    const auto mustJump = [&] { return force || isNew(); };
     bool hasNewTarget = false;
     if (!mSystem->mHasGeometry)
         mGeometryOcclusionTarget = {};
