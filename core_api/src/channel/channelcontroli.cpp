@@ -220,7 +220,7 @@ uint64_t ChannelControlI::parentClock() const
     return clockOwner->mDSPTail ? uint64_t(clockOwner->mDSPTail->mJob.mClockNext) : 0;
 }
 
-// A channel with a start clock gets its voice this long before its start. Hosts call update more often than that.
+// A channel whose start was delayed gets its voice this long before its start. Hosts call update more often than that.
 constexpr uint32_t kVoiceLeadMs = 100;
 
 bool ChannelControlI::isOutsideDelayWindow() const

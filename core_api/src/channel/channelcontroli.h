@@ -232,9 +232,8 @@ public:
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }
-    // True until the channel, or something in the group, can have been heard. As long as this is so, the occlusion by
-    // walls jumps to its target instead of moving there: hosts may start a sound first, and set its position
-    // afterwards.
+    // True until the channel, or a channel in the group, could be heard. Until then, the occlusion by walls jumps to
+    // its target instead of moving there: hosts may start a sound first, and set its position afterwards.
     virtual bool isNew() const = 0;
     // Resets the computed 3D gains when the channel or group changes to 2D.
     void reset3DGains();
@@ -243,7 +242,7 @@ public:
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // True after the end of the delay window, and before its start, except in the last kVoiceLeadMs before it.
+    // True after the end of the delay window, and before its start, except in the last kVoiceLeadMs before the start.
     bool isOutsideDelayWindow() const;
     // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
@@ -261,13 +260,14 @@ public:
 
     float mVolume = 1;
     float mPitch = 1;
-    // The volume, times the loudest fade point from now on, times the gains that units in the chain report.
+    // The volume, times the loudest volume of the fade that is still to come, times the gains that units in the chain
+    // report.
     float mOverallGain = 1;
     // Some units in the chain also send their signal elsewhere, and report a gain for this send (linear_gain_additive).
     // These are the sums for the units after the fader, and for those before it.
     float mPostFaderSendGain = 0;
     float mPreFaderSendGain = 0;
-    float mFadeRatio = 1; // current volume of the fade points, divided by their loudest volume from now on
+    float mFadeRatio = 1; // current volume of the fade, divided by its loudest volume that is still to come
 
     OcclusionRequest mOcclusionRequest;
 

@@ -259,7 +259,8 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
     double ratio = 1;                           // see mFadeRatio
     const auto applyFader = [&]
     {
-        // A fade counts with its loudest volume from now on, so that a sound that fades in keeps its voice.
+        // A fade counts with its loudest volume that is still to come, so that a sound keeps its voice while it fades
+        // in.
         const uint64_t clock = std::max(mDelayStart, parentClock());
         const double fade = mFader ? mFader->highestVolumeFrom(clock) : 1;
         if (mFader && fade > 0)

@@ -78,8 +78,8 @@ public:
     ZIRK_RESULT requeueIfChanging() override;
 
     const uint64_t mSerial = ++gLastSerial;
-    IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, the first added first
-    IntrusiveList<ChannelI, InGroup> mChannels;     // the last added first
+    IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, in the order in which they were added
+    IntrusiveList<ChannelI, InGroup> mChannels;     // in the opposite order: the newest first
     int mNumChannels = 0;
 
     OutputPort *mPort = nullptr;   // the output port that the group feeds
@@ -88,8 +88,8 @@ public:
     // Each of these is the product of a level of this group and of all groups above.
     float mEffectiveVolume = 1; // only volumes
     float mAudibility = 1;      // all gains with which the group is heard, also those of fades, units and 3D
-    // For reverb sends: like mAudibility, but with the current volume of fades instead of the loudest one ahead, and
-    // not 0 during a pause.
+    // For reverb sends: like mAudibility, but with the current volume of fades instead of the loudest volume that is
+    // still to come, and not 0 during a pause.
     float mSendLevel = 1;
     float mDirectGainOfGroups = 1; // the gains that occlusion leaves
     float mReverbGainOfGroups = 1;

@@ -58,8 +58,8 @@ public:
     // play on this slot.
     ZIRK_RESULT stopEx(uint32_t options);
     void invokeEndCallback();
-    // Gives the slot its next handle, which makes the old one invalid. Called with `isStart` at the start of a play,
-    // whose handle the host gets, and without at its end. A second call at the end changes nothing.
+    // Gives the slot its next handle, which makes the old one invalid. Must be called at the start of a play, whose
+    // handle the host gets, and at its end, where `isStart` is false. A second call at the end changes nothing.
     ZIRK_RESULT advanceHandle(bool isStart);
 
     // The channel's part of the system's update. First, update() applies changes and invokes callbacks. When all
@@ -140,7 +140,7 @@ public:
 
     // Sends level and mix matrix to the fader when the channel has become real. A virtual channel doesn't send them.
     ZIRK_RESULT sendMixToFader();
-    // How many samples a level change that is made now must ramp; 0 if the level must jump.
+    // The length of the ramp for a level change that is made now, in samples; 0 if the level must jump.
     uint32_t rampSamples() const;
 
     bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }

@@ -106,8 +106,8 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
         mRingState = RingState::Valid;
 }
 
-// Sets mRingState, but only to a worse state than the present one: the refill that the worse state needs mends the
-// other one, too. The caller holds CRIT_STREAM_CHANNEL.
+// Sets mRingState, but only to a worse state than the present one: the refill for the worse state also repairs the
+// other one. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::degradeRing(RingState state)
 {
     if (state > mRingState)

@@ -10,7 +10,7 @@ struct Occlusion
     float direct = 0;
     float reverb = 0;
 
-    // The gains that are left.
+    // The gains that the occlusion leaves.
     float directGain() const { return 1 - direct; }
     float reverbGain() const { return 1 - reverb; }
     bool operator==(const Occlusion &) const = default;

@@ -6,7 +6,7 @@ struct StreamPosition
 {
     uint64_t ringPlace = 0; // a frame number that doesn't wrap: it counts on when playback returns to the ring's start
     uint32_t frame = 0;     // in the stream
-    Loop loop;              // its count is how often the loop will still be repeated
+    Loop loop;              // `count` says how often the loop will still be repeated
 
     // Returns this position. If it is after the loop's end, as can happen when the host sets another loop, moves it
     // into the loop. Sounds in memory continue at the same position then.
