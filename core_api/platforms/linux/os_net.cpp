@@ -1,4 +1,4 @@
-// TCP sockets. While it connects, the code waits in short steps, so that the call can be cancelled.
+// TCP sockets. ZIRK_OS_Net_Connect waits for the connection in short steps, so that the call can be cancelled.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"

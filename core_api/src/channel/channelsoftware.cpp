@@ -224,7 +224,7 @@ ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
     if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // if not starting, the channel only waits for its start clock
+    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // no unpause will follow that would start the fade-in
 }
 
 ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
@@ -380,8 +380,8 @@ ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t ramp)
     return mChannel->mOutput->setMix(mDirectGain, {.ramp = ramp});
 }
 
-// Occlusion closes the low-pass filter. The distance filter also uses both filters: with the distance, less of the high
-// and of the low frequencies is left.
+// Occlusion closes the low-pass filter. The distance filter uses both filters: the greater the distance, the more of
+// the high and of the low frequencies they remove.
 ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
 {
     const ChannelI &channel = *mChannel;

@@ -241,7 +241,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // else the stream would stop for nothing
+        ZIRK_REQUIRE(stream.canSeek(),
+                     ZIRK_ERR_SEEK_FAILED); // otherwise the stream would stop for a seek that must fail
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -383,8 +384,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const uint32_t oldPosition = stream.mPosition;
     ZIRK_RESULT result = stream.setPosition(next.frame, unit);
     const uint32_t newPosition = stream.mPosition;
-    // If the host generates the data, a failed seek is undone by a seek back. If the host's callback refuses this one,
-    // too, it can't seek at all, and its data continues at the old position anyway.
+    // If the host generates the data, a failed seek is undone by a seek to the old position. If the host's callback
+    // also refuses this second seek, it can't seek at all, and its data continues at the old position anyway.
     const bool neverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
                             stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)

@@ -57,6 +57,6 @@ private:
     uint32_t mSleepMs = 0;
     uint32_t mLastMs = 0;
     uint32_t mFramesMixed = 0; // frames mixed since the start; wraps around
-    uint32_t mFramesDue = 0;   // frames that real time has needed since the start; wraps around
+    uint32_t mFramesDue = 0;   // frames that a device would have played since the start; wraps around
     uint32_t mDueFraction = 0; // fraction of a frame to add to mFramesDue, in thousandths
 };

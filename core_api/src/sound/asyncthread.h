@@ -29,7 +29,7 @@ struct AsyncRecord : ListNode<AsyncRecord>
     const char *mMemory = nullptr; // the host's data, if the sound is opened from memory
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
-    bool mHasInfo = false; // the host gave a record: mInfo is the copy
+    bool mHasInfo = false; // the host gave a ZIRK_CREATESOUNDEXINFO, which was copied to mInfo
     ZIRK_CREATESOUNDEXINFO mInfo = {};
     // Copies of the data to which mInfo points.
     OwnedArray<int> mInclusionList;
@@ -46,7 +46,7 @@ class AsyncThread final : public Thread
 {
 public:
     // Returns one of the five threads, and creates it if needed. `index` is 0 to 4; others fail with
-    // ZIRK_ERR_BAD_ARGUMENT. With `needsSeeker`, which streams need, also creates the second thread beside it.
+    // ZIRK_ERR_BAD_ARGUMENT. `needsSeeker` must be true for streams: then also creates the second thread beside it.
     static ZIRK_RESULT getAsyncThread(int index, bool needsSeeker, AsyncThread **thread);
 
     // Called when a system closes. Removes the system's sounds from all queues, with ZIRK_ERR_NOT_INITIALISED as their

@@ -30,9 +30,9 @@ public:
     ZIRK_RESULT moveChannels(const SoundI &sound, SoundGroupI *group);
     // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
-    // Called when a channel that the group has muted is unpaused. Returns whether the channel can be unmuted now,
-    // without waiting for the next update: the group mutes without fades, and the channel is important enough to be
-    // within the limit.
+    // Called when a channel that the group has muted is unpaused. Returns true if the channel can be unmuted now
+    // instead of in the next update. For this, the group must mute without fades, and the channel must be important
+    // enough to be within the limit.
     bool mayStartAudible(const SoundGroupChannel &channel) const;
     // Makes the following updates check the limit of audible channels, and fade channels in or out. Only matters for
     // groups that mute the channels above their limit.
