@@ -662,7 +662,7 @@ bool ChannelGroupI::hasChannelThatIsNew(bool isNew) const
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse inUse(this);
-    leaveUpdateQueue();
+    leaveUpdateListIfDone();
     ZIRK_TRY(updateOverallGain(false)); // also keeps the group on the update list during fades
     markSuspended(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupSuspended);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
@@ -695,7 +695,7 @@ ZIRK_RESULT ChannelGroupI::requeueIfChanging()
 }
 
 // Takes the group off the update list, unless queueForUpdate() was called since the last update.
-void ChannelGroupI::leaveUpdateQueue()
+void ChannelGroupI::leaveUpdateListIfDone()
 {
     if (mFlags & kGroupQueuedAgain)
         mFlags &= ~kGroupQueuedAgain;

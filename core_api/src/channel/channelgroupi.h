@@ -108,7 +108,7 @@ private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
     void markSuspended(bool parentSuspended);
-    void leaveUpdateQueue();
+    void leaveUpdateListIfDone();
     // Whether the group, or one below, has a channel whose isNew() equals `isNew`. With `isNew` false, paused channels
     // don't count.
     bool hasChannelThatIsNew(bool isNew) const;

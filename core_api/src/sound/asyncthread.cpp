@@ -104,7 +104,7 @@ ZIRK_RESULT shutDownAsyncThreads()
 }
 
 // Sets the open state of the sound and of its parent. If the sound is a stream with subsounds, also sets theirs.
-static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
+static void setOpenStates(SoundI *sound, ZIRK_OPENSTATE state)
 {
     sound->setOpenState(state);
     if (sound->mSubSoundParent)
@@ -127,7 +127,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
         if (task != ZIRK_OPENSTATE_LOADING && IntrusiveList<AsyncRecord>::isLinked(record))
         {
             if (task != ZIRK_OPENSTATE_READY)
-                setStates(sound, task);
+                setOpenStates(sound, task);
             return ZIRK_OK;
         }
         ZIRK_ASSERT_TEXT(!IntrusiveList<AsyncRecord>::isLinked(record), "sound->mAsyncData->mNode.isEmpty()",
@@ -137,7 +137,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
         if (record->mSound != sound) // don't write without need: the thread may be reading the record
             record->mSound = sound;
         sound->changeBusyCount(1);
-        setStates(sound, task);
+        setOpenStates(sound, task);
         ZIRK_TRY(worker.mQueue.pushBack(record));
     }
     return worker.wakeupThread();
@@ -192,7 +192,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     {
         CritScope scope(mCrit);
         if (!IntrusiveList<AsyncRecord>::isLinked(record)) // otherwise the next task has already set the open state
-            setStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+            setOpenStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
 
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;
@@ -237,7 +237,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
                     continue;
                 }
                 next.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
-                setStates(sound, ZIRK_OPENSTATE_ERROR);
+                setOpenStates(sound, ZIRK_OPENSTATE_ERROR);
                 sound->changeBusyCount(-1);
             }
         }

@@ -120,7 +120,7 @@ ZIRK_RESULT Sample::unlock(void *part1, void *, uint32_t length1, uint32_t)
     return part1 && length1 ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT Sample::locate(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const
+ZIRK_RESULT Sample::findAddress(uint32_t offset, uint32_t length, uint8_t **address, uint32_t *available) const
 {
     const uint64_t totalSteps = bytesPerStep() ? mDataBytes / bytesPerStep() : 0;
     if (!mMemory || offset >= totalSteps)
@@ -137,7 +137,7 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
     uint8_t *address = nullptr;
-    ZIRK_TRY(locate(offset, length, &address, &length));
+    ZIRK_TRY(findAddress(offset, length, &address, &length));
     const ZIRK_RESULT result = decode(address, length, read);
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
@@ -165,7 +165,7 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
 {
     *read = 0;
     uint8_t *address = nullptr;
-    ZIRK_TRY(locate(offset, length, &address, &length));
+    ZIRK_TRY(findAddress(offset, length, &address, &length));
     alignas(16) uint8_t piece[4096];
     const uint32_t pieceLength = uint32_t(sizeof piece) / bytesPerStep();
     ZIRK_RESULT result = ZIRK_OK;
