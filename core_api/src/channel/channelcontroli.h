@@ -196,7 +196,7 @@ public:
     // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
     // Called in each update of a group: queues the group for the next update, too, if its levels are still changing.
-    virtual ZIRK_RESULT requeueIfChanging() { return ZIRK_OK; }
+    virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
     // Sets flags that say what has changed, and queues the channel or group, so that the next update handles them.
     ZIRK_RESULT markChanged(uint32_t flags)

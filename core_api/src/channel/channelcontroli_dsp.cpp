@@ -304,5 +304,5 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         mFadeRatio = fadeRatio;
         ZIRK_TRY(updateEffectiveVolume());
     }
-    return requeueIfChanging();
+    return checkUpdateQueue();
 }

@@ -685,7 +685,7 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
 }
 
 // Keeps the group on the update list while its levels can change without a call of the host, as during a fade.
-ZIRK_RESULT ChannelGroupI::requeueIfChanging()
+ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool hasFades = mFader && mFader->hasFadePoints();
     if (!(mMode & kModeInaudible) &&

@@ -75,7 +75,7 @@ public:
     float hostGain(int out, int in) const override;
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override;
-    ZIRK_RESULT requeueIfChanging() override;
+    ZIRK_RESULT checkUpdateQueue() override;
 
     const uint64_t mSerial = ++gLastSerial;
     IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, in the order in which they were added

@@ -86,9 +86,9 @@ uintptr_t ChannelI::handleOf(uint64_t number) const
 
 ZIRK_RESULT ChannelI::advanceHandle(bool isStart)
 {
-    mHandle = handleOf(handleNumberOf(isStart ? uint64_t(mHandle) : mHandleOfLastPlay) + 1);
+    mHandle = handleOf(handleNumberOf(isStart ? uint64_t(mHandle) : mHandleAtStart) + 1);
     if (isStart)
-        mHandleOfLastPlay = mHandle;
+        mHandleAtStart = mHandle;
     return ZIRK_OK;
 }
 
@@ -99,9 +99,8 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
     mIndex = uint32_t(index);
     mSystem = system;
     mNumberBeforeFirstHandle = gLastHandleNumber[mSystem->mSystemIndex][mIndex] + 1;
-    mHandleOfLastPlay =
-        handleOf(mNumberBeforeFirstHandle) - 1; // without the lowest bit, so that it equals no real handle
-    mHandle = mHandleOfLastPlay;
+    mHandleAtStart = handleOf(mNumberBeforeFirstHandle) - 1; // without the lowest bit, so that it equals no real handle
+    mHandle = mHandleAtStart;
 
     DSPRegistration fader = *DSPFader::getDescription();
     fader.mName = "Channel Fader";
@@ -381,7 +380,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (!playing) // until the next update frees the slot, other plays should steal it first
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
-        mRankInGroup = PlayingChannels::kLastKey;
+        mAudibilityKey = PlayingChannels::kLastKey;
     }
     return ZIRK_OK;
 }

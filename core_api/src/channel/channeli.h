@@ -230,7 +230,7 @@ private:
 
     uint32_t mIndex = 0;
     uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
-    uint64_t mHandleOfLastPlay = 0;        // the slot's handle during the last play
+    uint64_t mHandleAtStart = 0;           // the slot's handle during the last play
     uint32_t mPlayCount = 0;               // number of plays started on this slot
     float mFrequency = 0;                  // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

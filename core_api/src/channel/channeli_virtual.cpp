@@ -139,7 +139,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
     playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
     playing.setKey(index, makeSortKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // otherwise it stays kNotStarted, and the sound group ignores the channel
-        mRankInGroup = makeSortKey(mPriority, unmutedAudibility, 10000);
+        mAudibilityKey = makeSortKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
 }
 

@@ -62,7 +62,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     {
         StreamCrit updateLock(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
-        ZIRK_TRY(stream.fillRing());
+        ZIRK_TRY(stream.flush());
     }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -389,7 +389,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const bool neverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
                             stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
-        result = stream.fillRing(next.loop);
+        result = stream.flush(next.loop);
     // Unless the ring now contains the beginning, the next play must seek.
     if (stream.canSeek() && (result != ZIRK_OK || newPosition != stream.startPosition()))
         stream.setFlags(SOUND_NEEDS_SEEK);

@@ -5,16 +5,16 @@
 #include <algorithm>
 #include <cstring>
 
-ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerFrame,
+ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample,
                                    uint32_t additionalBlocks)
 {
     const uint64_t frames = (uint64_t(numBlocks) + additionalBlocks) * blockSize;
-    const bool fits = frames <= UINT32_MAX && frames * bytesPerFrame <= UINT32_MAX;
-    mBuffer = fits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerFrame)) : nullptr;
+    const bool fits = frames <= UINT32_MAX && frames * bytesPerSample <= UINT32_MAX;
+    mBuffer = fits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     mBlockSize = blockSize;
     mRingFrames = uint32_t(frames);
-    mBytesPerFrame = bytesPerFrame;
+    mBytesPerSample = bytesPerSample;
     mBlockCount = numBlocks;
     reset();
     mFramesWritten = mRingFrames;
@@ -46,9 +46,9 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     ZIRK_ASSERT(ptr, 0);
     ZIRK_ASSERT(bytes > 0, 0);
     ZIRK_ASSERT(mBuffer, 0);
-    ZIRK_ASSERT_TEXT(bytes % mBytesPerFrame == 0, "bytes % mBytesPerSample == 0", 0);
+    ZIRK_ASSERT(bytes % mBytesPerSample == 0, 0);
 
-    const uint32_t lengthBytes = mRingFrames * mBytesPerFrame;
+    const uint32_t lengthBytes = mRingFrames * mBytesPerSample;
     if (bytes > lengthBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
@@ -58,7 +58,7 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
         return 0;
     }
 
-    const uint32_t available = bufferedFrames() * mBytesPerFrame;
+    const uint32_t available = bufferedFrames() * mBytesPerSample;
     if (bytes > available)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
@@ -74,11 +74,11 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
         }
     }
 
-    const uint32_t bytesToEnd = std::min(bytes, lengthBytes - mReadPos * mBytesPerFrame);
-    memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerFrame, bytesToEnd);
+    const uint32_t bytesToEnd = std::min(bytes, lengthBytes - mReadPos * mBytesPerSample);
+    memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerSample, bytesToEnd);
     memcpy(static_cast<char *>(ptr) + bytesToEnd, mBuffer, bytes - bytesToEnd);
     if (advance)
-        advanceRead(bytes / mBytesPerFrame);
+        advanceRead(bytes / mBytesPerSample);
     return bytes;
 }
 
@@ -92,7 +92,7 @@ void *OutputRingBuffer::writePtr()
 {
     ZIRK_ASSERT(mBuffer, nullptr);
     ZIRK_ASSERT(mWritePos % mBlockSize == 0, nullptr);
-    return mBuffer + size_t(mWritePos) * mBytesPerFrame;
+    return mBuffer + size_t(mWritePos) * mBytesPerSample;
 }
 
 void OutputRingBuffer::writeAdvance()
@@ -115,7 +115,7 @@ void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
 // Also clears the buffer: after the jump, the old blocks would be heard at the wrong time.
 void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
 {
-    memset(mBuffer, 0, size_t(mRingFrames) * mBytesPerFrame);
+    memset(mBuffer, 0, size_t(mRingFrames) * mBytesPerSample);
     mWritePos = other.mWritePos;
     mFramesWritten = other.mFramesWritten.load();
 }

@@ -16,15 +16,15 @@ public:
 
     // The writer renders `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. A new buffer is
     // full of silence.
-    ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerFrame, uint32_t additionalBlocks);
+    ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
     bool isInit() const { return mBuffer != nullptr; }
     // Whether init() would create the same buffer with these arguments. Then an output that restarts keeps the buffer,
     // and plays the blocks that were mixed ahead.
-    bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerFrame) const
+    bool canReuse(uint32_t blockSize, uint32_t maxBlockCount, uint32_t bytesPerSample) const
     {
         return mBuffer && mBlockSize == blockSize && mRingFrames == blockSize * maxBlockCount &&
-               mBytesPerFrame == bytesPerFrame;
+               mBytesPerSample == bytesPerSample;
     }
     void reset();
 
@@ -47,8 +47,8 @@ public:
         return mFramesWritten.load() == other.mFramesWritten.load();
     }
 
-    uint32_t bytesPerFrame() const { return mBytesPerFrame; }
-    uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerFrame; }
+    uint32_t bytesPerSample() const { return mBytesPerSample; }
+    uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
     uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }
     uint32_t bufferedFrames() const;
@@ -57,7 +57,7 @@ private:
     char *mBuffer = nullptr;
     uint32_t mBlockSize = 0;               // frames
     uint32_t mRingFrames = 0;              // frames
-    uint32_t mBytesPerFrame = 0;           // all channels
+    uint32_t mBytesPerSample = 0;          // size of one frame, with all channels
     uint32_t mWritePos = 0;                // frames; used by the writer
     uint32_t mReadPos = 0;                 // frames; used by the reader
     std::atomic<uint32_t> mBlockCount = 0; // number of blocks that the writer renders ahead

@@ -25,7 +25,7 @@ public:
     // The channel's rank in its sound group: the lower, the more important. kNotStarted before the first unpause; until
     // then the group neither counts nor mutes the channel.
     static constexpr uint32_t kNotStarted = UINT32_MAX;
-    uint32_t mRankInGroup = kNotStarted;
+    uint32_t mAudibilityKey = kNotStarted;
     float mSoundGroupGain = 1; // 0 while the group mutes the channel; updates fade it from 0 to 1 or back
 
 protected:

@@ -50,7 +50,7 @@ ZIRK_RESULT SoundGroupI::release()
 ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
 {
     const SystemCrit lock = lockGroups(mSystem);
-    channel->mRankInGroup = SoundGroupChannel::kNotStarted;
+    channel->mAudibilityKey = SoundGroupChannel::kNotStarted;
     queueForFades();
     return mChannels.pushBack(channel);
 }
@@ -62,7 +62,8 @@ bool SoundGroupI::mayStartAudible(const SoundGroupChannel &channel) const
     const SystemCrit lock = lockGroups(mSystem);
     int numMoreImportant = 0;
     for (const SoundGroupChannel *other : mChannels)
-        numMoreImportant += other != &channel && other->mRankInGroup <= channel.mRankInGroup && other->countsForLimit();
+        numMoreImportant +=
+            other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->countsForLimit();
     return mMaxAudible < 0 || numMoreImportant < mMaxAudible;
 }
 

@@ -60,7 +60,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     if (isBusy && (*isBusy = mBusyCount))
         return ZIRK_OK;
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_BEING_FREED) & SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
-    waitForBackgroundWork();
+    ensureCanRelease();
     if (isRunning(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
@@ -109,7 +109,7 @@ void SoundI::releaseContents()
         if (!subSound)
             continue;
         std::replace(&mSubSound[i], &mSubSound[mNumSubSounds], subSound, static_cast<SoundI *>(nullptr));
-        subSound->waitForBackgroundWork();
+        subSound->ensureCanRelease();
         subSound->destroy();
     }
     mSubSound.reset();
@@ -121,7 +121,7 @@ void SoundI::releaseContents()
 
 // Takes the sound out of the queue of its background thread. If the thread is already working on the sound, waits until
 // it has finished, and has invoked the host's callback.
-void SoundI::waitForBackgroundWork()
+void SoundI::ensureCanRelease()
 {
     leaveQueue();
     const DiskLoan loan; // so that the thread can finish reading, even if this thread has reserved the disk

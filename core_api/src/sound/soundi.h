@@ -233,7 +233,8 @@ private:
     // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
     void leaveQueue();
-    void waitForBackgroundWork();
+    // Waits until no background thread works on the sound.
+    void ensureCanRelease();
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);
     void invalidateRing();

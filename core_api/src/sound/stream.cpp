@@ -106,7 +106,7 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(updateSubSound(index));
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
-        return fillRing();
+        return flush();
     setFlags(SOUND_NEEDS_SEEK); // the ring stays empty: the host reads the data itself, or the first play fills it
     return ZIRK_OK;
 }
@@ -320,7 +320,7 @@ bool Stream::fitsIntoRing() const
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
-ZIRK_RESULT Stream::fillRing(Loop &loop)
+ZIRK_RESULT Stream::flush(Loop &loop)
 {
     if (!mRing)
         return ZIRK_OK;

@@ -26,13 +26,13 @@ public:
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
-    // Fills the whole ring from the current position on. If the ring can hold the whole stream, always starts from the
-    // beginning of the stream.
-    ZIRK_RESULT fillRing(Loop &loop);
-    ZIRK_RESULT fillRing()
+    // Replaces the whole contents of the ring: fills it from the current position on. If the ring can hold the whole
+    // stream, always starts from the beginning of the stream.
+    ZIRK_RESULT flush(Loop &loop);
+    ZIRK_RESULT flush()
     {
         Loop current = loop();
-        return fillRing(current);
+        return flush(current);
     }
     // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
     // only a guess, and always for songs and for data that the host generates.
@@ -42,7 +42,7 @@ public:
     // True for streams that come from a network or can't seek. On an underrun their position stops until data arrives,
     // and no data is skipped: a connection that is only just fast enough could never catch up.
     bool waitsOnUnderrun() const;
-    // Seeks in the file. The ring doesn't change: call fillRing() or fill() afterwards.
+    // Seeks in the file. The ring doesn't change: call flush() or fill() afterwards.
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Sets the speed of a song (a tracker or MIDI file), and multiplies positions, loop points and length by `factor`.
     // The caller holds CRIT_STREAM_UPDATE.
@@ -53,7 +53,7 @@ public:
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // The position at which each play begins, in samples.
     uint32_t startPosition() const;
-    // Whether the loop has changed since fillRing() filled the ring.
+    // Whether the loop has changed since flush() filled the ring.
     bool hasNewLoop() const { return !(mFilledLoop == loop()); }
     // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);

@@ -384,7 +384,7 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     if (!isUncompressed && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
         ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
-        return played.fillRing();
+        return played.flush();
     played.setFlags(SOUND_NEEDS_SEEK); // the ring buffer is filled when the stream is played for the first time
     return ZIRK_OK;
 }

@@ -203,11 +203,11 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         const float step = group->mutesWithoutFade() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
-                                  { return a.mRankInGroup < b.mRankInGroup; });
+                                  { return a.mAudibilityKey < b.mAudibilityKey; });
         int audibleCount = 0;
         for (SoundGroupChannel *channel : group->mChannels)
         {
-            if (channel->mRankInGroup == SoundGroupChannel::kNotStarted)
+            if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
             const bool isHeard = group->mMaxAudible < 0 || audibleCount < group->mMaxAudible;
             audibleCount += channel->countsForLimit();
