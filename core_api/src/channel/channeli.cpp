@@ -444,7 +444,7 @@ ZIRK_RESULT ChannelI::applyPause(bool paused, bool isGroupPaused)
 {
     SystemCrit voiceLock(mSystem, CRIT_STREAM_CHANNEL, mRealChannel->isStream());
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that all units start or stop in the same block
-    if (!isGroupPaused && paused)
+    if (!isGroupPaused && paused) // the mixer doesn't run units below a paused group: they needn't be deactivated
     {
         ZIRK_TRY(mDSPHead->setActive(false));
         ZIRK_TRY(mFader->setActive(false));

@@ -224,7 +224,7 @@ ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
     if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // no unpause will follow that would start the fade-in
+    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // the first unpause, which starts the fade-in, is already over
 }
 
 ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()

@@ -172,7 +172,7 @@ ZIRK_RESULT GeometryMgr::threadFunction()
         position = mCurrentRequest->mPosition;
     }
 
-    mSystem->mGeometryMeter.stampIn();
+    mSystem->mGeometryMeter.stampIn(); // measures the processor time that line tests take, until stampOut()
     Occlusion result;
     ZIRK_TRY(lineTestAll(listener, position, &result.direct, &result.reverb));
     {
