@@ -186,10 +186,11 @@ private:
 bool requestNice(pid_t thread, int nice)
 {
     Message hello(1, "org.freedesktop.DBus", "/org/freedesktop/DBus", "Hello", "");
-    Message ask(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority", "ti");
-    ask.add(uint64_t(thread));
-    ask.add(int32_t(nice));
+    Message niceRequest(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority",
+                        "ti");
+    niceRequest.add(uint64_t(thread));
+    niceRequest.add(int32_t(nice));
     Bus bus;
-    return bus.connect() && bus.send(hello.bytes()) && bus.receiveReply() && bus.send(ask.bytes()) &&
+    return bus.connect() && bus.send(hello.bytes()) && bus.receiveReply() && bus.send(niceRequest.bytes()) &&
            bus.receiveReply();
 }

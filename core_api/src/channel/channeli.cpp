@@ -184,7 +184,8 @@ void ChannelI::detachVoice(ChannelReal *voice)
         mRealChannel = nullptr;
 }
 
-// The first step of a play: makes `voice` the channel's voice. If the start fails after this, stopEx() undoes it.
+// The first step when a play starts: makes `voice` the channel's voice. If the start fails after this, stopEx() undoes
+// it.
 void ChannelI::bindVoice(ChannelReal *voice)
 {
     releaseVoice();
@@ -206,7 +207,7 @@ ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
     return group.mDSPTail->addBranch(mDSPHead, &mOutput);
 }
 
-// The second step of a play: sets the default settings, and connects the chain to the group.
+// The second step when a play starts: sets the default settings, and connects the chain to the group.
 ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
 {
     resetToDefaults();
@@ -223,7 +224,7 @@ ZIRK_RESULT ChannelI::prepareChain(ChannelGroupI *group)
     return ZIRK_OK;
 }
 
-// The last step of a play, when the voice has its source unit.
+// The last step when a play starts, after the voice has got its source unit.
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));

@@ -325,10 +325,10 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
         const Stream &stream = *this->stream();
         uint64_t place = 0;
         ZIRK_TRY(measureRingPlace(stream, &place));
-        uint64_t heard = place, decoded = stream.mRing->mFilledTo;
+        uint64_t heardFrame = place, decodedFrame = stream.mRing->mFilledTo;
         if (stream.hasFlag(SOUND_ENDED)) // don't count the silence after the song's end, which is also in the ring
-            heard = positionAt(stream, place).frame, decoded = stream.mPosition;
-        stream.mCodec->mDecodedFramesAhead = uint32_t(decoded - std::min(heard, decoded));
+            heardFrame = positionAt(stream, place).frame, decodedFrame = stream.mPosition;
+        stream.mCodec->mDecodedFramesAhead = uint32_t(decodedFrame - std::min(heardFrame, decodedFrame));
     }
     return stream()->getPosition(position, unit);
 }
@@ -351,8 +351,8 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         // If the ring contains the end of a loop, the decoder has jumped back by this many frames; otherwise 0.
         const double jumpedBack = double(ringEndFrame(stream, oldPosition)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
-        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
-        const double position = double(stream.mPosition) + jumpedBack * factor - double(ahead);
+        const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
+        const double position = double(stream.mPosition) + jumpedBack * factor - double(bufferedFrames);
         mPosition = positionOf(saturate<uint32_t>(position));
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);

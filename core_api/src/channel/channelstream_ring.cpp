@@ -133,12 +133,12 @@ uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) co
 // the end of the stream among them.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
-    const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mRingPlace, filledTo);
+    const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
     const uint64_t decodedTo = ringEndFrame(stream, position);
     const Loop loop = lastPosition().loop;
-    const bool isContinuous = stream.mPosition == decodedTo && ahead <= stream.mContiguousSamples &&
+    const bool isContinuous = stream.mPosition == decodedTo && bufferedFrames <= stream.mContiguousSamples &&
                               !stream.hasFlag(SOUND_ENDED) && (!loop.willLoop() || decodedTo <= loop.points.end());
-    return isContinuous ? uint32_t(ahead) : 0;
+    return isContinuous ? uint32_t(bufferedFrames) : 0;
 }
 
 bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
