@@ -130,8 +130,8 @@ private:
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
     ZIRK_RESULT mixGraph(float *buffer, uint32_t frames);
 
-    // The buffer has `length` frames, but only the first `frames` of them are valid: the rest is an underrun.
-    ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
+    // The buffer has `bufferFrames` frames, but only the first `validFrames` are valid: the rest is an underrun.
+    ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t bufferFrames, uint32_t validFrames);
     void rankObjects3D(uint32_t frames);
     void fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const;
     bool readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,

@@ -155,7 +155,7 @@ ZIRK_RESULT Output::mixObject3D(Object3DVoice &voice, const float *samples, uint
 
 // If a voice gets an object or loses it while it is heard, it crossfades: for one read of the device, it plays both as
 // an object and on the speakers. So its object is only free for another voice one read later.
-ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
+ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t bufferFrames, uint32_t validFrames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};
     IntrusiveList<Object3DVoice> &voices = mSystem->mObject3DList;
@@ -169,22 +169,22 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
         int objectsInUse = 0;
         for (Object3DVoice *voice : voices)
         {
-            fadeOutEndedObject3D(*voice, frames);
+            fadeOutEndedObject3D(*voice, validFrames);
             objectsInUse += voice->mContext != nullptr;
         }
         if (maxObjects > 0 && voicesWithoutObject > 0)
-            rankObjects3D(frames);
+            rankObjects3D(validFrames);
 
-        float *samples = mObjectBuffer.get(length);
+        float *samples = mObjectBuffer.get(bufferFrames);
         ZIRK_REQUIRE(samples, ZIRK_ERR_NO_MEMORY);
-        std::fill(samples + frames, samples + length, 0.0f);
+        std::fill(samples + validFrames, samples + bufferFrames, 0.0f);
         int index = 0;
         for (auto next = voices.begin(); next != voices.end(); ++index)
         {
             Object3DVoice *voice = *next;
             ++next;
-            ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
-            const bool hasData = readObject3D(*voice, samples, frames, &info);
+            ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = bufferFrames};
+            const bool hasData = readObject3D(*voice, samples, validFrames, &info);
             const bool isWanted = hasData && index >= voicesWithoutObject;
             const bool wasPlaced = std::exchange(voice->mIsPlaced, false);
             // A voice that loses its object keeps the object for this read, in which it crossfades to the speakers.
@@ -204,10 +204,10 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             if (hasData && voice->mWasHeard && voice->mIsPlaced != wasPlaced)
                 crossfade = voice->mIsPlaced ? Crossfade::ToObject : Crossfade::ToSpeakers;
             const bool isOnSpeakers = !voice->mIsPlaced || crossfade != Crossfade::None;
-            ZIRK_TRY(mixObject3D(*voice, samples, frames, isOnSpeakers ? buffer : nullptr, channels, crossfade));
+            ZIRK_TRY(mixObject3D(*voice, samples, validFrames, isOnSpeakers ? buffer : nullptr, channels, crossfade));
             if (voice->mIsPlaced || crossfade != Crossfade::None)
             {
-                fadeObject3D(samples, frames, crossfade);
+                fadeObject3D(samples, validFrames, crossfade);
                 mDescription.object3dupdate(&mState, voice->mContext, &info);
             }
             if (!hasData && voice->mFinished && !voice->hasData())
@@ -215,7 +215,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
         }
     }
 
-    const uint32_t newOffset = mObject3DReadOffset + frames;
+    const uint32_t newOffset = mObject3DReadOffset + validFrames;
     mObject3DReadOffset = newOffset % mSystem->mDSPBlockSize;
     mObject3DReadSlot = (mObject3DReadSlot + newOffset / mSystem->mDSPBlockSize) % mSystem->mBlocksAhead;
     return ZIRK_OK;

@@ -72,21 +72,22 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     ZIRK_ASSERT(mDescription.record_getposition, ZIRK_ERR_NOT_BUILT);
     if (recordinfo->length == 0 || recordinfo->finished)
         return ZIRK_OK;
-    uint32_t position = 0;
-    if (mDescription.record_getposition(&mState, recordinfo, &position) != ZIRK_OK)
+    uint32_t capturePosition = 0;
+    if (mDescription.record_getposition(&mState, recordinfo, &capturePosition) != ZIRK_OK)
     {
         recordinfo->isDeviceLost = true;
         recordinfo->finished = true;
         return ZIRK_OK;
     }
-    uint64_t available = uint64_t(position) + (position < recordinfo->readPosition ? recordinfo->length : 0);
-    available -= std::min<uint64_t>(available, recordinfo->readPosition);
-    if (available > recordinfo->length)
-        available = 0;
+    uint64_t capturedFrames =
+        uint64_t(capturePosition) + (capturePosition < recordinfo->readPosition ? recordinfo->length : 0);
+    capturedFrames -= std::min<uint64_t>(capturedFrames, recordinfo->readPosition);
+    if (capturedFrames > recordinfo->length)
+        capturedFrames = 0;
     if (const uint32_t block = recordinfo->resamplerBlock)
         // One block stays in the device's buffer: the resampler reads whole blocks, and a few frames ahead.
-        available = available < 3 * block ? 0 : (available / block - 1) * block;
-    if (available > 0 && recordFill(recordinfo, uint32_t(available)) != ZIRK_OK)
+        capturedFrames = capturedFrames < 3 * block ? 0 : (capturedFrames / block - 1) * block;
+    if (capturedFrames > 0 && recordFill(recordinfo, uint32_t(capturedFrames)) != ZIRK_OK)
         recordinfo->finished = true;
     return ZIRK_OK;
 }
@@ -115,16 +116,16 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
         uint32_t length1 = 0;
         uint32_t length2 = 0;
         ZIRK_TRY(sound.lock(position * frameBytes, chunk * frameBytes, &part1, &part2, &length1, &length2));
-        const ZIRK_RESULT converted =
+        const ZIRK_RESULT convertResult =
             convertPCM(part1, samples, sound.mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT,
                        std::min(length1 / frameBytes, chunk) * uint32_t(channels), 1, 1, false, 1.0f);
         ZIRK_TRY(sound.unlock(part1, part2, length1, length2));
-        ZIRK_TRY(converted);
+        ZIRK_TRY(convertResult);
 
         remainingFrames -= chunk;
-        const bool atEnd = position + chunk == sound.mLength;
-        recordinfo->position = atEnd && recordinfo->loop ? 0 : position + chunk;
-        recordinfo->finished = atEnd && !recordinfo->loop;
+        const bool isAtEnd = position + chunk == sound.mLength;
+        recordinfo->position = isAtEnd && recordinfo->loop ? 0 : position + chunk;
+        recordinfo->finished = isAtEnd && !recordinfo->loop;
     }
     if (mSystem->isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_RECORDED))
     {
@@ -154,11 +155,11 @@ ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint3
         length1 = std::min(length1, wanted * frameBytes);
         length2 = std::min(length2, wanted * frameBytes - length1);
         const uint32_t framesRead = (length1 + length2) / frameBytes;
-        const uint32_t samples1 = length1 / sampleBytes;
-        ZIRK_RESULT result =
-            convertPCM(target, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format, samples1, 1, 1, false, 1.0f);
+        const uint32_t samplesInPart1 = length1 / sampleBytes;
+        ZIRK_RESULT result = convertPCM(target, part1, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format, samplesInPart1,
+                                        1, 1, false, 1.0f);
         if (result == ZIRK_OK && length2 > 0)
-            result = convertPCM(target + samples1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
+            result = convertPCM(target + samplesInPart1, part2, ZIRK_SOUND_FORMAT_PCMFLOAT, recordinfo->format,
                                 length2 / sampleBytes, 1, 1, false, 1.0f);
         if (mDescription.record_unlock)
             ZIRK_TRY(mDescription.record_unlock(&mState, recordinfo, part1, part2, length1, length2));
