@@ -173,23 +173,23 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Playhead now = {frameOf(position), mOwnVoice.isBackwards()};
-    const Playhead before = std::exchange(mReportedPlayhead, now);
+    const Playhead newPlayhead = {frameOf(position), mOwnVoice.isBackwards()};
+    const Playhead oldPlayhead = std::exchange(mReportedPlayhead, newPlayhead);
     if (mRealChannel->has(kVoicePositionRestored))
     {
         mRealChannel->set(kVoicePositionRestored, false);
         hasJumped = true;
     }
-    if (hasJumped || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
+    if (hasJumped || newPlayhead == oldPlayhead || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
-    if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `before` is too old
+    if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel: `oldPlayhead` is too old
         return ZIRK_OK;
 
     // Finds all points before the first callback, because callbacks may delete sync points.
     LocalArray<int, 32> passed;
     {
         SystemCrit lock(mSystem, CRIT_SOUND);
-        findSyncPoints(before, now, passed);
+        findSyncPoints(oldPlayhead, newPlayhead, passed);
     }
     const uint32_t play = mPlayCount;
     for (const int index : passed)

@@ -9,9 +9,9 @@ constexpr int kAlignment = 16; // bytes
 
 ZIRK_RESULT Sample::allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format)
 {
-    const bool compressed = mode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const bool isCompressed = mode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const uint64_t frameBytes = uint64_t(std::max(bytesPerSample(format.format), 1u)) * uint32_t(format.channels);
-    const uint64_t bytes = compressed ? format.lengthbytes : format.lengthpcm * frameBytes;
+    const uint64_t bytes = isCompressed ? format.lengthbytes : format.lengthpcm * frameBytes;
     ZIRK_REQUIRE(bytes <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
     const uint64_t padding = (kPaddingFrames * frameBytes + kAlignment - 1) / kAlignment * kAlignment;
     mMemory.reset();

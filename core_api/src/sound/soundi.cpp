@@ -449,14 +449,14 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(isStream() || mCodec->mFile, ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
 
-    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     StreamCrit formatLock{mSystem, streamLock()};
-    const uint32_t unitBytes = compressed ? 1 : bytesPerFrame(); // size of a dataUnit()
+    const uint32_t unitBytes = isCompressed ? 1 : bytesPerFrame(); // size of a dataUnit()
     formatLock.leave();
     ZIRK_REQUIRE(unitBytes, ZIRK_ERR_NOT_SUPPORTED);
-    const uint32_t wanted = length / unitBytes;
+    const uint32_t unitsWanted = length / unitBytes;
     // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
-    const uint32_t step = isStream() && !mPCMReadCallback ? kReadStepFrames : wanted;
+    const uint32_t unitsPerStep = isStream() && !mPCMReadCallback ? kReadStepFrames : unitsWanted;
     const SystemCrit codecLock{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     uint32_t unitsRead = 0;
     uint32_t decoded = 0;
@@ -464,17 +464,17 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     do
     {
         StreamCrit lock{mSystem, streamLock()};
-        ZIRK_REQUIRE(compressed || unitBytes == bytesPerFrame(),
+        ZIRK_REQUIRE(isCompressed || unitBytes == bytesPerFrame(),
                      ZIRK_ERR_NOT_YET_READY);                         // the host has switched subsounds
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         invalidateRing();
         result = decode(static_cast<uint8_t *>(buffer) + uint64_t(unitsRead) * unitBytes,
-                        std::min(step, wanted - unitsRead), &decoded);
+                        std::min(unitsPerStep, unitsWanted - unitsRead), &decoded);
         mDataPosition =
-            uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + decoded, compressed ? mLengthBytes : mLength));
+            uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + decoded, isCompressed ? mLengthBytes : mLength));
         unitsRead += decoded;
-    } while (result == ZIRK_OK && decoded == step && unitsRead < wanted && !isReleased());
+    } while (result == ZIRK_OK && decoded == unitsPerStep && unitsRead < unitsWanted && !isReleased());
     give(read, unitsRead * unitBytes);
     return result;
 }
@@ -483,14 +483,14 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
 // generates (ZIRK_OPENUSER), the codec only counts the samples, and the callback writes them.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
-    const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    const bool isCompressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
     const ZIRK_RESULT result =
-        compressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
+        isCompressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
     if (mPCMReadCallback && *read)
     {
         const SystemCrit callbackLock{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
         const uint32_t decoded = std::exchange(*read, 0); // if the callback fails, there are no valid samples
-        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, decoded * (compressed ? 1 : bytesPerFrame())));
+        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, decoded * (isCompressed ? 1 : bytesPerFrame())));
         *read = decoded;
     }
     return result;

@@ -166,12 +166,12 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
     const uint32_t ringLength = mRing->mLength;
     mLoopsLeft = loop.count;
     mPreviousPosition = mPosition;
-    uint32_t filled = 0;
+    uint32_t filledSamples = 0;
     // 0 if nothing was decoded since the last return to the loop's start. Such an empty loop ends the stream, as it
     // would run for ever. Begins with 1, because earlier calls may have decoded a part of the loop.
-    uint32_t samplesInRepeat = 1;
-    uint32_t decodedInRepeat = 0; // samples that this call has decoded since the last return to the loop's start
-    while (filled < samples && !hasFlag(SOUND_ENDED))
+    uint32_t samplesSinceLoopStart = 1;
+    uint32_t decodedSinceLoopStart = 0; // samples that this call has decoded since the last return to the loop's start
+    while (filledSamples < samples && !hasFlag(SOUND_ENDED))
     {
         // Checked again for each piece: when the host changes the speed of a song, its length is no longer exact.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
@@ -182,7 +182,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         const bool loopEndsWithStream = loopEnd >= mLength,
                    isEndUnknown = mIsLengthGuessed && (!willLoop || loopEndsWithStream);
         const uint32_t end = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
-        const uint32_t chunk = std::min({samples - filled, ringLength - offset, end > mPosition ? end - mPosition : 0});
+        const uint32_t chunk =
+            std::min({samples - filledSamples, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t decoded = 0;
         const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, isPlaying, &decoded) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
@@ -191,8 +192,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         mContiguousSamples = std::min(mContiguousSamples + decoded, ringLength);
         if (mPosition == kUnknownLength) // after a day of a radio station the position wraps to 0
             mPosition = 0;
-        const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
-        const bool isAtEnd = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
+        const bool isCancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
+        const bool isAtEnd = result == ZIRK_ERR_FILE_EOF && !isCancelled && !isMediumGone();
         if (mPosition > mLength || (isEndUnknown && willLoop && isAtEnd))
         {
             mLength = mPosition;
@@ -203,35 +204,35 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
                 mLoopPoints.replace(guessedPoints, loop.points);
             }
         }
-        filled += decoded;
-        samplesInRepeat += decoded;
-        decodedInRepeat += decoded;
+        filledSamples += decoded;
+        samplesSinceLoopStart += decoded;
+        decodedSinceLoopStart += decoded;
 
         if (mPosition < end && !isAtEnd)
         {
-            if (!decoded || cancelled)
+            if (!decoded || isCancelled)
                 break; // no data now, but more may arrive later
             continue;
         }
         // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
         // data, the stream has ended.
-        if (!willLoop || !samplesInRepeat || (isAtEnd && mMode & ZIRK_OPENUSER))
+        if (!willLoop || !samplesSinceLoopStart || (isAtEnd && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
         {
             const uint32_t loopLength = mPosition - loop.points.start;
-            if (loopLength && decodedInRepeat >= loopLength && !(mMode & ZIRK_OPENUSER))
+            if (loopLength && decodedSinceLoopStart >= loopLength && !(mMode & ZIRK_OPENUSER))
             {
-                const uint32_t copied = repeatLoop(offset, loopLength, samples - filled, loop);
+                const uint32_t copied = repeatLoop(offset, loopLength, samples - filledSamples, loop);
                 offset = (offset + copied) % ringLength;
-                filled += copied;
+                filledSamples += copied;
             }
             ZIRK_TRY(returnToLoopStart(loop));
         }
-        samplesInRepeat = decodedInRepeat = 0;
+        samplesSinceLoopStart = decodedSinceLoopStart = 0;
     }
 
-    const uint32_t silence = samples - filled;
+    const uint32_t silence = samples - filledSamples;
     const uint32_t silenceToEnd = std::min(silence, ringLength - offset);
     mRing->clear(offset, silenceToEnd);
     mRing->clear(0, silence - silenceToEnd);
