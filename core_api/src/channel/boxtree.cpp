@@ -28,6 +28,7 @@ bool Segment::touches(const Box &box) const
 {
     if (box.isEmpty())
         return false;
+    // Where the segment enters and leaves the box: 0 is its start, 1 its end.
     float enter = 0, leave = 1;
     const auto clip = [&](float start, float inverseDirection, float min, float max)
     {
