@@ -262,12 +262,12 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         // A fade counts with its loudest volume that is still to come, so that a sound keeps its voice while it fades
         // in.
         const uint64_t clock = std::max(mDelayStart, parentClock());
-        const double fade = mFader ? mFader->highestVolumeFrom(clock) : 1;
-        if (mFader && fade > 0)
-            ratio = mFader->volumeAt(clock) / fade;
-        chainGain *= fade * mVolume;
+        const double loudestFade = mFader ? mFader->highestVolumeFrom(clock) : 1;
+        if (mFader && loudestFade > 0)
+            ratio = mFader->volumeAt(clock) / loudestFade;
+        chainGain *= loudestFade * mVolume;
         // The loop below runs from the head to the tail, against the signal: the sends summed up so far are post-fader.
-        postFaderSend = std::exchange(preFaderSend, 0) * fade * mVolume;
+        postFaderSend = std::exchange(preFaderSend, 0) * loudestFade * mVolume;
     };
     if (mNumGainModifiers == 0)
         applyFader();

@@ -263,14 +263,14 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 
     if (makeVirtual)
     {
-        const uint32_t now = mSystem->mMixerClock;
+        const uint32_t currentBlock = mSystem->mMixerClock;
         if (!has(kVoiceGoingVirtual))
         {
-            mFadeOutStartBlock = now;
+            mFadeOutStartBlock = currentBlock;
             set(kVoiceGoingVirtual);
             ZIRK_TRY(setVolume(0));
         }
-        const bool isFading = mChannel->hasBegun() && now - mFadeOutStartBlock < kFadeOutBlocks;
+        const bool isFading = mChannel->hasBegun() && currentBlock - mFadeOutStartBlock < kFadeOutBlocks;
         if (isFading || !mChannel->mVirtualDSP.isAvailable())
             return ZIRK_OK;
         ZIRK_TRY(replaceSource(&mChannel->mVirtualDSP));

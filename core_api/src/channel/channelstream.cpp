@@ -306,9 +306,9 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     const Stream &stream = *this->stream();
     if (mFitsIntoRing)
         return mRingVoice->getPosition(position);
-    uint64_t place = 0;
-    ZIRK_TRY(measureRingPlace(stream, &place));
-    *position = positionOf(positionAt(stream, place).frame);
+    uint64_t ringPlace = 0;
+    ZIRK_TRY(measureRingPlace(stream, &ringPlace));
+    *position = positionOf(positionAt(stream, ringPlace).frame);
     return ZIRK_OK;
 }
 
@@ -323,11 +323,11 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const Stream &stream = *this->stream();
-        uint64_t place = 0;
-        ZIRK_TRY(measureRingPlace(stream, &place));
-        uint64_t heardFrame = place, decodedFrame = stream.mRing->mFilledTo;
+        uint64_t ringPlace = 0;
+        ZIRK_TRY(measureRingPlace(stream, &ringPlace));
+        uint64_t heardFrame = ringPlace, decodedFrame = stream.mRing->mFilledTo;
         if (stream.hasFlag(SOUND_ENDED)) // don't count the silence after the song's end, which is also in the ring
-            heardFrame = positionAt(stream, place).frame, decodedFrame = stream.mPosition;
+            heardFrame = positionAt(stream, ringPlace).frame, decodedFrame = stream.mPosition;
         stream.mCodec->mDecodedFramesAhead = uint32_t(decodedFrame - std::min(heardFrame, decodedFrame));
     }
     return stream()->getPosition(position, unit);
