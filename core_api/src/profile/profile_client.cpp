@@ -64,7 +64,7 @@ void PacketQueue::push(OwnedPacket packet, bool wait)
     {
         const uint32_t changesBefore = mChanges;
         CritScope lock(mLock);
-        if (mClosed)
+        if (mIsClosed)
             return;
         if (!wait || fits(packet->mPacket.size))
         {
@@ -84,7 +84,7 @@ OwnedPacket PacketQueue::pop(bool wait)
     {
         const uint32_t changesBefore = mChanges;
         CritScope lock(mLock);
-        if (mClosed && wait)
+        if (mIsClosed && wait)
             return nullptr;
         packet = mPackets.popFront();
         if (packet)
@@ -108,7 +108,7 @@ void PacketQueue::close()
 {
     {
         CritScope lock(mLock);
-        mClosed = true;
+        mIsClosed = true;
     }
     wakeThreads();
 }

@@ -64,7 +64,7 @@ private:
 
     OwnedCrit mLock; // only locked for short operations
     PacketList mPackets;
-    bool mClosed = false;
+    bool mIsClosed = false;
     std::atomic<uint32_t> mChanges = 0; // incremented at each change of the queue; waiting threads wait for that
 };
 

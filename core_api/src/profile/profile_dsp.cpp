@@ -275,9 +275,9 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
     if ((packet->subtype != SET_ACTIVE && packet->subtype != SET_BYPASS) || size <= sizeof handle)
         return ZIRK_OK;
     memcpy(&handle, payload, sizeof handle);
-    const bool on = payload[sizeof handle];
+    const bool isOn = payload[sizeof handle];
     DSPI *unit;
     SystemLockScope scope;
     ZIRK_TRY(DSPI::validate(reinterpret_cast<const void *>(handle), &unit, &scope));
-    return packet->subtype == SET_ACTIVE ? unit->setActive(on) : unit->setBypass(on);
+    return packet->subtype == SET_ACTIVE ? unit->setActive(isOn) : unit->setBypass(isOn);
 }

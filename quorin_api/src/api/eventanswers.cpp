@@ -14,9 +14,9 @@ class AnswerWalk final : public ContentWalk
 {
 public:
     // `answer` is the name that warnings about missing events show: "is3D", "isOneShot" or "isStream". Without
-    // `withTimeline`, the walk leaves out the instruments on timelines, except for nested events.
-    AnswerWalk(const ModelRegistry &models, const char *answer, bool withTimeline)
-        : ContentWalk(models), mAnswer(answer), mWithTimeline(withTimeline)
+    // `visitsTimelines`, the walk leaves out the instruments on timelines, except for nested events.
+    AnswerWalk(const ModelRegistry &models, const char *answer, bool visitsTimelines)
+        : ContentWalk(models), mAnswer(answer), mVisitsTimelines(visitsTimelines)
     {
     }
 
@@ -29,7 +29,7 @@ private:
         const TimelineModel *timeline = mModels.get(event.mTimeline);
         if (!timeline)
             return;
-        if (!mWithTimeline)
+        if (!mVisitsTimelines)
             return addNestedEvents(*timeline);
         addTriggers(*timeline);
         for (const TransitionRegion &region : timeline->mTransitionRegions)
@@ -53,7 +53,7 @@ private:
     }
 
     const char *const mAnswer;
-    const bool mWithTimeline;
+    const bool mVisitsTimelines;
 };
 
 // The indices of some parameters of the engine's panner units.

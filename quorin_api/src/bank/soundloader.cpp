@@ -30,7 +30,7 @@ static ZIRK_MODE getModeFlag(WaveformLoadingMode mode)
 }
 
 ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
-                                   uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const
+                                   uint32_t startTicks, bool nonBlocking, ZIRK::Sound **sound) const
 {
     ZIRK_MODE mode = getModeFlag(waveform.mLoadingMode) | ZIRK_LOOP_NORMAL | ZIRK_NO_TAGS;
     if (nonBlocking)
@@ -57,7 +57,7 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
         info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
         info.exinfo.cbsize = sizeof(info.exinfo);
     }
-    info.exinfo.initialseekposition = start / 48;
+    info.exinfo.initialseekposition = startTicks / 48;
     info.exinfo.initialseekpostype = ZIRK_TIMEUNIT_MS;
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }

@@ -9,9 +9,9 @@ public:
     void close() { releasePendingSounds(true); }
 
     // Any thread may call this. `source` is null for a waveform in a separate file. `file` is null or an open file of
-    // the bank, from which the sound then reads. `start` is where a stream starts, in samples at 48 kHz.
+    // the bank, from which the sound then reads. `startTicks` is where a stream starts, in samples at 48 kHz.
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
-                          uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
+                          uint32_t startTicks, bool nonBlocking, ZIRK::Sound **sound) const;
 
     // Copies the data of a playing sound out of the memory of its bank, which is about to be freed, so that the sound
     // can continue. (To continue with the same sound from another bank would be audible.)

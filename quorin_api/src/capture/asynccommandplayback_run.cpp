@@ -419,10 +419,10 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
         arguments[0] = ' '; // the parser skips one space before a text, as in a capture's line
         ArgumentWriter line(arguments + 1, sizeof(arguments) - 1);
         command.type->formatArguments(command, line);
-        char *rest = arguments, *name;
+        char *cursor = arguments, *name;
         uint32_t flags;
-        ZIRK_TRY(ZIRK_ParseTextField(rest, 2, name));
-        ZIRK_TRY(ZIRK_ParseArg(rest, flags));
+        ZIRK_TRY(ZIRK_ParseTextField(cursor, 2, name));
+        ZIRK_TRY(ZIRK_ParseArg(cursor, flags));
         path[0] = 0;
         if (!mBankPath.isEmpty())
         {

@@ -48,10 +48,10 @@ ZIRK_RESULT CommandQueue::makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage
     size = roundUp(size);
     if (hasRoom(size))
         return ZIRK_OK;
-    const uint32_t start = TimeStamp::clock();
+    const uint32_t startMicroseconds = TimeStamp::clock();
     const ZIRK_RESULT result = grow();
     ++usage->stallcount;
-    usage->stalltime += float(TimeStamp::clock() - start) * 1e-6f;
+    usage->stalltime += float(TimeStamp::clock() - startMicroseconds) * 1e-6f;
     return result;
 }
 

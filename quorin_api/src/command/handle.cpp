@@ -62,12 +62,12 @@ ZIRK_RESULT HandleTable::addPage()
     return ZIRK_OK;
 }
 
-void HandleTable::addFreeEntry(uint32_t number, uint64_t generation)
+void HandleTable::addFreeEntry(uint32_t entryNumber, uint64_t generation)
 {
-    entry(number) = generation << kGenerationShift;
-    if (number != mLastFree)
-        entry(mLastFree) |= number + 1;
-    mLastFree = number;
+    entry(entryNumber) = generation << kGenerationShift;
+    if (entryNumber != mLastFree)
+        entry(mLastFree) |= entryNumber + 1;
+    mLastFree = entryNumber;
 }
 
 ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
@@ -76,12 +76,13 @@ ZIRK_RESULT HandleTable::add(HandleTarget &object, Kind kind)
     ZIRK_ASSERT_TEXT(mPageCount > 0, "data->mPagesAllocated > 0", ZIRK_ERR_INTERNAL_FAULT);
     if (mLiveCount + kSpareHandles >= mPageCount * kPageEntries)
         ZIRK_TRY(addPage());
-    const uint32_t number = mFirstFree;
-    const uint64_t freeEntry = entry(number), generation = freeEntry >> kGenerationShift;
+    const uint32_t entryNumber = mFirstFree;
+    const uint64_t freeEntry = entry(entryNumber), generation = freeEntry >> kGenerationShift;
     mFirstFree = uint32_t(freeEntry) - 1;
     mPeakCount = std::max(mPeakCount, ++mLiveCount);
-    object.mHandle = uint32_t(generation << 21) | number % kPageEntries << 8 | mRuntime << 5 | number / kPageEntries;
-    entry(number) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
+    object.mHandle =
+        uint32_t(generation << 21) | entryNumber % kPageEntries << 8 | mRuntime << 5 | entryNumber / kPageEntries;
+    entry(entryNumber) = (generation << 5 | uint64_t(kind)) << 48 | uintptr_t(&object);
     return ZIRK_OK;
 }
 
@@ -103,10 +104,10 @@ void HandleTable::remove(HandleTarget &object)
 {
     if (!object.mHandle || mPageCount == 0)
         return;
-    const uint32_t number = entryNumberOf(object.mHandle);
-    const uint64_t next = nextGeneration(object.mHandle >> 21);
-    mMaxReuseCount = std::max(mMaxReuseCount, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
-    addFreeEntry(number, next);
+    const uint32_t entryNumber = entryNumberOf(object.mHandle);
+    const uint64_t newGeneration = nextGeneration(object.mHandle >> 21);
+    mMaxReuseCount = std::max(mMaxReuseCount, (newGeneration + kLastGeneration - mFirstGeneration) % kLastGeneration);
+    addFreeEntry(entryNumber, newGeneration);
     object.mHandle = 0;
     --mLiveCount;
 }

@@ -99,12 +99,12 @@ public:
 private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
     ZIRK_RESULT addPage();
-    void addFreeEntry(uint32_t number, uint64_t generation);
+    void addFreeEntry(uint32_t entryNumber, uint64_t generation);
     std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
-    // `number` counts the entries of all pages.
-    std::atomic<uint64_t> &entry(uint32_t number) const
+    // `entryNumber` counts the entries of all pages.
+    std::atomic<uint64_t> &entry(uint32_t entryNumber) const
     {
-        return page(number / kPageEntries).load()->entries[number % kPageEntries];
+        return page(entryNumber / kPageEntries).load()->entries[entryNumber % kPageEntries];
     }
 
     uint32_t mRuntime = 0; // index of the runtime

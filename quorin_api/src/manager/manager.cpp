@@ -31,15 +31,15 @@ ZIRK_RESULT Manager::create(Manager **result)
 
     // The indices are used in turn, so that an index stays free for as long as possible. Until it is reused, handles of
     // the released runtime can't be mistaken for handles of another one.
-    static std::atomic<int> next = 0;
-    const int start = next;
+    static std::atomic<int> nextIndex = 0;
+    const int startIndex = nextIndex;
     for (int i = 0; i < kMaxRuntimes; ++i)
     {
         Runtime *none = nullptr;
-        manager->mIndex = (start + i) % kMaxRuntimes;
+        manager->mIndex = (startIndex + i) % kMaxRuntimes;
         if (!gRuntimes[manager->mIndex].compare_exchange_strong(none, manager.get()))
             continue;
-        next = (manager->mIndex + 1) % kMaxRuntimes;
+        nextIndex = (manager->mIndex + 1) % kMaxRuntimes;
         RuntimeScope::open(manager->mIndex);
         *result = manager.release();
         return ZIRK_OK;

@@ -75,9 +75,9 @@ public:
     // One bit of `word`, which takes a whole byte in the file.
     void serializeFlag(uint32_t &word, uint32_t bit)
     {
-        bool set = word & bit;
-        serialize(set);
-        word = set ? word | bit : word & ~bit;
+        bool isSet = word & bit;
+        serialize(isSet);
+        word = isSet ? word | bit : word & ~bit;
     }
     // A number below 2^31, in two bytes if it is below 2^15, otherwise in four.
     void serializeCompact(uint32_t &number)

@@ -172,7 +172,7 @@ void Builder::addInstance(EventInstance &instance)
         ++mProperties.count;
         ++properties.count;
     }
-    record.putCompactSigned(properties.start);
+    record.putCompactSigned(properties.firstProperty);
     record.putCompactSigned(properties.count);
 }
 
@@ -188,7 +188,7 @@ void Builder::addBus(const BusInstance &bus)
             {
                 mEffects.records.put(effect.effectModel().mID);
                 mEffects.records.putCount(index);
-                mEffects.records.putCompactSigned(effectProperties.start);
+                mEffects.records.putCompactSigned(effectProperties.firstProperty);
                 mEffects.records.putCompactSigned(effectProperties.count);
                 ++mEffects.count;
             }
@@ -202,7 +202,7 @@ void Builder::addBus(const BusInstance &bus)
     record.put(bus.busModel().mID);
     record.putCount(bus.eventSerial());
     record.putVarint(uint32_t(bus.preFaderEffects().count()));
-    record.putCompactSigned(busProperties.start);
+    record.putCompactSigned(busProperties.firstProperty);
     record.putCompactSigned(busProperties.count);
     mEffects.appendTo(record);
 }
@@ -210,12 +210,12 @@ void Builder::addBus(const BusInstance &bus)
 // Adds the properties that curves, modulators or snapshots are changing.
 Builder::PropertyRange Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
-    const uint32_t start = mProperties.count;
+    const uint32_t firstProperty = mProperties.count;
     for (const Owned<PlaybackProperty> &property : owner.mProperties)
         if (property->isModified())
         {
             mProperties.records.put(property->propertyModel().mIndex, property->value());
             ++mProperties.count;
         }
-    return {int32_t(start), int32_t(mProperties.count - start)};
+    return {int32_t(firstProperty), int32_t(mProperties.count - firstProperty)};
 }

@@ -23,7 +23,7 @@ private:
     // A part of mProperties.
     struct PropertyRange
     {
-        int32_t start;
+        int32_t firstProperty;
         int32_t count;
     };
 
