@@ -110,7 +110,7 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
         callback->beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameter);
     else
         callback->nestedBeat = *static_cast<ZIRK_QUORIN_NESTED_BEAT *>(parameter);
-    return manager.mAsyncManager->defer(std::move(callback));
+    return manager.mAsyncManager->deferCallback(std::move(callback));
 }
 
 ZIRK_RESULT ShadowEventInstance::createProgrammerSound(const ZIRK_GUID &, const char *name, ZIRK::Sound **sound,

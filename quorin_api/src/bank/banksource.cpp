@@ -141,10 +141,10 @@ const void *BankFile::hostData() const
     return mCallbacks ? mCallbacks : mSource.custom.userData;
 }
 
-ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *key)
+ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *encryptionKey)
 {
     mSource = source;
-    mKey = key;
+    mEncryptionKey = encryptionKey;
     if (source.location == BankSource::File)
     {
         ZIRK_TRY(mPath.set(source.path));
@@ -233,7 +233,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     // A list with a single index, which is encoded in the pointer itself.
     exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK; // the format of sample banks
-    exinfo.encryptionkey = mKey;
+    exinfo.encryptionkey = mEncryptionKey;
     if (opener != Host)
         exinfo.samplebankguid = &mSampleBankIDs[int(soundBankIndex) * OpenerCount + opener];
     if (file)
@@ -254,7 +254,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
                          ZIRK_ERR_FILE_LOAD);
         info->nameOrData = static_cast<const char *>(mSource.memory);
         // Sounds that are decoded when they are opened, or decrypted, can't play directly from the bank's memory.
-        info->mode |= mode & ZIRK_CREATESAMPLE || mKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
+        info->mode |= mode & ZIRK_CREATESAMPLE || mEncryptionKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         return ZIRK_OK;
     default:
         setFileCallbacks(&exinfo);

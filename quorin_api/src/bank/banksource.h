@@ -67,8 +67,8 @@ class BankFile
 public:
     // Who opens a sound. When createSound opens the first sound of a sample bank, it also returns the sample bank's ID
     // (samplebankguid). With that ID, further sounds open faster. Each opener has its own copy of the ID, because
-    // openers run on different threads. Host has none, because the host's sounds may still be opening when the bank is
-    // unloaded.
+    // openers run on different threads. Host has no copy: the host's sounds may still be opening when the bank is
+    // unloaded, and would then write the ID into freed memory.
     enum Opener
     {
         SampleThread,
@@ -81,9 +81,9 @@ public:
     ~BankFile();
     BankFile(const BankFile &) = delete;
 
-    // Takes ownership of the copies in `source`, even if the call fails. `key` is the encryption key of the sample
-    // banks, or null. The key must stay valid as long as the bank.
-    ZIRK_RESULT setSource(const BankSource &source, const char *key);
+    // Takes ownership of the copies in `source`, even if the call fails. `encryptionKey` is the encryption key of the
+    // sample banks, or null. The key must stay valid as long as the bank.
+    ZIRK_RESULT setSource(const BankSource &source, const char *encryptionKey);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
     // The host may also play sounds of the bank itself. This is the address of the memory or user data from which these
@@ -109,7 +109,7 @@ private:
     BankSource mSource;
     String mPath;
     Callbacks *mCallbacks = nullptr;                // null unless the bank owns a copy of the host's user data
-    const char *mKey = nullptr;                     // encryption key of the sample banks, or null
+    const char *mEncryptionKey = nullptr;           // of the sample banks, or null
     DynamicArray<SoundBankOffset> mOffsets;         // of the sample banks
     mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // for each sample bank, one copy for each opener
 };

@@ -259,7 +259,7 @@ void AsyncManager::deliverCallbacks()
     }
 }
 
-ZIRK_RESULT AsyncManager::defer(Owned<DeferredCallback> callback)
+ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 {
     const CritScope lock(mCallbackLock);
     ZIRK_TRY(mCallbacks.pushBack());

@@ -114,7 +114,7 @@ public:
 
     // --- The pass.
     // Makes the event callback wait for the host's next System::update.
-    ZIRK_RESULT defer(Owned<DeferredCallback> callback);
+    ZIRK_RESULT deferCallback(Owned<DeferredCallback> callback);
     // True if the caller is inside a host callback that the pass, or the engine on behalf of the pass, has called.
     bool isInHostCallback() const;
     // Time between two passes in seconds, rounded to whole mixer blocks; 0 without an update thread.

@@ -71,9 +71,9 @@ void Builder::addEvent(EventContainer &event)
     for (const Ref<ParameterLayoutModel> &id : model.mParameterLayouts)
         if (const ParameterLayoutModel *layout = mManager->mModels.get(id))
             mParameters.pushBack(layout->mParameter);
-    record.putCount(mInstances.count);
+    record.putCount(mInstances.count); // index of the event's first instance
     record.putCount(uint32_t(mParameters.count()));
-    record.putCount(mParameterIDs.count);
+    record.putCount(mParameterIDs.count); // index of the first parameter's ID
     mParameterIDs.records.putBytes(mParameters.data(), uint32_t(mParameters.count() * sizeof(ZIRK_GUID)));
     mParameterIDs.count += uint32_t(mParameters.count());
     event.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
@@ -148,7 +148,7 @@ void Builder::addInstance(EventInstance &instance)
     record.putCount(channels.real);
     record.putCount(channels.total);
 
-    record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count);
+    record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
     for (const ZIRK_GUID &id : mParameters)
     {
         const ParameterInstance *const parameter = instance.findOwnOrGlobalParameter(id);

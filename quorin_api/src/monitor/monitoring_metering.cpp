@@ -174,6 +174,7 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
     ++mSpectra.count;
     record.putVarint(index);
     record.putCount(uint32_t(fft->numchannels));
+    // The distance between two bins in Hz, the RMS level in dB, and the spectral centroid in Hz.
     record.put(bins ? float(mManager->mPlayback->mRate.hz) / float(fft->length) : 0, bins ? linearToDecibels(rms) : 0,
                centroid);
     for (int channel = 0; channel < fft->numchannels; ++channel)
@@ -190,7 +191,7 @@ void MeteringBuilder::addSpectrum(EffectInstance &effect, uint32_t index)
 
 void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
 {
-    float mean[3] = {};
+    float meanPower[3] = {};
     int channels = 0;
     for (int band = 0; band < 3; ++band)
     {
@@ -202,10 +203,10 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
         if (band == 0)
             channels = std::clamp(response->numchannels, 0, ZIRK_MAX_CHANNEL_WIDTH);
         for (int channel = 0; channel < channels; ++channel)
-            mean[band] += response->rms[channel] * response->rms[channel] / float(channels);
+            meanPower[band] += response->rms[channel] * response->rms[channel] / float(channels);
     }
     mResponses.records.putVarint(index);
-    mResponses.records.put(std::sqrt(mean[0]), std::sqrt(mean[1]), std::sqrt(mean[2]));
+    mResponses.records.put(std::sqrt(meanPower[0]), std::sqrt(meanPower[1]), std::sqrt(meanPower[2]));
     ++mResponses.count;
 }
 
