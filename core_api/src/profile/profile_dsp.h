@@ -32,11 +32,11 @@ private:
     struct Node;
     struct GraphSnapshot;
     struct RawValues; // values that finishSnapshot() converts
-    struct Step       // a unit on the path from the head of the graph to the present unit
+    struct Step       // a unit on the path from the head of the graph to the current unit
     {
         DSPI *unit;
         DSPConnectionI *next;     // the next input to visit
-        bool isFromSleepingVoice; // `next` comes from a virtual voice that the mixer skips at present
+        bool isFromSleepingVoice; // `next` comes from a virtual voice that the mixer skips now
     };
     enum State : int
     {

@@ -81,8 +81,8 @@ public:
     ~BankFile();
     BankFile(const BankFile &) = delete;
 
-    // Takes ownership of the copies in `source`, even if the call fails. `encryptionKey` is the encryption key of the
-    // sample banks, or null. The key must stay valid as long as the bank.
+    // Takes ownership of the copies in `source`, even if the call fails. `encryptionKey` decrypts the sample banks;
+    // null if they aren't encrypted. The key must stay valid as long as the bank.
     ZIRK_RESULT setSource(const BankSource &source, const char *encryptionKey);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }

@@ -7,8 +7,8 @@
 //              count * 2 + 1 if only the first element does, because all have the same size
 //
 // Data from versions newer than kBankVersion are skipped: unknown chunks, and extra bytes at the end of a chunk or
-// element. One function reads and writes all versions of a model. Fields that only some versions have stand under a
-// condition such as `if (s.mVersion < 130)`.
+// element. One function reads and writes all versions of a model. Fields that only some versions have are read under
+// a condition such as `if (s.mVersion < 130)`.
 #pragma once
 #include "container/string.h"
 #include "file/file.h"
@@ -103,7 +103,7 @@ public:
                 serializeBytes(&each, width);
     }
 
-    uint64_t bytesLeft() const { return mEnd - mPosition; } // up to the end of the present chunk or element
+    uint64_t bytesLeft() const { return mEnd - mPosition; } // up to the end of the current chunk or element
     // Returns whether the file may contain `size` more bytes. Call this before you allocate memory for a size that was
     // read from the file, because a damaged file may contain any number. If the length of the file is unknown, sizes up
     // to kMaxFromUnknownLength are accepted.
@@ -182,7 +182,7 @@ private:
     ZIRK_RESULT readFile(void *data, uint32_t size);
     void fail(ZIRK_RESULT result);
 
-    uint64_t mEnd = UINT64_MAX; // where the present chunk or element ends
+    uint64_t mEnd = UINT64_MAX; // where the current chunk or element ends
     std::span<uint8_t> mBuffer;
 
     static constexpr uint32_t kBlockSize = 64 * 1024;

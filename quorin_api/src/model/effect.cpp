@@ -179,7 +179,8 @@ ZIRK_RESULT DSPEffectModel::bind(const ZIRK_DSP_DESCRIPTION *description)
     return ZIRK_OK;
 }
 
-// The ZIRK_DSP_TYPE for each number by which banks refer to a built-in unit. 0 stands for numbers that are not used.
+// Banks refer to built-in units by numbers of their own. This is the ZIRK_DSP_TYPE for each of these numbers; 0 if the
+// number isn't used.
 static constexpr uint8_t kUnitTypes[] = {0,  1,  2,  3,  4, 5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 0,  0,  15, 16,
                                          17, 18, 19, 20, 0, 21, 22, 23, 24, 25, 26, 27, 0,  28, 29, 30, 31, 32, 33};
 

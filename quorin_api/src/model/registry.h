@@ -87,7 +87,7 @@ public:
                      return model;
                  });
     }
-    // The same for models whose class stands in the file. `next` creates the next model and reads it.
+    // Like `read`, for a list of models of several classes. `next` creates the next model and reads it.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
 
     template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
