@@ -1,6 +1,5 @@
 // The owner of an event instance gets the event's callbacks, and supplies its programmer sounds. A nested event is
-// owned by the event around it. All other events are owned by their shadow, which is the host's view of
-// the event.
+// owned by the event around it. All other events are owned by their shadow, which is the host's view of the event.
 #pragma once
 #include "playback/usage.h"
 #include "zirk.hpp"

@@ -96,8 +96,8 @@ public:
     // Called by a seek, before truncateTriggers. Cancels all ends that were planned for a time after that clock,
     // because an instrument plays on if its clip contains the new position.
     virtual void cancelPlannedEnds(ClockTime clock) = 0;
-    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that
-    // wait for a grid point, also in nested events, are moved to a point of the new grid.
+    // Called when the timeline of the root event has jumped, so that its musical grid has moved. Instruments that wait
+    // for a grid point, also in nested events, are moved to a point of the new grid.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
     // Stops all time-locked instruments at that clock: the timeline halts there if `isHalt` is true, else it jumps.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;

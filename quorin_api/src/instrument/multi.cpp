@@ -83,8 +83,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime limit)
 }
 
 // For a playlist that was to begin long ago. In a round, each entry plays once. When all entries of one round have been
-// skipped, the length of a round is known, and all other rounds are skipped in one step. With streams, this
-// takes several passes, because a file must be opened before its length is known.
+// skipped, the length of a round is known, and all other rounds are skipped in one step. With streams, this takes
+// several passes, because a file must be opened before its length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;

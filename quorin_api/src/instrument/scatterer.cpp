@@ -89,8 +89,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 {
     if (!(getPitch() > 0))
     {
-        // The group stands still. Entries that began now would wait, and would all be heard at the same time when
-        // the group continues.
+        // The group stands still. Entries that began now would wait, and would all be heard at the same time when the
+        // group continues.
         mSpawnedUpTo = std::max(mSpawnedUpTo, parentClock);
         return ZIRK_OK;
     }

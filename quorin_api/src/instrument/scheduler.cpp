@@ -92,8 +92,8 @@ ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime 
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// Finds how much faster this event's clock runs than that of the root event. If this event has not begun yet,
-// `delay` is how many of its own clocks will pass until then.
+// Finds how much faster this event's clock runs than that of the root event. If this event has not begun yet, `delay`
+// is how many of its own clocks will pass until then.
 ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *delay) const
 {
     *relativeSpeed = 1;

@@ -40,8 +40,8 @@ private:
         Releasing
     };
     static constexpr float kNoRelease = -1;
-    // The part of the envelope that plays now. If one of the times is automated and changes now, this segment
-    // still ends as planned.
+    // The part of the envelope that plays now. If one of the times is automated and changes now, this segment still
+    // ends as planned.
     struct Segment
     {
         enum Kind : uint8_t
