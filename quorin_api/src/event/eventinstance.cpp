@@ -191,7 +191,7 @@ ZIRK_RESULT EventInstance::startNow()
         mTimeline.clearKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
-            ZIRK_TRY(parameter->restoreSetValue());
+            ZIRK_TRY(parameter->restoreLastSetValue());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();

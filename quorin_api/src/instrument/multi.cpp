@@ -20,16 +20,16 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     const double remainder = request.remainder + double(request.clipRemainder) / kTicksPerSecond;
     InstrumentStart firstStart = {start, mLocalStop, request.offset, request.percent, 0, false, remainder * getPitch()};
     PlaylistPositions &positions = mEvent.timeline().mPlaylistsAtHalt;
-    const PlaylistPosition saved = positions.get(mModel.mID);
-    if (saved.entry >= 0 && saved.entry < playlist().mEntries.count())
+    const PlaylistPosition savedPosition = positions.get(mModel.mID);
+    if (savedPosition.entry >= 0 && savedPosition.entry < playlist().mEntries.count())
     {
         // After a halt of the timeline, the same entry continues where it was. The saved position is used only once.
         ZIRK_TRY(positions.remove(mModel.mID));
-        mEntry = saved.entry;
-        mEntriesLeft = saved.entriesLeft;
+        mEntry = savedPosition.entry;
+        mEntriesLeft = savedPosition.entriesLeft;
         mOrder.recordSelection(mEntry);
-        firstStart.offset = saved.offset;
-        firstStart.percent = saved.percent;
+        firstStart.offset = savedPosition.offset;
+        firstStart.percent = savedPosition.percent;
     }
     else
         mEntry = mOrder.getNextEntry();
@@ -70,13 +70,13 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     }
 }
 
-ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime limit)
+ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestEntry = mChildren.instances().last();
     // The first call may schedule only a part of an inner playlist, so there may be a second one.
     for (int i = 0; i < 2 && latestEntry && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
-        ZIRK_TRY(latestEntry->scheduleUpTo(limit));
+        ZIRK_TRY(latestEntry->scheduleUpTo(localHorizon));
         mChildrenEnd = latestEntry->getEndTime();
     }
     return ZIRK_OK;
@@ -111,13 +111,13 @@ void MultiInstrumentInstance::skipWholeRounds()
     mChildrenEnd.remainder += rounds * roundLength;
 }
 
-ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
+ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 {
-    ZIRK_TRY(scheduleLatestEntry(limit));
+    ZIRK_TRY(scheduleLatestEntry(localHorizon));
     const EndTime endBefore = mChildrenEnd;
     constexpr int kMaxEntries = 100; // maximum number of entries that one pass schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
-                    mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
+                    mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < localHorizon;
          ++i)
     {
         const ClockTime start = mChildrenEnd.clock;
@@ -147,7 +147,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         mEntry = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
-        ZIRK_TRY(scheduleLatestEntry(limit));
+        ZIRK_TRY(scheduleLatestEntry(localHorizon));
         const bool isWholeRound = i >= playlist().mEntries.count();
         if (isWholeRound && mChildrenEnd.clock <= endBefore.clock && mChildrenEnd.remainder >= 0)
             break; // all entries have no length, so this loop would never end

@@ -106,9 +106,9 @@ private:
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     void refreshLatestEntryEnd();
-    ZIRK_RESULT scheduleLatestEntry(ClockTime limit);
+    ZIRK_RESULT scheduleLatestEntry(ClockTime localHorizon);
     void skipWholeRounds();
-    ZIRK_RESULT scheduleSequence(ClockTime limit);
+    ZIRK_RESULT scheduleSequence(ClockTime localHorizon);
 
     int32_t mEntriesLeft = 0;    // or InstrumentModel::kEndless
     int mEntry = -1;             // index of the latest entry; -1: none

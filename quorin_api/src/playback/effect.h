@@ -44,9 +44,9 @@ public:
     // Who reads the levels of the effect. The unit measures them while it has at least one user.
     enum MeterUser : uint32_t
     {
-        BusInput = 0x1,  // the input level of the bus; for the first effect of its chain
-        BusOutput = 0x2, // the output level of the bus; for the last effect of its chain
-        Monitoring = 0x4,
+        BusInput = 0x1,   // the input level of the bus; for the first effect of its chain
+        BusOutput = 0x2,  // the output level of the bus; for the last effect of its chain
+        Monitoring = 0x4, // a tool shows the levels
         Modulators = 0x8
     };
     // Changes only the users in `changedUsers`: those in `activeUsers` need levels, the others don't.
@@ -86,7 +86,7 @@ protected:
     // Users that get the level of the unit's input; all others get that of its output.
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
-    // Whether the mixer processes the unit even if its output isn't audible.
+    // Sets whether the mixer processes the unit even if its output isn't audible.
     ZIRK_RESULT setAlwaysProcessed(bool always);
     ZIRK_RESULT applyMetering();
     // The side chains of the same event (or of the mixer), and the effects that they may send to.

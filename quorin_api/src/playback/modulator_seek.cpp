@@ -41,7 +41,7 @@ ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
     else
         ZIRK_TRY(moveTowards(target));
     mLastUpdate = elapsedTime();
-    accumulator.restart(mValue);
+    accumulator.replaceSum(mValue);
     return ZIRK_OK;
 }
 

@@ -14,9 +14,9 @@ ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &m
       mModel(model),
       mFactory(factory),
       mEvent(event),
-      mSetValue(model.defaultValue()),
-      mValue(mSetValue),
-      mEffective(mValue)
+      mLastSetValue(model.defaultValue()),
+      mValue(mLastSetValue),
+      mEffectiveValue(mValue)
 {
 }
 
@@ -42,20 +42,20 @@ ModulatorManager &ParameterInstance::modulatorManager()
 // --- Values.
 
 // A change may lead to a callback in which the host sets the value again. The host's value is the newer one. So after
-// the first line, this function uses mSetValue, not `value`.
+// the first line, this function uses mLastSetValue, not `value`.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
-    mSetValue = value;
+    mLastSetValue = value;
     FirstFailure result;
-    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mSetValue)); });
+    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mLastSetValue)); });
     if (isLocked() || mModel.mFlags & ParameterModel::ReadOnly)
         return result;
-    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mSetValue) : mSetValue;
-    result.note(store(resetSeek, mModel.clampValue(stored)));
+    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mLastSetValue) : mLastSetValue;
+    result.note(storeValue(resetSeek, mModel.clampValue(stored)));
     return result;
 }
 
-ZIRK_RESULT ParameterInstance::store(bool resetSeek, float value)
+ZIRK_RESULT ParameterInstance::storeValue(bool resetSeek, float value)
 {
     PlaybackProperty *property = resetSeek ? findProperty(PropertyIndex::Value) : nullptr;
     const bool jumps = property && property->resetModulatorsOfKind(uint32_t(ModulatorModel::Kind::Seek));
@@ -69,13 +69,13 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     ZIRK_ASSERT(index == PropertyIndex::Value, ZIRK_ERR_INTERNAL_FAULT);
     if (isLocked())
         return ZIRK_OK;
-    const float previousValue = mEffective;
-    mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
-    if (mEffective == previousValue)
+    const float previousValue = mEffectiveValue;
+    mEffectiveValue = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
+    if (mEffectiveValue == previousValue)
         return ZIRK_OK;
     FirstFailure result; // an observer may delete other observers, or change the value again
     mObservers.each([&](ParameterObserver *each)
-                    { result.note(each->onParameterValueChanged(*this, previousValue, mEffective)); });
+                    { result.note(each->onParameterValueChanged(*this, previousValue, mEffectiveValue)); });
     return result;
 }
 
@@ -110,7 +110,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     mResidual += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
     mResidual -= double(next) - mValue;
-    return isLocked() ? ZIRK_OK : store(true, mModel.clampValue(next));
+    return isLocked() ? ZIRK_OK : storeValue(true, mModel.clampValue(next));
 }
 
 // --- Built-in parameters, which are computed from 3D positions.

@@ -40,14 +40,17 @@ public:
 
     const ParameterModel &parameterModel() const { return mModel; }
     bool isGlobal() const { return !mEvent; }
-    float value() const { return mValue; }              // without curves and modulators
-    float effectiveValue() const { return mEffective; } // with curves and modulators; the value that the event uses
+    float value() const { return mValue; } // without curves and modulators
+    float effectiveValue() const
+    {
+        return mEffectiveValue;
+    } // with curves and modulators; the value that the event uses
 
     // Sets the value. With `resetSeek`, it jumps there even if a seek modulator limits its speed.
     ZIRK_RESULT setValue(bool resetSeek, float value);
     // Called before the event starts: sets the value to the last one that was set. The value may differ because it has
     // changed by itself (ParameterModel::mVelocity), or because it was locked when it was set.
-    ZIRK_RESULT restoreSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
+    ZIRK_RESULT restoreLastSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mLastSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // Called in each update pass: changes the value by ParameterModel::mVelocity.
@@ -73,7 +76,10 @@ public:
         return mModel.mFlags & ParameterModel::Discrete;
     }
     float defaultValue(uint32_t) const override { return mValue; }
-    float seekOrigin(float target) const override { return mLinkedParent ? float(mLinkedParent->mEffective) : target; }
+    float seekOrigin(float target) const override
+    {
+        return mLinkedParent ? float(mLinkedParent->mEffectiveValue) : target;
+    }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     InstanceFactory &instanceFactory() override { return mFactory; }
     ModulatorManager &modulatorManager() override;
@@ -81,7 +87,7 @@ public:
 private:
     // LockedWhileActive: the value can't change now.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
-    ZIRK_RESULT store(bool resetSeek, float value);
+    ZIRK_RESULT storeValue(bool resetSeek, float value);
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
     float getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance, float maximumDistance) const;
 
@@ -90,9 +96,9 @@ private:
     const ModelReference mModelReference{&mModel};
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
-    float mSetValue;
+    float mLastSetValue;
     Relaxed<float> mValue; // the host's threads read both values
-    Relaxed<float> mEffective;
+    Relaxed<float> mEffectiveValue;
     double mResidual = 0; // part of a slow change that is still too small for the float, or for the next whole number
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;

@@ -227,7 +227,7 @@ ZIRK_RESULT PlaybackProperty::setModulatedValue(float value, ClockTime changeClo
 {
     if (!mIsAddedForSnapshots)
         return setValue(value, changeClock);
-    mUnsnapshottedValue = value;
+    mValueWithoutSnapshots = value;
     mCore.mSnapshotManager->markPropertyDirty(*this);
     return ZIRK_OK;
 }
@@ -247,10 +247,10 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime changeClock)
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)
 {
-    restart(value);
+    replaceSum(value);
 }
 
-void ModulationAccumulator::restart(float value)
+void ModulationAccumulator::replaceSum(float value)
 {
     mSum = mMapping && mModel.mType == PropertyType_Normal ? mMapping->inverseTransform(value) : value;
     mScale = 1;

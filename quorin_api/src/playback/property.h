@@ -117,7 +117,7 @@ public:
     // multiplied, too.
     void add(bool isEnvelope, float value);
     float result() const;
-    void restart(float value); // replaces the sum so far
+    void replaceSum(float value);
 
 private:
     const PropertyModel &mModel;
@@ -153,7 +153,7 @@ public:
     bool isDiscrete() const { return mHasAuthoredValue && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Whether curves, modulators or snapshots change the authored value now.
-    bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
+    bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mValueWithoutSnapshots); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
     // Called by the factory after a live update.
@@ -200,9 +200,9 @@ private:
     const bool mHasAuthoredValue;
     bool mIsDelivered = false; // the owner has got mValue
 
-public:                            // used by SnapshotManager
-    float mUnsnapshottedValue = 0; // the value without snapshots
-    float mSnapshotValue;          // the value with the snapshots that were applied so far
+public: // used by SnapshotManager
+    float mValueWithoutSnapshots = 0;
+    float mSnapshotValue; // the value with the snapshots that were applied so far
     SnapshotGroup mSnapshotGroup;
     bool mIsAddedForSnapshots = false; // SnapshotManager::addProperty was called
 };

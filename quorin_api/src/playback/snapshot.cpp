@@ -199,7 +199,7 @@ float fromLinear(const PlaybackProperty &property, float factor)
 
 void SnapshotManager::reset(PlaybackProperty &property)
 {
-    const float value = property.mUnsnapshottedValue;
+    const float value = property.mValueWithoutSnapshots;
     property.mSnapshotValue = property.mapping() ? property.mapping()->inverseTransform(value) : value;
     property.mSnapshotGroup = {};
 }
@@ -219,7 +219,7 @@ static void moveTowards(PlaybackProperty &property, float target, float percent,
     property.mSnapshotValue = fromLinear(property, level + (targetLevel - level) * amount);
 }
 
-void SnapshotManager::closeGroup(PlaybackProperty &property)
+void SnapshotManager::applyGroup(PlaybackProperty &property)
 {
     const SnapshotGroup group = std::exchange(property.mSnapshotGroup, {});
     if (group.weight > 0)
@@ -243,7 +243,7 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
 
     SnapshotGroup &group = property.mSnapshotGroup;
     if (model.mBlendMethod == Resolution_Override || group.priority != model.mPriority)
-        closeGroup(property);
+        applyGroup(property);
     if (model.mBlendMethod == Resolution_Override)
     {
         moveTowards(property, target, intensity, model.mScalesVolumes);
@@ -261,7 +261,7 @@ ZIRK_RESULT SnapshotManager::blendIn(PlaybackProperty &property, const SnapshotI
 
 ZIRK_RESULT SnapshotManager::finish(PlaybackProperty &property)
 {
-    closeGroup(property);
+    applyGroup(property);
     const float value = property.mSnapshotValue;
     return property.setValue(property.mapping() ? property.mapping()->transform(value) : value, 0);
 }

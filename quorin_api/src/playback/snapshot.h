@@ -79,12 +79,12 @@ private:
     };
     static Target getTarget(const PlaybackProperty &property);
 
-    // The steps in which snapshots are applied to a property: reset, blendIn for each snapshot, finish. closeGroup
+    // The steps in which snapshots are applied to a property: reset, blendIn for each snapshot, finish. applyGroup
     // applies the average of snapshots with the same priority.
     static void reset(PlaybackProperty &property);
     static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
                                const SnapshotEntry &entry);
-    static void closeGroup(PlaybackProperty &property);
+    static void applyGroup(PlaybackProperty &property);
     static ZIRK_RESULT finish(PlaybackProperty &property);
 
     Map<Target, PlaybackProperty *> mTargets;
