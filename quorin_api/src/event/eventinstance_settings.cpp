@@ -238,7 +238,7 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    // The host sets priorities on root events. Nested events use the priority of their root.
+    // The host sets priorities only on root events. Such a priority also counts for the events nested in them.
     for (const EventInstance *event = this; event; event = event->mParent)
         if (event->mChannelPriorityOverride >= 0)
             return uint32_t(event->mChannelPriorityOverride);
@@ -329,7 +329,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
     forAllListeners.absolute = attributes;
-    float closest = FLT_MAX;
+    float closestSquared = FLT_MAX;
     // At least one listener has a weight above 0; a single listener always counts.
     bool isHeard = listeners.count() == 1;
     for (int i = 0; i < listeners.count(); ++i)
@@ -338,7 +338,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
             ZIRK_3D_ATTRIBUTES &relative = forAllListeners.relative[forAllListeners.numlisteners];
             relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
             forAllListeners.weight[forAllListeners.numlisteners++] = listeners[i].weight;
-            closest = std::min(closest, dot(relative.position, relative.position));
+            closestSquared = std::min(closestSquared, dot(relative.position, relative.position));
             isHeard |= listeners[i].weight > 0;
         }
     if (!isHeard)
@@ -350,7 +350,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     // the closest listener.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES forOneListener = {forAllListeners.relative[0], attributes};
     if (forAllListeners.numlisteners != 1)
-        forOneListener.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        forOneListener.relative = {{0, 0, std::sqrt(closestSquared)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     for (EffectInstance *effect : effects)
         ZIRK_TRY(effect->handleEventPositionChange(forOneListener, forAllListeners));
     return ZIRK_OK;

@@ -41,10 +41,8 @@ public:
     const ParameterModel &parameterModel() const { return mModel; }
     bool isGlobal() const { return !mEvent; }
     float value() const { return mValue; } // without curves and modulators
-    float effectiveValue() const
-    {
-        return mEffectiveValue;
-    } // with curves and modulators; the value that the event uses
+    // The value with curves and modulators, which the event uses.
+    float effectiveValue() const { return mEffectiveValue; }
 
     // Sets the value. With `resetSeek`, it jumps there even if a seek modulator limits its speed.
     ZIRK_RESULT setValue(bool resetSeek, float value);
