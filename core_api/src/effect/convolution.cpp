@@ -39,7 +39,7 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     mSystem = system;
     mBlockLength = plan.blockLength;
     mBins = std::max(mBlockLength, FFT::kMinSize / 2);
-    mBlocks = plan.blocks;
+    mBlocks = plan.blockCount;
     mChannels = channels;
     const uint64_t block = uint64_t(mBlockLength) * channels, spectrum = uint64_t(mBins) * 2 * channels;
     mInput = makeArray<float>(block * kQueueLength);
@@ -81,9 +81,9 @@ float *ConvolutionPart::output(uint32_t job, int channel) const
     return mOutput.get() + (size_t(job % 2) * mChannels + channel) * mBlockLength;
 }
 
-ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *const *out, int frames)
+ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, float *const *out, int frames)
 {
-    collectInput(in, inputs, frames);
+    collectInput(in, inputCount, frames);
     mCollectedSamples += frames;
     if (mCollectedSamples == mBlockLength)
     {
@@ -107,16 +107,16 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
 }
 
 // Within a block, the input may change between one signal for all channels and one signal for each channel.
-void ConvolutionPart::collectInput(const float *const *in, int inputs, int frames)
+void ConvolutionPart::collectInput(const float *const *in, int inputCount, int frames)
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    int &inputCount = mJob[job % kQueueLength].inputs;
+    int &collectedInputs = mJob[job % kQueueLength].inputCount;
     if (mCollectedSamples == 0)
-        inputCount = inputs;
-    for (; inputCount < inputs; ++inputCount)
-        std::copy_n(input(job, 0), mCollectedSamples, input(job, inputCount));
-    for (int i = 0; i < inputCount; ++i)
-        std::copy_n(in[std::min(i, inputs - 1)], frames, input(job, i) + mCollectedSamples);
+        collectedInputs = inputCount;
+    for (; collectedInputs < inputCount; ++collectedInputs)
+        std::copy_n(input(job, 0), mCollectedSamples, input(job, collectedInputs));
+    for (int i = 0; i < collectedInputs; ++i)
+        std::copy_n(in[std::min(i, inputCount - 1)], frames, input(job, i) + mCollectedSamples);
 }
 
 ZIRK_RESULT ConvolutionPart::finishBlock()
@@ -185,8 +185,8 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     }
     mFilledBlocks = std::min(mFilledBlocks + 1, mBlocks);
     mNewestBlock = (mNewestBlock + mBlocks - 1) % mBlocks;
-    mIsShared[mNewestBlock] = block.inputs == 1;
-    for (int i = 0; i < block.inputs; ++i)
+    mIsShared[mNewestBlock] = block.inputCount == 1;
+    for (int i = 0; i < block.inputCount; ++i)
     {
         std::copy_n(input(job, i), mBlockLength, mSamples.get());
         std::fill_n(mSamples.get() + mBlockLength, spectrum - mBlockLength, 0.0f);

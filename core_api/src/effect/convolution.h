@@ -21,7 +21,7 @@ public:
     struct Plan
     {
         int blockLength; // a power of two
-        int blocks;      // number of blocks of the response in this part
+        int blockCount;  // number of blocks of the response in this part
         // Null: the mixer itself convolves the block. With a worker, the output comes one block later.
         ConvolutionWorker *worker;
     };
@@ -33,10 +33,10 @@ public:
     // Sets one block of a channel's response, of blockLength samples.
     ZIRK_RESULT setResponse(int channel, int block, const float *samples);
 
-    // Called by the mixer. Takes `frames` new samples of each input, and adds the convolved sound to `out`. `inputs` is
-    // 1 if all channels share one signal, otherwise the number of channels. The block length must be a multiple of
-    // `frames`.
-    ZIRK_RESULT process(const float *const *in, int inputs, float *const *out, int frames);
+    // Called by the mixer. Takes `frames` new samples of each input, and adds the convolved sound to `out`.
+    // `inputCount` is 1 if all channels share one signal, otherwise the number of channels. The block length must be a
+    // multiple of `frames`.
+    ZIRK_RESULT process(const float *const *in, int inputCount, float *const *out, int frames);
     // Clears the tail of all earlier input.
     void clear();
 
@@ -49,14 +49,14 @@ private:
     // A block of input that is to be convolved.
     struct Job
     {
-        int inputs = 0;
+        int inputCount = 0;
         bool isFirst = false; // the first block after clear(): earlier blocks are ignored
     };
     static constexpr int kQueueLength = 4;
 
     float *input(uint32_t job, int channel) const;
     float *output(uint32_t job, int channel) const;
-    void collectInput(const float *const *in, int inputs, int frames);
+    void collectInput(const float *const *in, int inputCount, int frames);
     ZIRK_RESULT finishBlock();
     ZIRK_RESULT convolve(uint32_t job);
     void multiplySpectra();

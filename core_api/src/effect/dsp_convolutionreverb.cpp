@@ -34,7 +34,7 @@ namespace
 struct PartPlan
 {
     int blockLength;
-    int blocks;
+    int maxBlocks;
 };
 constexpr int kParts = 3;
 constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
@@ -257,28 +257,28 @@ private:
         mInputGain.rampTo(1);
         Convolution &convolution = *mConvolution;
         const size_t blockFrames = mSystem->mDSPBlockSize;
-        const int inputs = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
+        const int inputCount = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
         if (isValidSignal(in, frames * inChannels))
         {
             ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
-            ZIRK_TRY(DSPI::deinterleave(in, convolution.in, inChannels, inputs, frames));
+            ZIRK_TRY(DSPI::deinterleave(in, convolution.in, inChannels, inputCount, frames));
             for (uint32_t frame = 0; frame < frames && mInputGain.isMoving(); ++frame)
             {
                 const float level = mInputGain.next();
-                for (int input = 0; input < inputs; ++input)
+                for (int input = 0; input < inputCount; ++input)
                     convolution.in[input][frame] *= level;
             }
         }
         else // NaN and infinity would stay in the tail for the length of the response
         {
             std::fill_n(out, size_t(frames) * outChannels, 0.0f);
-            std::fill_n(convolution.in[0], blockFrames * inputs, 0.0f);
+            std::fill_n(convolution.in[0], blockFrames * inputCount, 0.0f);
         }
         std::fill_n(convolution.out[0], blockFrames * convolution.channels, 0.0f);
         if (frames == blockFrames)
             for (Owned<ConvolutionPart> &part : convolution.part)
                 if (part)
-                    ZIRK_TRY(part->process(convolution.in, inputs, convolution.out, int(frames)));
+                    ZIRK_TRY(part->process(convolution.in, inputCount, convolution.out, int(frames)));
         ZIRK_TRY(DSPI::interleave(convolution.out, convolution.interleaved, convolution.channels, frames));
         if (std::exchange(mHasNewResponse, false) && wasHeardInLastBlock())
         {
@@ -308,7 +308,7 @@ private:
             const bool isLast =
                 i + 1 == kParts || int64_t(plan[i + 1].blockLength) * mixerBlockFrames * 2 > FFT::kMaxSize;
             const int remainingBlocks = (response.frames() - partStart + blockFrames - 1) / blockFrames;
-            const int blockCount = isLast ? remainingBlocks : std::min(plan[i].blocks, remainingBlocks);
+            const int blockCount = isLast ? remainingBlocks : std::min(plan[i].maxBlocks, remainingBlocks);
             const int thread = std::min(i, threads - 1); // thread 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(blockFrames);

@@ -32,7 +32,7 @@ struct ObjectParameters
     ZIRK_VECTOR position;
     float azimuth;
     float horizontalDistance;
-    int listeners;
+    int listenerCount;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
     AttenuationRange range;
     int rolloff;
@@ -78,7 +78,7 @@ private:
 
     // Guarded by CRIT_PENDING_PARAMETERS.
     AttenuationRange mEventRange = {};
-    ObjectParameters mPending = {.listeners = 1, .heard = {{.weight = 1}}};
+    ObjectParameters mPending = {.listenerCount = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
@@ -151,9 +151,9 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
     const int count = std::max(attributes.numlisteners, 0);
     if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
         std::fill_n(weighted.weight, count, 1.0f);
-    mPending.listeners = locateSource(weighted, mPending.heard);
+    mPending.listenerCount = locateSource(weighted, mPending.heard);
 
-    const float nearest = mPending.listeners ? mPending.heard[0].distance : 0;
+    const float nearest = mPending.listenerCount ? mPending.heard[0].distance : 0;
     const float maxDistance = std::max(nearest + mPending.range.max / 2, mPending.range.max);
     ZIRK_VECTOR position = {};
     float weightSum = 0;
@@ -176,7 +176,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
 float DSPObjectPan::gainAt(const ObjectParameters &parameters) const
 {
-    return weightedGain({parameters.heard, size_t(parameters.listeners)},
+    return weightedGain({parameters.heard, size_t(parameters.listenerCount)},
                         [&](const HeardSource &each)
                         {
                             float gain = 1;

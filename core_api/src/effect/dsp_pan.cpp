@@ -66,7 +66,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
 // Everything that determines the matrix, except the format of the input.
 struct PanParameters
 {
-    int mode;
+    int panningMode;
     ZIRK_SPEAKERMODE speakerMode;
     float stereoPosition;
     float direction;
@@ -74,9 +74,9 @@ struct PanParameters
     float rotation;
     float lfeLevelDb;
     int stereoMode;
-    float separation;
-    float axis;
-    uint32_t speakers;
+    float stereoSeparation;
+    float stereoAxis;
+    uint32_t enabledSpeakers;
     int rolloff;
     AttenuationRange range;
     int extentMode;
@@ -85,7 +85,7 @@ struct PanParameters
     float panBlend;
     bool addsLfe;
     float heightBlend;
-    int listeners;
+    int listenerCount;
     HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
     bool operator==(const PanParameters &) const = default;
 };
@@ -177,7 +177,7 @@ private:
 
     // Guarded by CRIT_PENDING_PARAMETERS: what hosts have set through data parameters.
     AttenuationRange mEventRange = {};
-    int mListeners = 1;
+    int mListenerCount = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mLastSent = {};  // the parameters that were last sent to the mixer; used by the update thread
     Latest<PanParameters> mLatest; // for new sounds; a playing sound gets all changes of an update together
@@ -247,14 +247,14 @@ void DSPPanner::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attribu
     HeardSource heard[ZIRK_MAX_LISTENERS] = {};
     const int count = locateSource(attributes, heard);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mListeners = count;
+    mListenerCount = count;
     std::copy(std::begin(heard), std::end(heard), mHeardSources);
 }
 
 PanParameters DSPPanner::parameters()
 {
     PanParameters current = {
-        .mode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
+        .panningMode = value<int>(ZIRK_DSP_PAN_PANNING_MODE),
         .speakerMode = ZIRK_SPEAKERMODE(value<int>(ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE)),
         .stereoPosition = value<float>(ZIRK_DSP_PAN_STEREO_POSITION),
         .direction = value<float>(ZIRK_DSP_PAN_SURR_DIRECTION),
@@ -262,9 +262,9 @@ PanParameters DSPPanner::parameters()
         .rotation = value<float>(ZIRK_DSP_PAN_SURR_ROTATION),
         .lfeLevelDb = value<float>(ZIRK_DSP_PAN_SURR_LFE_LEVEL),
         .stereoMode = value<int>(ZIRK_DSP_PAN_STEREO_SURROUND_MODE),
-        .separation = value<float>(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION),
-        .axis = value<float>(ZIRK_DSP_PAN_SURR_STEREO_AXIS),
-        .speakers = uint32_t(value<int>(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED)),
+        .stereoSeparation = value<float>(ZIRK_DSP_PAN_SURR_STEREO_SEPARATION),
+        .stereoAxis = value<float>(ZIRK_DSP_PAN_SURR_STEREO_AXIS),
+        .enabledSpeakers = uint32_t(value<int>(ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED)),
         .rolloff = value<int>(ZIRK_DSP_PAN_3D_ROLLOFF),
         .extentMode = value<int>(ZIRK_DSP_PAN_3D_EXTENT_MODE),
         .soundSize = value<float>(ZIRK_DSP_PAN_3D_SOUND_SIZE),
@@ -277,7 +277,7 @@ PanParameters DSPPanner::parameters()
                                         value<float>(ZIRK_DSP_PAN_3D_MAX_DISTANCE)};
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
     current.range = effectiveRange(value<bool>(ZIRK_DSP_PAN_OVERRIDE_RANGE), unitRange, mEventRange);
-    current.listeners = mListeners;
+    current.listenerCount = mListenerCount;
     std::copy(std::begin(mHeardSources), std::end(mHeardSources), current.heard);
     return current;
 }
@@ -289,7 +289,7 @@ ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *t
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     const PanParameters current = parameters();
     float gain = 0;
-    if (current.listeners > 0)
+    if (current.listenerCount > 0)
         ZIRK_TRY(Pan::calculateRolloff(current.rolloff, &gain, current.heard[0].distance, current.range.min,
                                        current.range.max, mSystem->mRolloffScale));
     mOverallGain = {gain * current.panBlend + 1 - current.panBlend, 0};
@@ -319,15 +319,15 @@ ZIRK_RESULT DSPPanner::onEvent(uint32_t event, void *data1, void *)
 
 ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 {
-    if (mParameters.mode != PAN_SURROUND)
-        return mParameters.mode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
+    if (mParameters.panningMode != PAN_SURROUND)
+        return mParameters.panningMode == PAN_MONO ? ZIRK_SPEAKERMODE_MONO : ZIRK_SPEAKERMODE_STEREO;
     return mParameters.speakerMode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : mParameters.speakerMode;
 }
 
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
-    const bool hasNewSpeakers =
-        !mSurround || parameters.speakerMode != mParameters.speakerMode || parameters.speakers != mParameters.speakers;
+    const bool hasNewSpeakers = !mSurround || parameters.speakerMode != mParameters.speakerMode ||
+                                parameters.enabledSpeakers != mParameters.enabledSpeakers;
     mParameters = parameters;
     if (hasNewSpeakers)
         ZIRK_TRY(updateLayouts());
@@ -344,7 +344,7 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     const Pan *layout = nullptr;
     ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
     const uint32_t allChannels = (1u << layout->channels()) - 1;
-    const uint32_t chosen = speakerMaskToChannelMask(mParameters.speakers, mode) & allChannels;
+    const uint32_t chosen = speakerMaskToChannelMask(mParameters.enabledSpeakers, mode) & allChannels;
     mSurround = layout;
     if (chosen != allChannels)
     {
@@ -392,10 +392,10 @@ void DSPPanner::panChannels(const Pan &target, Matrix &matrix, const Placement &
     else
     {
         constexpr float kHalfPower = 0.70710677f;
-        const float halfSeparation = mParameters.separation / 2;
-        target.sumMonoToSurround(kStride, matrix.gains, mParameters.axis - halfSeparation, 0,
+        const float halfSeparation = mParameters.stereoSeparation / 2;
+        target.sumMonoToSurround(kStride, matrix.gains, mParameters.stereoAxis - halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
-        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.axis + halfSeparation, 0,
+        target.sumMonoToSurround(kStride, matrix.gains + 1, mParameters.stereoAxis + halfSeparation, 0,
                                  placement.lfeGain * kHalfPower, placement.level);
     }
 }
@@ -423,7 +423,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 
     float targetLevel[kStride] = {}; // level of each input channel
     float remainingWeight = 1;
-    for (int i = 0; i < mParameters.listeners; ++i)
+    for (int i = 0; i < mParameters.listenerCount; ++i)
     {
         const HeardSource &heard = mParameters.heard[i];
         const float share = std::min(remainingWeight, heard.weight);
@@ -521,18 +521,18 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         for (int i = 0; i < ZIRK_SPEAKER_MAX; ++i)
             matrix.gains[i * kStride + i] = 1;
     }
-    else if (mParameters.mode == PAN_MONO && inputs <= 2)
+    else if (mParameters.panningMode == PAN_MONO && inputs <= 2)
     {
         float defaults[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(defaults, false, outputs, inputs, 1));
         std::copy_n(defaults, inputs, matrix.gains);
     }
-    else if (mParameters.mode == PAN_MONO)
+    else if (mParameters.panningMode == PAN_MONO)
     {
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
         mInputHeight.sumMono(matrix.gains, 0, heightLevel());
     }
-    else if (mParameters.mode == PAN_STEREO)
+    else if (mParameters.panningMode == PAN_STEREO)
     {
         mInput->sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0.70710677f, 1);
         mInputHeight.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
@@ -566,8 +566,8 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
 // Raw channels have no positions to pan to, but the distance attenuation still applies.
 void DSPPanner::applyDistanceGain()
 {
-    const std::span<const HeardSource> heard(mParameters.heard, size_t(mParameters.listeners));
-    const float blend = mParameters.mode == PAN_SURROUND ? mParameters.panBlend : 0;
+    const std::span<const HeardSource> heard(mParameters.heard, size_t(mParameters.listenerCount));
+    const float blend = mParameters.panningMode == PAN_SURROUND ? mParameters.panBlend : 0;
     const float gain = weightedGain(heard, [this](const HeardSource &each) { return distanceGain(each); });
     if (mConnection->mMixMatrix.mData)
         mConnection->removeMatrixInternal(1, 0);
@@ -586,12 +586,12 @@ bool DSPPanner::isPassThrough() const
 {
     if (mInputMode != outputMode())
         return false;
-    if (mParameters.mode != PAN_SURROUND)
-        return mParameters.mode == PAN_MONO || mParameters.stereoPosition == 0;
+    if (mParameters.panningMode != PAN_SURROUND)
+        return mParameters.panningMode == PAN_MONO || mParameters.stereoPosition == 0;
     const bool hasTwoPoints = mInputMode == ZIRK_SPEAKERMODE_STEREO && mParameters.stereoMode == STEREO_DISCRETE;
     if (hasTwoPoints &&
-        (mParameters.separation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
-         mParameters.axis != 0))
+        (mParameters.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
+         mParameters.stereoAxis != 0))
         return false;
     return mParameters.panBlend == 0 && mSurround != &mEnabledSurround && mParameters.extent == 360 &&
            mParameters.rotation == 0 && (mParameters.lfeLevelDb == 0 || mInput->lfeChannel() < 0) &&
