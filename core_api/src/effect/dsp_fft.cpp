@@ -311,7 +311,7 @@ private:
                 const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
                     continue;
-                // The amplitude is the sum of two equal bins. Their energies add up to half of its square.
+                // Above 0 Hz, the amplitude is the sum of two equal bins. Their energies add up to half of its square.
                 energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
                 if (magnitude > kMinMagnitude)
                 {
