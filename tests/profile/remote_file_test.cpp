@@ -37,7 +37,7 @@ struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
     {
-        ask(kFiles);
+        subscribe(kFiles);
         next(0); // the game's request for the tool's files
     }
 
