@@ -53,11 +53,11 @@ ZIRK_RESULT PluginFactory::setPluginPath(const char *path)
 
 // --- Registering.
 
-ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle)
+ZIRK_RESULT PluginFactory::add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle)
 {
     IntrusiveList<Plugin> &plugins = mPlugins[plugin->mType];
     auto position = plugins.begin();
-    while (position != plugins.end() && *position != before)
+    while (position != plugins.end() && *position != nextPlugin)
         ++position;
     ZIRK_TRY(position == plugins.end() ? plugins.pushBack(plugin.get()) : plugins.insertBefore(position, plugin.get()));
     plugin->mHandle = mNextHandle++;
@@ -86,11 +86,11 @@ ZIRK_RESULT PluginFactory::registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *descri
     codec->mDescription.mHandle = mNextHandle;
 
     CritScope lock(mCodecCrit);
-    Plugin *before = nullptr;
+    Plugin *nextPlugin = nullptr;
     for (Plugin *each : mPlugins[ZIRK_PLUGINTYPE_CODEC])
-        if (!before && static_cast<CodecPlugin *>(each)->mPriority > priority)
-            before = each;
-    return add(std::move(codec), before, handle);
+        if (!nextPlugin && static_cast<CodecPlugin *>(each)->mPriority > priority)
+            nextPlugin = each;
+    return add(std::move(codec), nextPlugin, handle);
 }
 
 ZIRK_RESULT PluginFactory::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle)

@@ -139,7 +139,7 @@ private:
         Plugin *plugin = findPlugin(handle);
         return plugin && plugin->mType == type ? static_cast<T *>(plugin) : nullptr;
     }
-    ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *before, uint32_t *handle);
+    ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle);
     ZIRK_RESULT remove(Plugin *plugin);
     ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);
     ZIRK_RESULT openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const;

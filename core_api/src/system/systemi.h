@@ -29,7 +29,7 @@ constexpr int MAX_CHANNELS = 4095;
 struct RecordDriver
 {
     char mName[256] = {};
-    uint32_t mDriver = 0; // index of the device in the output's own device list
+    uint32_t mOutputIndex = 0; // index of the device in the output's own device list
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

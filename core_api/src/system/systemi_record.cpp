@@ -68,7 +68,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
 
         setMissingFormatValues(&device.mSystemRate, &device.mSpeakerMode, &device.mSpeakerModeChannels,
                                ZIRK_SPEAKERMODE_MONO);
-        device.mDriver = uint32_t(i);
+        device.mOutputIndex = uint32_t(i);
         device.mState = ZIRK_RECORD_DRIVER_CONNECTED;
         if (i == 0)
             device.mState |= ZIRK_RECORD_DRIVER_DEFAULT;
@@ -172,7 +172,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
 
     Owned<RecordInfo> info = make<RecordInfo>();
     ZIRK_REQUIRE(info, ZIRK_ERR_NO_MEMORY);
-    info->driver = int(driver.mDriver);
+    info->driver = int(driver.mOutputIndex);
     info->guid = driver.mGuid;
     info->format = sound->mFormat;
     info->soundRate = rate > 0 ? rate : float(sound->mDefaultFrequency);
@@ -188,21 +188,21 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     // The recording was stopped while the device was being opened, and its sound may have been released.
     if (info->finished)
         return ZIRK_OK;
-    RecordDriver &started = mRecordDrivers[id];
-    started.mStartingRecordInfo = nullptr;
+    RecordDriver &startedDriver = mRecordDrivers[id];
+    startedDriver.mStartingRecordInfo = nullptr;
     ZIRK_TRY(result);
     if (mMixerSuspended || mOutput->mDescription.record_start != openingOutput.record_start)
     {
         openingOutput.record_stop(nullptr, info.get());
         if (mMixerSuspended)
-            started.mInterrupted = {sound, startPosition, loop, info->soundRate};
+            startedDriver.mInterrupted = {sound, startPosition, loop, info->soundRate};
         else
-            started.mIsLost = true;
+            startedDriver.mIsLost = true;
         return ZIRK_OK;
     }
     ZIRK_TRY(mOutput->connectRecording(info.get()));
     SystemCrit record{this, CRIT_RECORD};
-    started.mRecordInfo = info.release();
+    startedDriver.mRecordInfo = info.release();
     return ZIRK_OK;
 }
 
