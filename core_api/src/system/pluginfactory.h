@@ -139,6 +139,7 @@ private:
         Plugin *plugin = findPlugin(handle);
         return plugin && plugin->mType == type ? static_cast<T *>(plugin) : nullptr;
     }
+    // Inserts the plugin before `nextPlugin`, or at the end of the list if that is null.
     ZIRK_RESULT add(Owned<Plugin> plugin, Plugin *nextPlugin, uint32_t *handle);
     ZIRK_RESULT remove(Plugin *plugin);
     ZIRK_RESULT registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle);
