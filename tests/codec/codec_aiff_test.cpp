@@ -33,7 +33,7 @@ std::string sound(const std::string &data, uint32_t offset = 0)
 {
     return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);
 }
-std::string swapped(std::string samples, size_t size)
+std::string swapBytes(std::string samples, size_t size)
 {
     for (size_t i = 0; i < samples.size(); i += size)
         std::reverse(samples.begin() + long(i), samples.begin() + long(i + size));
@@ -76,7 +76,7 @@ TEST(CodecAIFF, ReadsTheFilesOfAnotherProgramBitForBit)
 
 TEST(CodecAIFF, ReadsEveryUncompressedVariant)
 {
-    const std::string data = someBytes(600), big = swapped(data, 2);
+    const std::string data = someBytes(600), big = swapBytes(data, 2);
     const std::pair<const char *, std::string> cases[] = {
         {"little-endian", form("AIFC", common(2, 16, "sowt") + sound(data))},
         {"sound first", form("AIFF", sound(big) + common(2, 16))},

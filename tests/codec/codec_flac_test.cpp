@@ -122,8 +122,8 @@ TEST(CodecFLAC, SurvivesDamage)
     EXPECT_EQ(open(""), ZIRK_ERR_FILE_EOF);
     EXPECT_EQ(open("fLaX" + file), ZIRK_ERR_FORMAT);
     // The engine has no format for samples of 12 bits. The codec reports no format, and the engine refuses the sound.
-    OpenCodec odd(makeFlac(someSamples(1, 12, 100), {.channels = 1, .bits = 12}), CodecFLAC::getDescription());
-    EXPECT_EQ(odd.format.format, ZIRK_SOUND_FORMAT_NONE);
+    OpenCodec unsupported(makeFlac(someSamples(1, 12, 100), {.channels = 1, .bits = 12}), CodecFLAC::getDescription());
+    EXPECT_EQ(unsupported.format.format, ZIRK_SOUND_FORMAT_NONE);
 
     // Half of the file gives half of the sound.
     OpenCodec cut(file.substr(0, file.size() / 2), CodecFLAC::getDescription());
@@ -151,12 +151,12 @@ TEST(CodecFLAC, SurvivesDamage)
 
     // A file that claims 2^36 - 1 samples must not make the codec allocate memory for them. The length is in bits 108
     // to 143 of the header.
-    std::string lying = makeFlac(someSamples(1, 16, 100), {.channels = 1});
-    lying[21] = char(lying[21] | 0x0F);
+    std::string tooLong = makeFlac(someSamples(1, 16, 100), {.channels = 1});
+    tooLong[21] = char(tooLong[21] | 0x0F);
     for (int i = 22; i < 26; ++i)
-        lying[i] = '\xFF';
-    OpenCodec liar(lying, CodecFLAC::getDescription());
-    ASSERT_EQ(liar.result, ZIRK_OK);
-    EXPECT_LT(liar.format.lengthpcm, 100000000u);
-    EXPECT_EQ(liar.read(64).size(), 200u);
+        tooLong[i] = '\xFF';
+    OpenCodec codecOfTooLong(tooLong, CodecFLAC::getDescription());
+    ASSERT_EQ(codecOfTooLong.result, ZIRK_OK);
+    EXPECT_LT(codecOfTooLong.format.lengthpcm, 100000000u);
+    EXPECT_EQ(codecOfTooLong.read(64).size(), 200u);
 }

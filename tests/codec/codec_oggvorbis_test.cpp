@@ -47,14 +47,14 @@ std::string tagsOf(OpenCodec &codec)
 class HostFile final : public File
 {
 public:
-    HostFile(const std::string &bytes, int reads, uint32_t statedSize)
-        : File(FILE_KIND_USER), mBytes(bytes), mReads(reads), mStatedSize(statedSize)
+    HostFile(const std::string &bytes, int readsUntilAbort, uint32_t statedSize)
+        : File(FILE_KIND_USER), mBytes(bytes), mReadsUntilAbort(readsUntilAbort), mStatedSize(statedSize)
     {
         init(nullptr, 0, 2048);
         open("host", 0, 0, nullptr);
     }
     ~HostFile() override { close(); }
-    bool wasAbandoned() const { return mReads <= 0; }
+    bool wasAborted() const { return mReadsUntilAbort <= 0; }
 
 private:
     ZIRK_RESULT reallyOpen(const char *, uint32_t *size) override
@@ -65,7 +65,7 @@ private:
     ZIRK_RESULT reallyClose() override { return ZIRK_OK; }
     ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) override
     {
-        if (--mReads == 0)
+        if (--mReadsUntilAbort == 0)
             abortReads();
         *read = uint32_t(mBytes.copy(static_cast<char *>(buffer), size, mPosition));
         mPosition += *read;
@@ -79,7 +79,7 @@ private:
 
     const std::string mBytes;
     size_t mPosition = 0;
-    int mReads;
+    int mReadsUntilAbort;
     const uint32_t mStatedSize;
 };
 ZIRK_RESULT open(const std::string &file)
@@ -187,13 +187,13 @@ TEST(CodecOggVorbis, OpeningReturnsWhereverTheHostAbortsARead)
 {
     const LogCapture quiet;
     const std::string bytes = makeOgg(tones(2, 200000), 44100);
-    bool abandoned = true;
+    bool aborted = true;
     int reads = 0;
-    while (abandoned)
+    while (aborted)
     {
         HostFile *file = make<HostFile>(bytes, ++reads, uint32_t(bytes.size())).release();
         const OpenCodec codec(file, CodecOggVorbis::getDescription()); // opening must return, not hang
-        abandoned = file->wasAbandoned();
+        aborted = file->wasAborted();
     }
     EXPECT_GT(reads, 5);
 }

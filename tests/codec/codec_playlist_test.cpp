@@ -6,7 +6,7 @@
 
 #include <cstdio>
 
-static std::string show(Metadata *tags)
+static std::string tagsAsText(Metadata *tags)
 {
     std::string text;
     ZIRK_TAG tag;
@@ -58,7 +58,7 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryFormat)
     {
         OpenCodec codec(c.file, CodecPlaylist::getDescription());
         EXPECT_EQ(codec.result, ZIRK_OK) << c.file;
-        EXPECT_EQ(show(codec->mTags.get()), c.tags);
+        EXPECT_EQ(tagsAsText(codec->mTags.get()), c.tags);
     }
     for (const std::string other : {"", " ", "RIFF", "<html><a href=\"x\">", "<?xml version=\"1.0\"?><list></list>",
                                     "<?wpl version=\"1.0\"?><smil>", "a.mp3\nb.mp3\n"})
@@ -92,7 +92,7 @@ TEST(CodecPlaylist, RecognisesAPlainListByItsFileExtension)
         fclose(file);
         OpenCodec codec(path.c_str(), CodecPlaylist::getDescription());
         EXPECT_EQ(codec.result, c.result) << c.name;
-        EXPECT_EQ(show(codec->mTags.get()), c.tags);
+        EXPECT_EQ(tagsAsText(codec->mTags.get()), c.tags);
         remove(path.c_str());
     }
 }

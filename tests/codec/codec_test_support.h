@@ -16,14 +16,14 @@ inline std::string someBytes(int count)
     return bytes;
 }
 
-// A WAV file that contains the data of another format, followed by a chunk full of the byte `behind`.
-inline std::string wrapInWav(int formatTag, const std::string &data, char behind)
+// A WAV file that contains the data of another format, followed by a chunk full of the byte `filler`.
+inline std::string wrapInWav(int formatTag, const std::string &data, char filler)
 {
     const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
     const std::string format = le(formatTag, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) + le(1, 2) + le(0, 2);
     const std::string chunks = "WAVEfmt " + le(uint32_t(format.size()), 4) + format + "data" +
                                le(uint32_t(data.size()), 4) + data + std::string(data.size() % 2, '\0') + "junk" +
-                               le(3000, 4) + std::string(3000, behind);
+                               le(3000, 4) + std::string(3000, filler);
     return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
 }
 
@@ -55,16 +55,17 @@ public:
     OpenCodec(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description) { open(file, description, 0, nullptr); }
     ~OpenCodec() { mCodec->release(); }
 
-    // Reads from the current position, `atOnce` frames per call, until the end or until there are `count` frames.
-    std::string read(uint32_t atOnce, uint32_t count = UINT32_MAX)
+    // Reads from the current position, `framesPerCall` frames per call, until the end or until there are `count`
+    // frames.
+    std::string read(uint32_t framesPerCall, uint32_t count = UINT32_MAX)
     {
         const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
         std::string all;
-        std::vector<char> part(size_t(atOnce) * frame);
+        std::vector<char> part(size_t(framesPerCall) * frame);
         for (uint32_t done = 0, got = 1; done < count && got; done += got)
         {
             got = 0;
-            readResult = mCodec->read(part.data(), std::min(atOnce, count - done), &got);
+            readResult = mCodec->read(part.data(), std::min(framesPerCall, count - done), &got);
             all.append(part.data(), size_t(got) * frame);
             if (readResult != ZIRK_OK)
                 break;
@@ -89,8 +90,8 @@ private:
         if (result != ZIRK_OK || !description->read)
             return;
         mCodec->getWaveFormat(0, &format);
-        ZIRK_CODEC_WAVEFORMAT widest = format;
-        result = prepareDecoding(*mCodec, &widest);
+        ZIRK_CODEC_WAVEFORMAT widestFormat = format;
+        result = prepareDecoding(*mCodec, &widestFormat);
     }
 
     std::unique_ptr<char[]> mBytes;

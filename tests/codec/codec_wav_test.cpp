@@ -109,8 +109,8 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
 
 TEST(CodecWav, ReplacesNaNAndLimitsHugeFloats)
 {
-    constexpr float kEndless = std::numeric_limits<float>::infinity();
-    const std::string data = join(std::nanf(""), kEndless, -kEndless, 1e30f, -30000.0f, 7.5f, -0.25f);
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    const std::string data = join(std::nanf(""), kInfinity, -kInfinity, 1e30f, -30000.0f, 7.5f, -0.25f);
     OpenCodec codec(riff(format(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     EXPECT_EQ(codec.read(3), join(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
@@ -260,25 +260,27 @@ TEST(CodecWav, SurvivesWrongChunkSizes)
     std::string deep = "x";
     for (int i = 0; i < 1000; ++i)
         deep = chunk("LIST", "adtl" + deep);
-    const auto lying = [](const char *id, uint32_t size, const std::string &body) { return id + join(size) + body; };
+    const auto wrongSizeChunk = [](const char *id, uint32_t size, const std::string &body)
+    { return id + join(size) + body; };
     const std::pair<const char *, std::string> cases[] = {
-        {"a size that wraps to itself", lying("junk", 0xFFFFFFF8, "")},
+        {"a size that wraps to itself", wrongSizeChunk("junk", 0xFFFFFFF8, "")},
         {"deep lists", deep},
         {"more cues than bytes", chunk("cue ", join(0xFFFFFFFFu) + std::string(24, '\0'))},
         {"short label", chunk("cue ", join(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
-        {"a list larger than its parent", lying("LIST", 0xFFFFFFFF, "adtl")},
+        {"a list larger than its parent", wrongSizeChunk("LIST", 0xFFFFFFFF, "adtl")},
     };
     for (const auto &[name, extra] : cases)
         EXPECT_EQ(open(riff(head + data + extra)), ZIRK_OK) << name;
     // The search for points must end with the list that contains them. Otherwise a file with many lists would be read
     // to its end for each of them.
-    const std::string list = chunk("LIST", "adtl" + lying("cue ", 0x7FFFFFF0, join(5u) + std::string(24, '\0')));
+    const std::string list =
+        chunk("LIST", "adtl" + wrongSizeChunk("cue ", 0x7FFFFFF0, join(5u) + std::string(24, '\0')));
     OpenCodec listed(riff(head + data + list + chunk("junk", std::string(96, '\1'))), CodecWav::getDescription());
     Points points;
     listed->mDescription.soundcreate(listed.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
     EXPECT_EQ(points.text, "0 ");
     // When the file is cut off, the data that is there plays.
-    OpenCodec cut(riff(head + lying("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
+    OpenCodec cut(riff(head + wrongSizeChunk("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
     ASSERT_EQ(cut.result, ZIRK_OK);
     EXPECT_EQ(cut.read(100), someBytes(20));
 }

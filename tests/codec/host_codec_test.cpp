@@ -100,18 +100,18 @@ TEST(HostCodec, SetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
     info.length = unsigned(file.size());
-    for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
-        for (const ZIRK_MODE wanted : {ZIRK_DEFAULT, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
+    for (const ZIRK_MODE loadMode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+        for (const ZIRK_MODE hostMode : {ZIRK_DEFAULT, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
         {
             ZIRK::Sound *sound = nullptr, *part = nullptr;
-            ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | kind | wanted, &info, &sound), ZIRK_OK);
+            ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | loadMode | hostMode, &info, &sound), ZIRK_OK);
             for (const int index : {0, 1, 0})
             {
                 ZIRK_MODE mode = 0;
                 EXPECT_EQ(sound->getSubSound(index, &part), ZIRK_OK);
                 EXPECT_EQ(part->getMode(&mode), ZIRK_OK);
-                const ZIRK_MODE expected = wanted ? wanted : index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
-                EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), expected) << kind << " " << index;
+                const ZIRK_MODE expected = hostMode ? hostMode : index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+                EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), expected) << loadMode << " " << index;
             }
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }

@@ -8,17 +8,17 @@
 #include <gtest/gtest.h>
 #include <random>
 
-static std::string show(const ZIRK_TAG &tag)
+static std::string asText(const ZIRK_TAG &tag)
 {
     return tag.name + std::string("=") + static_cast<const char *>(tag.data) + (tag.updated ? "*" : "");
 }
 
-static std::string all(Metadata &tags)
+static std::string allAsText(Metadata &tags)
 {
     std::string text;
     ZIRK_TAG tag;
     for (int i = 0; tags.getTag(nullptr, i, &tag) == ZIRK_OK; ++i)
-        text += show(tag) + " ";
+        text += asText(tag) + " ";
     return text;
 }
 
@@ -34,7 +34,7 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     add(tags, "TITLE", "one", true);
     add(tags, "ARTIST", "a");
     add(tags, "ARTIST", "b");
-    EXPECT_EQ(all(tags), "TITLE=one* ARTIST=a* ARTIST=b* ");
+    EXPECT_EQ(allAsText(tags), "TITLE=one* ARTIST=a* ARTIST=b* ");
     ZIRK_TAG tag;
     EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_ERR_TAG_MISSING);
     add(tags, "TITLE", "two", true);
@@ -44,30 +44,30 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(count, 4);
     EXPECT_EQ(updated, 2);
     EXPECT_EQ(tags.getTag("ARTIST", 1, &tag), ZIRK_OK);
-    EXPECT_EQ(show(tag), "ARTIST=b");
+    EXPECT_EQ(asText(tag), "ARTIST=b");
     EXPECT_EQ(tags.getTag("ARTIST", 2, &tag), ZIRK_ERR_TAG_MISSING);
     EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_OK);
-    EXPECT_EQ(show(tag), "TITLE=two*");
+    EXPECT_EQ(asText(tag), "TITLE=two*");
 
     // A new tag of a stream replaces the tag with the same name if it is marked as unique.
     Metadata fresh;
     add(fresh, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
     add(fresh, "ARTIST", "c");
     tags.add(fresh);
-    EXPECT_EQ(all(tags), "TITLE=three* ARTIST=a ARTIST=b TITLE=other type* ARTIST=c* ");
-    EXPECT_EQ(all(fresh), "");
+    EXPECT_EQ(allAsText(tags), "TITLE=three* ARTIST=a ARTIST=b TITLE=other type* ARTIST=c* ");
+    EXPECT_EQ(allAsText(fresh), "");
 }
 
 // Compares the list with a plain one, for names that differ only in case and for tags added one by one or as a list.
 TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 {
-    struct Plain
+    struct PlainTag
     {
         std::string name, value;
         ZIRK_TAGTYPE type;
         bool isUpdated;
     };
-    std::vector<Plain> expected;
+    std::vector<PlainTag> expected;
     Metadata tags;
     std::mt19937 random(1);
     const char *const names[] = {"TITLE", "Title", "title", "ARTIST"};
@@ -85,20 +85,20 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
         }
         const char *const wanted = random() % 4 ? name : nullptr;
         const int index = int(random() % 60) - 20;
-        int left = index;
-        const auto isIt = [&](const Plain &each)
+        int matchesToSkip = index;
+        const auto isWanted = [&](const PlainTag &each)
         {
             const bool anyCase = each.type == ZIRK_TAGTYPE_VORBISCOMMENT;
             if (wanted && (anyCase ? strcasecmp(wanted, each.name.c_str()) != 0 : wanted != each.name))
                 return false;
-            return index < 0 ? each.isUpdated : left-- == 0;
+            return index < 0 ? each.isUpdated : matchesToSkip-- == 0;
         };
-        const auto found = std::find_if(expected.begin(), expected.end(), isIt);
+        const auto found = std::find_if(expected.begin(), expected.end(), isWanted);
         ZIRK_TAG tag;
         ASSERT_EQ(tags.getTag(wanted, index, &tag), found == expected.end() ? ZIRK_ERR_TAG_MISSING : ZIRK_OK) << step;
         if (found == expected.end())
             continue;
-        EXPECT_EQ(show(tag), found->name + "=" + found->value + (found->isUpdated ? "*" : "")) << step;
+        EXPECT_EQ(asText(tag), found->name + "=" + found->value + (found->isUpdated ? "*" : "")) << step;
         found->isUpdated = false;
     }
 }
@@ -220,7 +220,7 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
     {
         std::string file;
         const char *tags;
-        bool cut; // whether the file begins with the sound, once the tag codec has cut off the tags
+        bool beginsWithSound; // whether the file begins with the sound, once the tag codec has cut off the tags
     };
     const std::string title("\1\xFF\xFET\0", 5),
         picture = std::string(300, '\xFF') + std::string(300, '\0'),
@@ -269,10 +269,10 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
          })
     {
         OpenCodec codec(c.file, CodecTag::getDescription());
-        EXPECT_EQ(codec->mTags ? all(*codec->mTags) : "", c.tags);
+        EXPECT_EQ(codec->mTags ? allAsText(*codec->mTags) : "", c.tags);
         std::string first(sound.size(), '\0');
         codec->mFile->read(first.data(), 1, uint32_t(first.size()), nullptr);
-        EXPECT_EQ(first == sound, c.cut) << c.tags;
+        EXPECT_EQ(first == sound, c.beginsWithSound) << c.tags;
     }
 }
 
@@ -290,7 +290,7 @@ TEST(CodecTag, EndsATagWhereItsFooterIs)
     const std::string last = tag(artist, artist.size());
     OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + last.size()) + last,
                     CodecTag::getDescription());
-    EXPECT_EQ(all(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
+    EXPECT_EQ(allAsText(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
 }
 
 // File positions have 32 bits. The sizes of these tags add up to 2^32, so the position wraps around to the first tag.
@@ -323,7 +323,7 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
         ZIRK_TAGTYPE type;
         int count;
         size_t bytes;
-        int kept, most;
+        int atLeast, atMost;
     } cases[] = {{ZIRK_TAGTYPE_VORBISCOMMENT, 5000, 1, 1000, 1000},
                  {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
                  {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};
@@ -336,8 +336,8 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
                 add(tags, std::to_string(i).c_str(), std::string(test.bytes, 'x').c_str(), unique, test.type);
             int count = 0;
             tags.getNumTags(&count, nullptr);
-            EXPECT_GE(count, test.kept) << test.type;
-            EXPECT_LE(count, test.most) << test.type;
+            EXPECT_GE(count, test.atLeast) << test.type;
+            EXPECT_LE(count, test.atMost) << test.type;
             // At the limit existing tags can still change.
             add(tags, "0", "new", true, test.type);
             ZIRK_TAG tag;
@@ -352,7 +352,7 @@ TEST(Metadata, FindsVorbisCommentsInAnyCase)
     add(tags, "Title", "one", true, ZIRK_TAGTYPE_VORBISCOMMENT);
     add(tags, "TITLE", "two", true, ZIRK_TAGTYPE_VORBISCOMMENT);
     add(tags, "Artist", "other", true, ZIRK_TAGTYPE_ICY);
-    EXPECT_EQ(all(tags), "Title=two* Artist=other* ");
+    EXPECT_EQ(allAsText(tags), "Title=two* Artist=other* ");
     ZIRK_TAG tag;
     EXPECT_EQ(tags.getTag("title", 0, &tag), ZIRK_OK);
     EXPECT_EQ(tags.getTag("ARTIST", 0, &tag), ZIRK_ERR_TAG_MISSING);

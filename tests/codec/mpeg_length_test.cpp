@@ -52,7 +52,7 @@ TEST(MPEGLength, IsExactWhenALoopIsTurnedOnLate)
 }
 
 // The same frames as a bank stores them: layer III frames are padded to 4 bytes.
-static std::string forBank(const std::string &mpeg)
+static std::string padFramesForBank(const std::string &mpeg)
 {
     std::string data;
     MPEGHeader header;
@@ -73,7 +73,7 @@ TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
         const std::string mpeg = lame(options, 1, 200'000);
         const uint32_t length = uint32_t(decodeIndependently(mpeg).size());
         SampleBank bank{SampleBank::MPEG};
-        bank.sounds = {{1, 48000, length, forBank(mpeg)}};
+        bank.sounds = {{1, 48000, length, padFramesForBank(mpeg)}};
         const std::string path = testing::TempDir() + "mpeg.bank";
         std::ofstream(path, std::ios::binary) << bank.bytes();
         OpenCodec codec(path.c_str(), CodecQPK5::getDescription());

@@ -66,16 +66,16 @@ private:
         {
             // Intensity stereo works above the highest line of the right channel, so the right channel gets only a few
             // lines.
-            const bool little = i % channels == 1 && mKind.modeExtension & 1;
-            const int pairs = int(random(little ? 12 : uint32_t(bits - 260) / 47));
+            const bool hasFewLines = i % channels == 1 && mKind.modeExtension & 1;
+            const int pairs = int(random(hasFewLines ? 12 : uint32_t(bits - 260) / 47));
             putGranule(bits, pairs, lowRate);
             int randomBits = 260 + 47 * pairs;
-            if (!little)
+            if (!hasFewLines)
                 randomBits += int(random(uint32_t(bits - randomBits)));
             // A 1 is the code for four lines of 0. If the pairs need fewer bits than planned, the remaining random bits
             // would be decoded as lines, too.
             for (int bit = 0; bit < bits; ++bit)
-                mainData += bit < randomBits && !(little && bit > 260) ? char('0' + random(2)) : '1';
+                mainData += bit < randomBits && !(hasFewLines && bit > 260) ? char('0' + random(2)) : '1';
         }
         mBits += mainData;
         mBits.resize(8 * frameBytes, '0');

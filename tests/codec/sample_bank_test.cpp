@@ -130,7 +130,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
     constexpr auto PCM16 = SampleBank::PCM16;
     const struct
     {
-        const char *what;
+        const char *fault;
         std::string file;
         ZIRK_RESULT result;
         const char *message;
@@ -159,7 +159,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
     };
     for (const auto &c : cases)
     {
-        SCOPED_TRACE(c.what);
+        SCOPED_TRACE(c.fault);
         const uint32_t before = MemPool::global().currentBytes();
         {
             LogCapture log;
@@ -293,16 +293,17 @@ TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
 {
     SampleBank bank{SampleBank::VORBIS};
     bank.sounds = {vorbisBankSound(testSignal(2, 3000), 48000, 0.4f)};
-    const auto inUse = [] { return int(MemPool::global().currentBytes()); };
-    const int before = inUse();
+    const auto allocatedBytes = [] { return int(MemPool::global().currentBytes()); };
+    const int before = allocatedBytes();
     {
         const OpenBank first(bank.bytes());
-        const int one = inUse();
+        const int bytesWithOneBank = allocatedBytes();
         const OpenBank second(bank.bytes());
-        const int two = inUse();
-        EXPECT_LT(two - one, one - before - 50000) << "a setup takes about 60,000 bytes";
+        const int bytesWithTwoBanks = allocatedBytes();
+        EXPECT_LT(bytesWithTwoBanks - bytesWithOneBank, bytesWithOneBank - before - 50000)
+            << "a setup takes about 60,000 bytes";
     }
-    EXPECT_EQ(inUse(), before);
+    EXPECT_EQ(allocatedBytes(), before);
 }
 
 TEST(SampleBank, ReadsBigEndianSamples)

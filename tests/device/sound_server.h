@@ -139,7 +139,7 @@ public:
     }
 
     // Reads the rest after the program has stopped playing.
-    Signal recordRest() const
+    Signal recordRemaining() const
     {
         Signal heard{{}, mChannels};
         for (int silentReads = 0; silentReads < 20; ++silentReads)

@@ -63,7 +63,7 @@ public:
         return heard;
     }
     // Updates the engine until it uses the output `type`.
-    bool changesTo(ZIRK_OUTPUTTYPE type)
+    bool waitForOutput(ZIRK_OUTPUTTYPE type)
     {
         return waitUntil(
             [&]
@@ -86,7 +86,7 @@ private:
 
 // Each sample of a sine follows from the two before it. A missing or a doubled sample breaks the rule, and so does
 // another pitch.
-float largestBreak(const Samples &samples, double frequency)
+float largestSineError(const Samples &samples, double frequency)
 {
     const double next = 2 * std::cos(2 * M_PI * frequency / 48000);
     double largest = 0;
@@ -96,7 +96,7 @@ float largestBreak(const Samples &samples, double frequency)
 }
 
 // How often the threads of this process have woken up, without the calling thread.
-int wakeUps()
+int countWakeUps()
 {
     int count = 0;
     for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task"))
@@ -110,7 +110,7 @@ int wakeUps()
     return count;
 }
 
-int firstSound(const Samples &samples)
+int firstAudibleFrame(const Samples &samples)
 {
     return int(std::find_if(samples.begin(), samples.end(), [](float x) { return std::abs(x) > 0.001f; }) -
                samples.begin());
@@ -124,12 +124,12 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
     Engine engine;
     engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
     const Signal recorded = engine.listen(server, 10.5);
-    const int start = firstSound(recorded.left()) + 480;
+    const int start = firstAudibleFrame(recorded.left()) + 480;
     ASSERT_GT(recorded.frames(), start + 480000);
     const Samples left = recorded.left(start, start + 480000);
     const Samples right = recorded.right(start, start + 480000);
-    EXPECT_LT(largestBreak(left, 1000), 1e-4f);
-    EXPECT_LT(largestBreak(right, 400), 1e-4f);
+    EXPECT_LT(largestSineError(left, 1000), 1e-4f);
+    EXPECT_LT(largestSineError(right, 400), 1e-4f);
     EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 1e-4f);
     EXPECT_NEAR(rms(right), 0.25f / std::sqrt(2.0f), 1e-4f);
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
@@ -143,9 +143,9 @@ TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
     Engine engine;
     engine.play(mono(sine(1000, 48000, 48000)));
     engine.listen(server, 0.5);
-    const int before = wakeUps();
+    const int before = countWakeUps();
     const Signal heard = engine.listen(server, 2);
-    EXPECT_LT((wakeUps() - before) / (heard.frames() / 512.0), 2.5);
+    EXPECT_LT((countWakeUps() - before) / (heard.frames() / 512.0), 2.5);
 }
 
 // The sound rises steadily, so that each sample shows its position.
@@ -160,9 +160,9 @@ TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
         rise[i] = float(i + 1) * kStep;
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
-    std::future<ZIRK_RESULT> asleep = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
-    const Samples rest = server.recordRest().left();
-    EXPECT_EQ(asleep.get(), ZIRK_OK);
+    std::future<ZIRK_RESULT> suspended = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
+    const Samples rest = server.recordRemaining().left();
+    EXPECT_EQ(suspended.get(), ZIRK_OK);
     heard.insert(heard.end(), rest.begin(), rest.end());
     const size_t pause = heard.size();
     EXPECT_LT(std::abs(heard.back()), 0.01f);
@@ -172,10 +172,11 @@ TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
 
     for (size_t i = 1; i < heard.size(); ++i)
         ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
-    const float last = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(pause));
-    const size_t first = pause + size_t(firstSound(after)); // where the sound starts again
-    const float later = heard[first + 1000];
-    EXPECT_NEAR(later - last, 1000 * kStep, 150 * kStep) << "from " << last << " to " << later;
+    const float levelBeforePause = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(pause));
+    const size_t first = pause + size_t(firstAudibleFrame(after)); // where the sound starts again
+    const float levelAfterPause = heard[first + 1000];
+    EXPECT_NEAR(levelAfterPause - levelBeforePause, 1000 * kStep, 150 * kStep)
+        << "from " << levelBeforePause << " to " << levelAfterPause;
 }
 
 TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
@@ -183,10 +184,10 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
     SoundServer server(6, "front-left,front-right,front-center,lfe,rear-left,rear-right");
     LogCapture log;
     Engine engine(ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_SPEAKERMODE_5POINT1);
-    Signal each{{}, 6};
+    Signal sixChannels{{}, 6};
     for (int i = 0; i < 4800; ++i)
-        each.samples.insert(each.samples.end(), {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f});
-    engine.play(each);
+        sixChannels.samples.insert(sixChannels.samples.end(), {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f});
+    engine.play(sixChannels);
     const Signal recorded = engine.listen(server, 0.5);
     for (int channel = 0; channel < 6; ++channel)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
@@ -213,7 +214,7 @@ TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
     EXPECT_EQ(peak(recorded.right()), 0);
 }
 
-TEST(SoundServer, HearsObjectsFromTheirSide)
+TEST(SoundServer, SpatialObjectsPlayOnTheirSide)
 {
     SoundServer server;
     LogCapture log;
@@ -232,7 +233,7 @@ TEST(SoundServer, HearsObjectsFromTheirSide)
     engine.listen(server, 0.5);
     const Signal recorded = engine.listen(server, 1);
     const Samples right = recorded.right();
-    EXPECT_LT(largestBreak(right, 1000), 1e-4f);
+    EXPECT_LT(largestSineError(right, 1000), 1e-4f);
     EXPECT_NEAR(rms(right), 0.5f / std::sqrt(2.0f), 1e-3f);
     EXPECT_LT(peak(recorded.left()), 1e-4f);
     EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
@@ -267,7 +268,7 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     ASSERT_EQ(target->lock(0, 96000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
     const Samples recorded(static_cast<float *>(data) + 4800, static_cast<float *>(data) + 96000);
     target->unlock(data, none, length, noLength);
-    EXPECT_LT(largestBreak(recorded, 1000), 1e-4f);
+    EXPECT_LT(largestSineError(recorded, 1000), 1e-4f);
     EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
 }
 
@@ -343,7 +344,7 @@ TEST(SoundServer, TheDefaultDevicesReplaceAMissingChoiceOfTheUser)
     EXPECT_EQ(Engine().output(), ZIRK_OUTPUTTYPE_NOSOUND) << "until there are speakers";
 }
 
-TEST(SoundServer, MayHangOrEndAndComeBack)
+TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
 {
     SoundServer server;
     LogCapture log;
@@ -364,14 +365,14 @@ TEST(SoundServer, MayHangOrEndAndComeBack)
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
     server.stop();
-    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_NOSOUND));
+    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
     server.start();
-    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_WASAPI));
+    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
     const Signal recorded = engine.listen(server, 0.5);
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-TEST(SoundServer, MayHangWhileDevicesComeAndGo)
+TEST(SoundServer, AHangingServerDoesNotBlockUpdates)
 {
     SoundServer server;
     LogCapture log;
@@ -394,7 +395,7 @@ TEST(SoundServer, MayHangWhileDevicesComeAndGo)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-TEST(SoundServer, MayBeTooSlowForInit)
+TEST(SoundServer, PlaysOnceASlowServerResponds)
 {
     SoundServer server;
     LogCapture log;
@@ -402,7 +403,7 @@ TEST(SoundServer, MayBeTooSlowForInit)
     Engine engine;
     EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_NOSOUND);
     server.thaw();
-    EXPECT_TRUE(engine.changesTo(ZIRK_OUTPUTTYPE_WASAPI));
+    EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
     engine.play(mono(constant(0.5f, 4800)));
     const Signal recorded = engine.listen(server, 0.5);
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);

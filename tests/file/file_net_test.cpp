@@ -27,17 +27,17 @@ struct NetFile
     explicit NetFile(const std::string &url, uint32_t blockSize = 2048)
     {
         mFile.init(nullptr, 0, blockSize);
-        opened = mFile.open(url.c_str(), 0, 0, nullptr);
+        openResult = mFile.open(url.c_str(), 0, 0, nullptr);
     }
 
-    std::string readAll(uint32_t atOnce = 1000)
+    std::string readAll(uint32_t bytesPerCall = 1000)
     {
         std::string all;
         for (result = ZIRK_OK; result == ZIRK_OK;)
         {
-            std::string part(atOnce, 0);
+            std::string part(bytesPerCall, 0);
             uint32_t got = 0;
-            result = mFile.read(part.data(), 1, atOnce, &got);
+            result = mFile.read(part.data(), 1, bytesPerCall, &got);
             all.append(part, 0, got);
         }
         return all;
@@ -45,7 +45,7 @@ struct NetFile
 
     FileNet *operator->() { return &mFile; }
 
-    ZIRK_RESULT opened;
+    ZIRK_RESULT openResult;
     ZIRK_RESULT result = ZIRK_OK;
 
 private:
@@ -65,7 +65,7 @@ int msSince(std::chrono::steady_clock::time_point start)
     return int((std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1));
 }
 
-std::string all(Metadata &tags)
+std::string tagsAsText(Metadata &tags)
 {
     std::string text;
     ZIRK_TAG tag;
@@ -100,8 +100,8 @@ TEST(FileNet, ARefusalReturnsTheMatchingError)
     for (const auto &c : cases)
     {
         HttpServer server(c.answer);
-        const Timeout patience(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
-        EXPECT_EQ(NetFile(server.url("/song")).opened, c.result) << &c - cases;
+        const Timeout timeout(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
+        EXPECT_EQ(NetFile(server.url("/song")).openResult, c.result) << &c - cases;
     }
     for (const auto &[url, result] : {std::pair{"http://127.0.0.1:1/", ZIRK_ERR_NET_NO_CONNECTION},
                                       {"mms://127.0.0.1/", ZIRK_ERR_NOT_SUPPORTED},
@@ -109,7 +109,7 @@ TEST(FileNet, ARefusalReturnsTheMatchingError)
                                       {"http://127.0.0.1:70000/", ZIRK_ERR_BAD_ARGUMENT},
                                       {"http://", ZIRK_ERR_BAD_ARGUMENT},
                                       {"http://127.0.0.1:1/song\r\nX-Injected: yes", ZIRK_ERR_BAD_ARGUMENT}})
-        EXPECT_EQ(NetFile(url).opened, result) << url;
+        EXPECT_EQ(NetFile(url).openResult, result) << url;
 }
 
 TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
@@ -146,7 +146,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
         {
             HttpServer server(answer);
             NetFile file(server.url("/song"), blockSize);
-            ASSERT_EQ(file.opened, ZIRK_OK);
+            ASSERT_EQ(file.openResult, ZIRK_OK);
             EXPECT_TRUE(file.readAll() == bytes);
             EXPECT_EQ(file.result, ZIRK_ERR_FILE_EOF);
         }
@@ -183,7 +183,7 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
     const std::string bytes = noise(50'000);
     HttpServer server(serveFile(bytes));
     NetFile file(server.url("/song"));
-    ASSERT_EQ(file.opened, ZIRK_OK);
+    ASSERT_EQ(file.openResult, ZIRK_OK);
     std::minstd_rand random(5);
     for (int i = 0; i < 50; ++i)
     {
@@ -236,7 +236,7 @@ TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 {
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
     NetFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
-    EXPECT_EQ(file.opened, ZIRK_OK);
+    EXPECT_EQ(file.openResult, ZIRK_OK);
     EXPECT_TRUE(server.request(0).starts_with("GET /100%25%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n"))
         << server.request(0);
 }
@@ -252,7 +252,7 @@ TEST(FileNet, FollowsRedirectsAndHidesThePasswordFromOtherServers)
                       respond("HTTP/1.1 308 For good", "location: song\r\n"),
                       respond("HTTP/1.1 307 There", "Location: " + other.url("/else", "thief:x@") + "\r\n")});
     NetFile file(first.url("/start", "me:p@ss@"));
-    ASSERT_EQ(file.opened, ZIRK_OK);
+    ASSERT_EQ(file.openResult, ZIRK_OK);
     EXPECT_EQ(file.readAll(), "audio");
     const char *const paths[] = {"GET /start HTTP/1.1\r\n", "GET /folder/list?x=/y HTTP/1.1\r\n",
                                  "GET /folder/song HTTP/1.1\r\n"};
@@ -328,18 +328,18 @@ TEST(FileNet, SendsNoPasswordUnencryptedForAnHTTPSAddress)
 TEST(FileNet, StopsAfterTooManyRedirects)
 {
     const LogCapture quiet;
-    std::vector<HttpAnswer> round;
+    std::vector<HttpAnswer> redirects;
     for (int i = 0; i < 40; ++i)
-        round.push_back(respond("HTTP/1.1 302 Found", "Location: /" + std::to_string(i) + "\r\n"));
-    HttpServer server(round);
-    EXPECT_EQ(NetFile(server.url("/")).opened, ZIRK_ERR_HTTP_OTHER);
+        redirects.push_back(respond("HTTP/1.1 302 Found", "Location: /" + std::to_string(i) + "\r\n"));
+    HttpServer server(redirects);
+    EXPECT_EQ(NetFile(server.url("/")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(server.numRequests(), 17);
 
     HttpServer same(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
-    EXPECT_EQ(NetFile(same.url("/song")).opened, ZIRK_ERR_HTTP_OTHER);
+    EXPECT_EQ(NetFile(same.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(same.numRequests(), 1);
     HttpServer sandbox(respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
-    EXPECT_EQ(NetFile(sandbox.url("/song")).opened, ZIRK_ERR_HTTP_FORBIDDEN);
+    EXPECT_EQ(NetFile(sandbox.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
 }
 
 TEST(FileNet, AsksThroughAProxy)
@@ -362,7 +362,7 @@ TEST(FileNet, RetriesAForbiddenRequestUnderACommonClientName)
     EXPECT_EQ(NetFile(server.url("/")).readAll(), "audio");
     EXPECT_NE(server.request(0).find("User-Agent: ZIRKQuorin/2.03.12\r\n"), std::string::npos) << server.request(0);
     HttpServer strict(respond("HTTP/1.1 403 Forbidden"));
-    EXPECT_EQ(NetFile(strict.url("/")).opened, ZIRK_ERR_HTTP_FORBIDDEN);
+    EXPECT_EQ(NetFile(strict.url("/")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
     EXPECT_EQ(strict.numRequests(), 2);
 }
 
@@ -389,16 +389,16 @@ TEST(FileNet, TakesTitlesOutOfTheAudio)
         HttpServer server(
             respond("ICY 200 OK", headers, insertStationTitles(audio, 700, {"StreamTitle='Old';", c.titles})));
         NetFile file(server.url("/"));
-        ASSERT_EQ(file.opened, ZIRK_OK);
+        ASSERT_EQ(file.openResult, ZIRK_OK);
         Metadata *tags = nullptr;
         ASSERT_EQ(file->getMetadata(&tags), ZIRK_OK);
         Owned<Metadata> station(tags);
-        EXPECT_EQ(all(*station), "4 icy-name=A station\n4 icy-br=64\n5 ice-genre=Jazz\n");
+        EXPECT_EQ(tagsAsText(*station), "4 icy-name=A station\n4 icy-br=64\n5 ice-genre=Jazz\n");
         EXPECT_EQ(file->getMetadata(&tags), ZIRK_ERR_TAG_MISSING);
         EXPECT_TRUE(file.readAll() == audio);
         ASSERT_EQ(file->getMetadata(&tags), ZIRK_OK);
         Owned<Metadata> titles(tags);
-        EXPECT_EQ(all(*titles), c.tags.empty() ? "4 ARTIST=Old\n" : c.tags);
+        EXPECT_EQ(tagsAsText(*titles), c.tags.empty() ? "4 ARTIST=Old\n" : c.tags);
     }
 }
 
@@ -421,9 +421,9 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
     for (const HttpAnswer &answer : {dripsForEver, talksForEver})
     {
         HttpServer server(answer);
-        const Timeout shortly(300);
+        const Timeout shortTimeout(300);
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(NetFile(server.url("/")).opened, ZIRK_ERR_NET_SOCKET_FAULT);
+        EXPECT_EQ(NetFile(server.url("/")).openResult, ZIRK_ERR_NET_SOCKET_FAULT);
         EXPECT_GE(msSince(start), 290);
         EXPECT_LT(msSince(start), 20'000);
     }
@@ -437,21 +437,21 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
         });
     NetFile file(stops.url("/"));
     EXPECT_TRUE(waitUntil([&] { return sent.load(); }));
-    const Timeout shortly(300);
+    const Timeout shortTimeout(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
     EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
 }
 
-TEST(FileNet, GivingUpASilentServerEndsAReadAtOnce)
+TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
 {
     const LogCapture quiet;
-    const Timeout never(60'000);
-    for (const std::string begin : {"", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n"})
+    const Timeout longTimeout(60'000);
+    for (const std::string firstBytes : {"", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n"})
     {
         HttpServer server(
             [&](HttpConnection &client)
             {
-                client.send(begin);
+                client.send(firstBytes);
                 client.sendNothingMore();
             });
         FileNet file;
@@ -472,7 +472,7 @@ TEST(FileNet, GivingUpASilentServerEndsAReadAtOnce)
         const auto start = std::chrono::steady_clock::now();
         file.abortReads();
         reader.join();
-        EXPECT_LT(msSince(start), 20'000) << begin;
+        EXPECT_LT(msSince(start), 20'000) << firstBytes;
     }
 }
 
@@ -498,12 +498,12 @@ TEST(FileNet, ResumesWhereACancelledReadStopped)
     };
     EXPECT_TRUE(waitUntil(isLoadedAhead));
     usleep(20'000); // until the read-ahead waits for more data
-    const auto isCut = [&]
+    const auto isReadCancelled = [&]
     {
         file->cancel();
         return !file->has(File::BUSY);
     };
-    EXPECT_TRUE(waitUntil(isCut));
+    EXPECT_TRUE(waitUntil(isReadCancelled));
     file->resumeReads();
     ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
     EXPECT_TRUE(file.readAll() == bytes);

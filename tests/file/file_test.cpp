@@ -20,12 +20,12 @@ using Bytes = std::vector<uint8_t>;
 
 namespace
 {
-struct Threads : testing::Environment
+struct ProcessWideState : testing::Environment
 {
     void SetUp() override { ASSERT_EQ(gGlobal.incRef(), ZIRK_OK); }
     void TearDown() override { ASSERT_EQ(gGlobal.decRef(), ZIRK_OK); }
 };
-const auto *const gThreads = testing::AddGlobalTestEnvironment(new Threads);
+const auto *const gThreads = testing::AddGlobalTestEnvironment(new ProcessWideState);
 
 Bytes noise(size_t size)
 {
@@ -142,14 +142,14 @@ struct HostFiles
     std::thread worker;
 };
 
-Bytes readAll(File &file, uint32_t atOnce)
+Bytes readAll(File &file, uint32_t bytesPerCall)
 {
     Bytes all;
     for (ZIRK_RESULT result = ZIRK_OK; result == ZIRK_OK;)
     {
-        Bytes part(atOnce);
+        Bytes part(bytesPerCall);
         uint32_t got = 0;
-        result = file.read(part.data(), 1, atOnce, &got);
+        result = file.read(part.data(), 1, bytesPerCall, &got);
         all.insert(all.end(), part.begin(), part.begin() + got);
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF) << result;
     }
@@ -165,8 +165,8 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
     struct Case
     {
         const char *source;
-        uint32_t block;
-        uint32_t doubled; // size of the double buffer; 0: a single block
+        uint32_t blockBytes;
+        uint32_t doubleBufferBytes; // size of the double buffer; 0: a single block
         uint32_t length;
         uint32_t start;
     };
@@ -175,7 +175,8 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
                           Case{"disk", 2048, 5000, 60000, 12345}, Case{"memory", 0, 0, 50000, 777},
                           Case{"host", 2048, 8192, 0, 100}, Case{"async", 1000, 4096, 0, 0}, Case{"async", 0, 0, 0, 0}})
     {
-        SCOPED_TRACE(testing::Message() << c.source << " " << c.block << " " << c.doubled << " " << c.start);
+        SCOPED_TRACE(testing::Message() << c.source << " " << c.blockBytes << " " << c.doubleBufferBytes << " "
+                                        << c.start);
         HostFiles host(bytes, c.source == std::string("async"));
         std::unique_ptr<File> file;
         const char *name = path.c_str();
@@ -188,13 +189,13 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
         }
         else
             file = std::make_unique<UserFile>(host.callbacks, FileCallbacks{}, &host);
-        file->init(nullptr, 0, c.block);
+        file->init(nullptr, 0, c.blockBytes);
         ASSERT_EQ(file->open(name, c.length, c.start, nullptr), ZIRK_OK);
         const uint32_t length = c.length ? c.length : uint32_t(bytes.size()) - c.start;
         uint32_t size = 0;
         file->getSize(&size);
         ASSERT_EQ(size, length);
-        ASSERT_EQ(c.doubled ? file->enableDoubleBuffer(c.doubled) : ZIRK_OK, ZIRK_OK);
+        ASSERT_EQ(c.doubleBufferBytes ? file->enableDoubleBuffer(c.doubleBufferBytes) : ZIRK_OK, ZIRK_OK);
 
         std::minstd_rand random(11);
         uint32_t position = 0;
@@ -214,9 +215,9 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
             ASSERT_EQ(result, expected == wanted ? ZIRK_OK : ZIRK_ERR_FILE_EOF);
             ASSERT_TRUE(std::equal(read.begin(), read.begin() + got, bytes.begin() + c.start + position));
             position += got;
-            uint32_t told = 0;
-            file->tell(&told);
-            ASSERT_EQ(told, position);
+            uint32_t reportedPosition = 0;
+            file->tell(&reportedPosition);
+            ASSERT_EQ(reportedPosition, position);
         }
         EXPECT_EQ(file->close(), ZIRK_OK);
     }
@@ -258,13 +259,13 @@ TEST(File, ReadsUpToFourGigabytes)
     struct Case
     {
         uint64_t size;
-        uint32_t seen;
+        uint32_t visibleSize;
     };
     for (const Case &c : {Case{0xC0000000, 0xC0000000}, Case{0x100000154, 0xFFFFFFFE}})
     {
         const std::string path = writeTemporary({});
         FILE *const sparse = fopen(path.c_str(), "wb");
-        fseeko(sparse, off_t(c.seen) - 4, SEEK_SET);
+        fseeko(sparse, off_t(c.visibleSize) - 4, SEEK_SET);
         fputs("last and more", sparse);
         fclose(sparse);
         std::filesystem::resize_file(path, c.size);
@@ -274,11 +275,11 @@ TEST(File, ReadsUpToFourGigabytes)
             DiskFile file;
             file.init(nullptr, 0, block);
             ASSERT_EQ(file.open(path.c_str(), 0, 0, nullptr), ZIRK_OK);
-            EXPECT_EQ(log.contains("first 4 GB"), c.size > c.seen);
+            EXPECT_EQ(log.contains("first 4 GB"), c.size > c.visibleSize);
             uint32_t size = 0;
             file.getSize(&size);
-            EXPECT_EQ(size, c.seen);
-            EXPECT_EQ(file.goTo(c.seen - 4), ZIRK_OK);
+            EXPECT_EQ(size, c.visibleSize);
+            EXPECT_EQ(file.goTo(c.visibleSize - 4), ZIRK_OK);
             EXPECT_EQ(readAll(file, 100), (Bytes{'l', 'a', 's', 't'}));
         }
         std::filesystem::remove(path);
@@ -326,11 +327,11 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
 {
     const Bytes bytes = noise(30000);
     for (const uint32_t block : {0u, 2048u})
-        for (const bool known : {true, false})
+        for (const bool isLengthKnown : {true, false})
         {
             HostFiles host(bytes);
             host.seekable = false;
-            host.reportedSize = known ? uint32_t(bytes.size()) : kUnknownLength;
+            host.reportedSize = isLengthKnown ? uint32_t(bytes.size()) : kUnknownLength;
             UserFile file(host.callbacks, FileCallbacks{}, &host);
             file.init(nullptr, 0, block);
             ASSERT_EQ(file.open("stream", 0, 0, nullptr), ZIRK_OK);
@@ -374,10 +375,10 @@ TEST(File, AStationPlaysOnBeyondFourGigabytes)
     ASSERT_EQ(file.open("station", 0, 0, nullptr), ZIRK_OK);
     for (uint64_t at = 0; at < 5ull << 30; at += kBlock)
     {
-        uint64_t place = 0;
-        ASSERT_EQ(file.read(&place, 1, sizeof place, nullptr), ZIRK_OK) << at;
-        ASSERT_EQ(place, at);
-        ASSERT_EQ(file.seek(kBlock - sizeof place, SEEK_FROM_HERE), ZIRK_OK);
+        uint64_t streamPosition = 0;
+        ASSERT_EQ(file.read(&streamPosition, 1, sizeof streamPosition, nullptr), ZIRK_OK) << at;
+        ASSERT_EQ(streamPosition, at);
+        ASSERT_EQ(file.seek(kBlock - sizeof streamPosition, SEEK_FROM_HERE), ZIRK_OK);
     }
     file.close();
 }
@@ -395,7 +396,7 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
     }
     // cancel() from another thread ends a read that waits for the stalled host. The host must get cancels only for
     // requests that it has begun.
-    std::atomic<bool> gone = false;
+    std::atomic<bool> hasReturned = false;
     std::thread reader(
         [&]
         {
@@ -403,16 +404,16 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
             uint32_t got = 0;
             EXPECT_EQ(file.read(read.data(), 1, 50000, &got), ZIRK_ERR_FILE_EOF);
             EXPECT_LT(got, 50000u);
-            gone = true;
+            hasReturned = true;
         });
-    const auto waiting = [&]
+    const auto hasRequest = [&]
     {
         std::lock_guard lock(host.mutex);
         return !host.requests.empty();
     };
-    while (!waiting())
+    while (!hasRequest())
         std::this_thread::yield();
-    while (!gone)
+    while (!hasReturned)
         file.cancel();
     reader.join();
     EXPECT_TRUE(host.cancelled);
@@ -424,15 +425,15 @@ TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
     HostFiles host(noise(10000), true);
     host.stalled = true;
-    static const ZIRK_FILE_ASYNCREAD_CALLBACK ask = host.callbacks.asyncread;
-    static File *asking;
+    static const ZIRK_FILE_ASYNCREAD_CALLBACK startRequest = host.callbacks.asyncread;
+    static File *cancelledFile;
     host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
     {
-        asking->cancel();
-        return ask(info, user);
+        cancelledFile->cancel();
+        return startRequest(info, user);
     };
     UserFile file(host.callbacks, FileCallbacks{}, &host);
-    asking = &file;
+    cancelledFile = &file;
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
     uint8_t byte = 0;
@@ -449,13 +450,13 @@ TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int place : {0, 5000}) // without and with a seek of the source
+    for (const int target : {0, 5000}) // without and with a seek of the source
     {
         uint8_t byte = 0;
         file.cancel();
-        EXPECT_EQ(file.seek(place, SEEK_FROM_START), ZIRK_OK);
+        EXPECT_EQ(file.seek(target, SEEK_FROM_START), ZIRK_OK);
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
-        EXPECT_TRUE(file.isCancelled()) << place;
+        EXPECT_TRUE(file.isCancelled()) << target;
         file.resumeReads();
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_OK);
     }
@@ -471,11 +472,11 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
     HostFiles host(content, true);
     host.stalled = true;
     static std::atomic<bool> isCancelling;
-    static const ZIRK_FILE_ASYNCREAD_CALLBACK ask = host.callbacks.asyncread;
+    static const ZIRK_FILE_ASYNCREAD_CALLBACK startRequest = host.callbacks.asyncread;
     host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
     {
         EXPECT_FALSE(isCancelling);
-        return ask(info, user);
+        return startRequest(info, user);
     };
     host.callbacks.asynccancel = [](ZIRK_ASYNCREADINFO *info, void *user)
     {
@@ -494,28 +495,28 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
-    std::atomic<bool> goesOn = false;
+    std::atomic<bool> mayReadAgain = false;
     std::thread reader(
         [&]
         {
             uint8_t byte = 0;
             EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
             file.read(&byte, 1, 1, nullptr); // a codec may try again
-            goesOn.wait(false);
+            mayReadAgain.wait(false);
             EXPECT_EQ(file.seek(0, SEEK_FROM_START), ZIRK_OK);
             Bytes read(5000);
             EXPECT_EQ(file.read(read.data(), 1, 5000, nullptr), ZIRK_OK);
             EXPECT_TRUE(std::equal(read.begin(), read.end(), content.begin()));
         });
-    for (bool waits = false; !waits; std::this_thread::yield())
+    for (bool isRequested = false; !isRequested; std::this_thread::yield())
     {
         std::lock_guard lock(host.mutex);
-        waits = !host.requests.empty();
+        isRequested = !host.requests.empty();
     }
     EXPECT_EQ(file.cancel(), ZIRK_OK);
     file.resumeReads();
-    goesOn = true;
-    goesOn.notify_all();
+    mayReadAgain = true;
+    mayReadAgain.notify_all();
     reader.join();
     EXPECT_EQ(file.close(), ZIRK_OK);
 }

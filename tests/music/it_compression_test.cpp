@@ -36,46 +36,47 @@ private:
 // Writes one code of `width` bits, or a change of the width.
 template <class Sample> struct Packer
 {
-    static constexpr int kBits = 8 * sizeof(Sample), kFull = kBits + 1;
+    static constexpr int kBits = 8 * sizeof(Sample), kFullWidth = kBits + 1;
     BitWriter out;
-    int width = kFull;
+    int width = kFullWidth;
 
     // Whether `value` fits into `bits` bits in two's complement and isn't one of the codes that change the width.
     bool fits(int value, int bits) const
     {
-        if (bits == kFull)
+        if (bits == kFullWidth)
             return true;
         const int half = 1 << (bits - 1);
         if (value < -half || value >= half)
             return false;
         const uint32_t code = uint32_t(value) & ((1u << bits) - 1);
-        const int border = (((1 << kBits) - 1) >> (kFull - bits)) - kBits / 2;
+        const int border = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
         return bits < 7 ? code != 1u << (bits - 1) : int(code) <= border || int(code) > border + kBits;
     }
-    void change(int to)
+    void changeWidth(int newWidth)
     {
-        const int other = to < width ? to : to - 1; // the numbering of the widths skips the current one
-        if (width == kFull)
-            out.put(uint32_t(1 << kBits) | uint32_t(to - 1), kFull);
+        const int number =
+            newWidth < width ? newWidth : newWidth - 1; // the numbering of the widths skips the current one
+        if (width == kFullWidth)
+            out.put(uint32_t(1 << kBits) | uint32_t(newWidth - 1), kFullWidth);
         else if (width < 7)
         {
             out.put(1u << (width - 1), width);
-            out.put(uint32_t(other - 1), kBits == 16 ? 4 : 3);
+            out.put(uint32_t(number - 1), kBits == 16 ? 4 : 3);
         }
         else
-            out.put(uint32_t((((1 << kBits) - 1) >> (kFull - width)) - kBits / 2 + other), width);
-        width = to;
+            out.put(uint32_t((((1 << kBits) - 1) >> (kFullWidth - width)) - kBits / 2 + number), width);
+        width = newWidth;
     }
 };
 
 template <class Sample>
 std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool twice, std::mt19937 &random)
 {
-    using Wide = Packer<Sample>;
+    using SamplePacker = Packer<Sample>;
     std::vector<uint8_t> packed;
     for (size_t begin = 0; begin < samples.size(); begin += blockLength)
     {
-        Wide packer;
+        SamplePacker packer;
         Sample last = 0, lastDifference = 0;
         for (size_t i = begin; i < std::min(samples.size(), begin + blockLength); ++i)
         {
@@ -83,12 +84,13 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
             last = samples[i];
             if (twice)
                 value = Sample(value - std::exchange(lastDifference, value));
-            const int wish = int(random() % Wide::kFull) + 1;
-            if (wish != packer.width && packer.fits(value, wish))
-                packer.change(wish);
+            const int wantedWidth = int(random() % SamplePacker::kFullWidth) + 1;
+            if (wantedWidth != packer.width && packer.fits(value, wantedWidth))
+                packer.changeWidth(wantedWidth);
             else if (!packer.fits(value, packer.width))
-                packer.change(Wide::kFull);
-            packer.out.put(uint32_t(value) & ((1u << Wide::kBits) - 1) & ((1u << packer.width) - 1), packer.width);
+                packer.changeWidth(SamplePacker::kFullWidth);
+            packer.out.put(uint32_t(value) & ((1u << SamplePacker::kBits) - 1) & ((1u << packer.width) - 1),
+                           packer.width);
         }
         const std::vector<uint8_t> block = packer.out.block();
         packed.insert(packed.end(), block.begin(), block.end());

@@ -35,8 +35,8 @@ std::string chunk(const char *id, const std::string &body)
 {
     return id + ITFile::dword(uint32_t(body.size())) + body;
 }
-std::string effect(const std::string &library, const std::vector<float> &parameters, int inputRouting = 0,
-                   int outputRouting = 0)
+std::string pluginSettings(const std::string &library, const std::vector<float> &parameters, int inputRouting = 0,
+                           int outputRouting = 0)
 {
     std::string body = std::string(8, 0) + ITFile::dword(inputRouting) + ITFile::dword(outputRouting) +
                        std::string(16 + 32, 0) + ITFile::padded(library, 64) +
@@ -161,17 +161,19 @@ TEST(ITFiles, PlayThroughTheirPlugins)
         int slotOfInstrument;
         int delay;
     } cases[] = {
-        {chunk("FX00", effect("Echo", echo)), 0, 0},
-        {chunk("FX00", effect("Echo", echo)) + toSlot1, 0, kDelay},
-        {chunk("FX00", effect("Echo", echo)), 129, kDelay},
-        {chunk("FX00", effect("Echo", echo, 2)), 129, 0}, // bypassed
-        {chunk("FX00", effect("Echo", echo, 1)), 0, kDelay},
-        {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo)) + toSlot1, 0, 2 * kDelay},
-        {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo, 0, 0x80)) + toSlot1, 0,
+        {chunk("FX00", pluginSettings("Echo", echo)), 0, 0},
+        {chunk("FX00", pluginSettings("Echo", echo)) + toSlot1, 0, kDelay},
+        {chunk("FX00", pluginSettings("Echo", echo)), 129, kDelay},
+        {chunk("FX00", pluginSettings("Echo", echo, 2)), 129, 0}, // bypassed
+        {chunk("FX00", pluginSettings("Echo", echo, 1)), 0, kDelay},
+        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + chunk("FX07", pluginSettings("Echo", echo)) + toSlot1, 0,
          2 * kDelay},
-        {chunk("FX00", effect("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // slot 7 doesn't exist
-        {chunk("FX00", effect("Echo", {0, 1})) + toSlot1, 0, 0},
-        {chunk("FX00", effect("Unknown", echo)) + toSlot1, 0, 0},
+        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + chunk("FX07", pluginSettings("Echo", echo, 0, 0x80)) +
+             toSlot1,
+         0, 2 * kDelay},
+        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // slot 7 doesn't exist
+        {chunk("FX00", pluginSettings("Echo", {0, 1})) + toSlot1, 0, 0},
+        {chunk("FX00", pluginSettings("Unknown", echo)) + toSlot1, 0, 0},
     };
     for (const auto &c : cases)
     {

@@ -20,12 +20,12 @@ struct Heard
     double semitones = 0; // relative to the sample's own pitch
 };
 
-ITFile::Sample level()
+ITFile::Sample constantSample()
 {
     return {.frames = std::vector<int16_t>(1000, 16384), .loopEnd = 1000};
 }
 // A rising line that lasts for some seconds.
-ITFile::Sample slope()
+ITFile::Sample risingSample()
 {
     ITFile::Sample sample = {.frames = std::vector<int16_t>(65535)};
     std::iota(sample.frames.begin(), sample.frames.end(), int16_t(-32768));
@@ -81,7 +81,7 @@ private:
 };
 
 // A song of one pattern, with six ticks per row.
-ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sample = level())
+ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sample = constantSample())
 {
     ITFile file;
     file.samples = {sample};
@@ -142,7 +142,7 @@ TEST(ITPlayer, ChangesPitches)
     };
     for (const auto &c : cases)
     {
-        ITFile file = oneChannel(c.rows, slope());
+        ITFile file = oneChannel(c.rows, risingSample());
         file.flags = c.flags;
         Song song(file);
         for (size_t i = 0; i < c.semitones.size(); ++i)
@@ -188,7 +188,7 @@ TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 // The first note ends while its pitch or pan is changed, and the second one takes over its voice.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
-    ITFile::Sample brief = slope();
+    ITFile::Sample brief = risingSample();
     brief.frames.resize(250);
     for (const char *bent : {"C-5 1 . J0C", "C-5 1 . Y4F"})
     {
@@ -207,8 +207,8 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
     const struct
     {
         std::vector<int> orders;
-        std::vector<std::pair<int, const char *>> begins; // patterns with another first row: number, row
-        std::vector<int> rows;                            // the rows that play: ten times the order, plus the row
+        std::vector<std::pair<int, const char *>> firstRows; // patterns with another first row: number, row
+        std::vector<int> rows;                               // the rows that play: ten times the order, plus the row
     } cases[] = {
         {{0, 1}, {}, {0, 1, 2, 10, 11, 12}},
         {{0, 254, 1, 255, 255}, {}, {0, 1, 2, 20, 21, 22}},
@@ -230,7 +230,7 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
         file.speed = 1;
         file.orders = c.orders;
         file.patterns.assign(3, {"", "", ""});
-        for (const auto &[pattern, row] : c.begins)
+        for (const auto &[pattern, row] : c.firstRows)
             file.patterns[pattern][0] = row;
         Song song(file);
         EXPECT_EQ(song.codec().format.lengthpcm, kTick * c.rows.size()) << &c - cases;
@@ -271,7 +271,7 @@ TEST(ITPlayer, SlidesTheTempo)
 namespace
 {
 // Plays one note per row, all on one channel.
-ITFile instruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
+ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
 {
     ITFile file = oneChannel(rows);
     file.instruments = instruments;
@@ -310,7 +310,7 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     };
     for (const auto &c : cases)
     {
-        Song song(instruments({c.first}, {"C-5 1", c.next, ". . . S70"}));
+        Song song(songWithInstruments({c.first}, {"C-5 1", c.next, ". . . S70"}));
         song.volumes(3);
         EXPECT_EQ(song.volumes(int(c.volumes.size())), c.volumes) << c.next << " after " << c.first.newNote;
     }
@@ -318,20 +318,20 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
 
 TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
 {
-    Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
+    Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
     EXPECT_EQ(song.volumes(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
 }
 
 // A note cut ends the channel's current note, but not the earlier notes that still sound in the background.
 TEST(ITPlayer, ANoteCutLeavesBackgroundNotesPlaying)
 {
-    Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
+    Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
     EXPECT_EQ(song.volumes(15), std::vector<int>(15, 64));
 }
 
 TEST(ITPlayer, ANewNoteStealsTheOldestBackgroundNote)
 {
-    ITFile file = instruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
+    ITFile file = songWithInstruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
     file.patterns[0].back() = "C-5 1 1 | C-5 1 64";
     file.speed = 1;
     Song song(file);
@@ -344,7 +344,7 @@ TEST(ITPlayer, FollowsEnvelopes)
     const struct
     {
         ITFile::Envelope envelope;
-        const char *second; // the second row, after six ticks
+        const char *secondRow; // the second row, after six ticks
         std::vector<int> volumes;
     } cases[] = {
         {{.flags = 1, .nodes = {{0, 64}, {4, 0}}}, "", {64, 48, 32, 16, 0, 0}},
@@ -359,7 +359,7 @@ TEST(ITPlayer, FollowsEnvelopes)
     };
     for (const auto &c : cases)
     {
-        ITFile file = instruments({{.volumeEnvelope = c.envelope}}, {"C-5 1", c.second});
+        ITFile file = songWithInstruments({{.volumeEnvelope = c.envelope}}, {"C-5 1", c.secondRow});
         file.speed = 6;
         EXPECT_EQ(Song(file).volumes(int(c.volumes.size())), c.volumes) << c.envelope.flags;
     }
@@ -367,10 +367,10 @@ TEST(ITPlayer, FollowsEnvelopes)
 
 TEST(ITPlayer, FollowsPitchAndPanEnvelopes)
 {
-    ITFile file = instruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
-                                .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
-                              {"C-5 1"});
-    file.samples = {slope()};
+    ITFile file = songWithInstruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
+                                        .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
+                                      {"C-5 1"});
+    file.samples = {risingSample()};
     for (const int flags : {8, 0})
     {
         file.flags = flags;
@@ -393,7 +393,7 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
         tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriod));
     const auto loudness = [&](const ITFile::Instrument &instrument, int flags)
     {
-        ITFile file = instruments({instrument}, {"C-5 1"});
+        ITFile file = songWithInstruments({instrument}, {"C-5 1"});
         file.samples = {tone};
         file.flags = flags;
         Song song(file);
@@ -424,7 +424,7 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
 // the same from the next note on.
 TEST(ITPlayer, SeeksToTheExactFrame)
 {
-    ITFile file = oneChannel({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, slope());
+    ITFile file = oneChannel({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, risingSample());
     file.speed = 3;
     constexpr uint32_t kLength = 20000, kTarget = 7777, kLastNote = 2 * 3 * kTick + 2 * 3 * 1250, kFadeout = 64;
     Song song(file);
