@@ -31,7 +31,7 @@ ZIRK_RESULT open(const std::string &file, ZIRK_MODE mode = 0)
     return OpenCodec(file, CodecMPEG::getDescription(), mode).result;
 }
 
-// In steps of 16 bits.
+// In steps of a 16-bit sample.
 int largestDifference(const Samples &samples, const std::vector<float> &expected)
 {
     int largest = 0;
@@ -178,6 +178,7 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     const size_t frame = file.find("\xFF\xFB", 8000);
     EXPECT_EQ(decode(file.substr(0, frame) + title + file.substr(frame)), samples);
 
+    // A WAV file with the format tag of layer III, of layers I and II, and of plain samples.
     EXPECT_EQ(decode(wrapInWav(0x55, file, '\xFF')), samples);
     EXPECT_EQ(decode(wrapInWav(0x50, file, '\xFF')), samples);
     EXPECT_EQ(open(wrapInWav(1, file, '\xFF')), ZIRK_ERR_FORMAT);

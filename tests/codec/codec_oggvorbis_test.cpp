@@ -43,7 +43,7 @@ std::string tagsOf(OpenCodec &codec)
         text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
     return text;
 }
-// A file of the host. The host releases the sound during the read with the number `reads`; 0: never.
+// A file of the host. The host aborts the read with the number `readsUntilAbort`; 0: it aborts none.
 class HostFile final : public File
 {
 public:
@@ -103,6 +103,7 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
         for (const bool wrapped : {false, true})
         {
             SCOPED_TRACE(testing::Message() << channels << " channels" << (wrapped ? " in a WAV file" : ""));
+            // The WAV format tag of Ogg Vorbis is 0x6750.
             OpenCodec codec(wrapped ? wrapInWav(0x6750, file, 'O') : file, CodecOggVorbis::getDescription());
             ASSERT_EQ(codec.result, ZIRK_OK);
             EXPECT_EQ(codec.format.lengthpcm, uint32_t(frames));

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// For formats that must return the samples unchanged.
+// Bytes that serve as samples, for formats that must return the samples unchanged.
 inline std::string someBytes(int count)
 {
     std::string bytes;

@@ -246,7 +246,7 @@ TEST(CodecWav, RefusesWhatItCannotPlay)
         EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
     // A damaged block must end the sound with an error, not play as noise.
     std::string broken = adpcm(1, 36, 2, 65);
-    broken[broken.size() - 62] = 89;
+    broken[broken.size() - 62] = 89; // the block's step index, which is at most 88
     OpenCodec codec(broken, CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     codec.read(65);

@@ -109,7 +109,7 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
         {
             const int sound = i < 4 ? 0 : int(random() % 4);
             const Signal &expected = bank.sounds[sound].decoded;
-            // The first ones around a whole second.
+            // The first four positions are near a whole second, for which a bank stores the place in the data.
             const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
             ASSERT_LE(difference(codec.read(sound, position, 100), part(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;

@@ -116,7 +116,8 @@ public:
     }
     void unplugCable() const { sendCommand("unload-module module-null-sink"); }
 
-    // Creates a file beside the server's socket, as other programs of the session do when they start.
+    // Creates a file beside the server's socket, as other programs of the session do when they start. The engine
+    // notices new files there, and looks for devices again.
     void createFile() const { std::ofstream(path("news")) << "\n"; }
 
     // Reads what the speakers play next. They wait until the server has got more than one block from the playing
@@ -138,7 +139,7 @@ public:
         return heard;
     }
 
-    // Reads the rest after the program has stopped playing.
+    // Reads the sound that is still in the server after the program has stopped playing.
     Signal recordRemaining() const
     {
         Signal heard{{}, mChannels};

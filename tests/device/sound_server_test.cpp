@@ -62,7 +62,7 @@ public:
         }
         return heard;
     }
-    // Updates the engine until it uses the output `type`.
+    // Updates the engine until it uses the output `type`. Returns false if that takes too long.
     bool waitForOutput(ZIRK_OUTPUTTYPE type)
     {
         return waitUntil(

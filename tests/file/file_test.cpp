@@ -20,6 +20,7 @@ using Bytes = std::vector<uint8_t>;
 
 namespace
 {
+// Initialises the locks and the OS layer that all files of a process share.
 struct ProcessWideState : testing::Environment
 {
     void SetUp() override { ASSERT_EQ(gGlobal.incRef(), ZIRK_OK); }

@@ -33,7 +33,7 @@ private:
     int mBits = 0;
 };
 
-// Writes one code of `width` bits, or a change of the width.
+// Writes codes of `width` bits, and codes that change the width.
 template <class Sample> struct Packer
 {
     static constexpr int kBits = 8 * sizeof(Sample), kFullWidth = kBits + 1;
@@ -69,6 +69,7 @@ template <class Sample> struct Packer
     }
 };
 
+// Stores the differences between the samples, or with `twice` the differences between these differences.
 template <class Sample>
 std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool twice, std::mt19937 &random)
 {

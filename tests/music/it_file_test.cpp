@@ -148,8 +148,8 @@ TEST(ITFiles, PlayEverySampleFormat)
         }
 }
 
-// The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click gets there through the
-// plugin of its channel or of its instrument; the slot may pass it on to another slot, or work on the whole mix.
+// The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click is sent to the slot of its
+// channel or of its instrument. The slot may send its output to another slot, or process the whole mix.
 TEST(ITFiles, PlayThroughTheirPlugins)
 {
     constexpr int kDelay = 4800;

@@ -121,7 +121,7 @@ TEST(ITPlayer, ChangesVolumes)
 // Linear periods have 64 steps per semitone. Those in units of the clock are compared with their formula.
 TEST(ITPlayer, ChangesPitches)
 {
-    // Relative to the period of middle C, 1712.
+    // Converts a period in units of the clock to semitones above middle C, whose period is 1712.
     const auto clock = [](double period) { return 12 * std::log2(1712 / period); };
     const struct
     {
