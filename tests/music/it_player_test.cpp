@@ -431,7 +431,7 @@ TEST(ITPlayer, SeeksToTheExactFrame)
     const std::string all = song.codec().read(1000, kLength);
     const struct
     {
-        uint32_t from, same;
+        uint32_t from, identicalFrom;
     } cases[] = {{0, kTarget}, {kTarget - 1, kTarget}, {kTarget, kTarget}, {kLength, kLastNote + kFadeout}};
     for (const auto &c : cases)
     {
@@ -439,7 +439,7 @@ TEST(ITPlayer, SeeksToTheExactFrame)
         other.codec().read(1000, c.from);
         EXPECT_EQ(other.codec()->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         const std::string rest = other.codec().read(1000, kLength - kTarget);
-        EXPECT_TRUE(rest.substr(8 * (c.same - kTarget)) == all.substr(8 * c.same)) << c.from;
+        EXPECT_TRUE(rest.substr(8 * (c.identicalFrom - kTarget)) == all.substr(8 * c.identicalFrom)) << c.from;
     }
     EXPECT_EQ(song.codec()->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
 }

@@ -14,11 +14,11 @@
 namespace
 {
 constexpr int kRate = 48000;
-constexpr int kStep = 512;             // frames per step: the player handles events once per step
-constexpr int kTick = kRate / 960;     // frames per tick, at 480 ticks per quarter note of half a second
-constexpr float kMiddle = 0.70710678f; // gain of a mono sound in each stereo speaker
+constexpr int kStep = 512;                 // frames per step: the player handles events once per step
+constexpr int kTick = kRate / 960;         // frames per tick, at 480 ticks per quarter note of half a second
+constexpr float kCentreGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
-DlsWaveFile steady(float level = 0.5f)
+DlsWaveFile constantWave(float level = 0.5f)
 {
     return {.samples = constant(level, 100), .rate = kRate, .sample = {.loopLength = 100}};
 }
@@ -31,10 +31,10 @@ DlsFile bankWith(const DlsWaveFile &wave)
     return bank;
 }
 
-class Music
+class MidiPlayer
 {
 public:
-    explicit Music(const DlsFile &bank = bankWith(steady())) : mBankPath(testing::TempDir() + "bank.dls")
+    explicit MidiPlayer(const DlsFile &bank = bankWith(constantWave())) : mBankPath(testing::TempDir() + "bank.dls")
     {
         std::ofstream(mBankPath, std::ios::binary) << bank.bytes();
         info.dlsname = mBankPath.c_str();
@@ -81,7 +81,7 @@ float levelInStep(const Samples &samples, int step)
     return samples.at(step * kStep + kStep - 1);
 }
 
-int firstSound(const Samples &samples)
+int firstAudibleFrame(const Samples &samples)
 {
     return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
 }
@@ -96,8 +96,8 @@ TEST(Midi, NotesBeginWithTheNextStep)
 {
     MidiFile song;
     song.track().note(480, 480, 60).end(1920);
-    const Signal out = Music().render(song);
-    EXPECT_EQ(firstSound(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
+    const Signal out = MidiPlayer().render(song);
+    EXPECT_EQ(firstAudibleFrame(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
     EXPECT_EQ(out.frames(), 1920 * kTick);
 }
 
@@ -117,7 +117,7 @@ TEST(Midi, TempoAndDivisionSetTheTime)
         MidiFile song(each.division);
         song.track().tempo(480, each.tempo).end(960 + 9600);
         song.track().note(960, 480, 60);
-        const int first = firstSound(Music().render(song).left());
+        const int first = firstAudibleFrame(MidiPlayer().render(song).left());
         EXPECT_GE(first, each.samples - kStep) << each.division;
         EXPECT_LE(first, each.samples + 2 * kStep) << each.division;
     }
@@ -128,7 +128,7 @@ TEST(Midi, NotesKeepTimeWhereTicksAreLong)
 {
     MidiFile song(24);
     song.track().tempo(0, 1000100).note(24 * 4, 24, 60).end(24 * 5);
-    EXPECT_NEAR(firstSound(Music().render(song).left()), 4 * 1.0001 * kRate, 1);
+    EXPECT_NEAR(firstAudibleFrame(MidiPlayer().render(song).left()), 4 * 1.0001 * kRate, 1);
 }
 
 // The gain is the square of velocity, volume and expression, each relative to 127, as the DLS standard defines it.
@@ -138,13 +138,13 @@ TEST(Midi, LevelFollowsVelocityAndControllers)
     {
         int velocity, volume, expression, pan;
         float left, right;
-    } cases[] = {{127, 127, 127, 64, kMiddle, kMiddle},
-                 {64, 127, 127, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
-                 {127, 64, 127, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
-                 {127, 127, 64, 64, 0.25396f * kMiddle, 0.25396f * kMiddle},
+    } cases[] = {{127, 127, 127, 64, kCentreGain, kCentreGain},
+                 {64, 127, 127, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
+                 {127, 64, 127, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
+                 {127, 127, 64, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
                  {127, 127, 127, 0, 1, 0},
                  {127, 127, 127, 96, 0.5f, 0.86603f}};
-    Music music;
+    MidiPlayer music;
     for (const auto &each : cases)
     {
         MidiFile song;
@@ -181,22 +181,23 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
             .event(0, {0xE0, (each.bend + 8192) & 0x7F, (each.bend + 8192) >> 7})
             .note(0, 1920, each.key)
             .end(1920);
-        EXPECT_NEAR(periods(Music(bank).render(song).left(0, kRate * 2)) / 2.0, each.frequency, 1);
+        EXPECT_NEAR(periods(MidiPlayer(bank).render(song).left(0, kRate * 2)) / 2.0, each.frequency, 1);
     }
 }
 
 // The player rounds times to one of 128 steps: 1 s becomes 1225.16 ms, 4 s become 5103.77 ms.
 TEST(Midi, EnvelopesRiseFallAndHold)
 {
-    DlsFile bank = bankWith(steady());
+    DlsFile bank = bankWith(constantWave());
     bank.instruments[0].regions[0].articulation = {{0, 0, 0x206, timecents(1)},
                                                    {0, 0, 0x207, timecents(4)},
                                                    {0, 0, 0x209, timecents(4)},
                                                    {0, 0, 0x20A, 750 * 65536}}; // -24 dB
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 4800, 60).end(9600);
-    const Samples out = Music(bank).render(song).left();
-    const auto gainAt = [&](double seconds) { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kMiddle; };
+    const Samples out = MidiPlayer(bank).render(song).left();
+    const auto gainAt = [&](double seconds)
+    { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kCentreGain; };
     const double step = double(kStep) / kRate;
     EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, step);
     EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, step);
@@ -209,18 +210,18 @@ TEST(Midi, EnvelopesRiseFallAndHold)
 
 TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 {
-    DlsFile bank = bankWith(steady());
+    DlsFile bank = bankWith(constantWave());
     bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
                                         {1, 0x81, 1, 12 * 655360}}; // depth set by the modulation wheel
     MidiFile song;
     song.track().control(0, 7, 127).control(960, 1, 127).note(0, 4800, 60).end(4800);
-    const Samples out = Music(bank).render(song).left();
+    const Samples out = MidiPlayer(bank).render(song).left();
     const auto lowest = [&](int from, int to) { return *std::min_element(out.begin() + from, out.begin() + to); };
-    EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kMiddle, 1e-4);
-    EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kMiddle * 0.2538f, 0.01); // -11.9 dB
+    EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kCentreGain, 1e-4);
+    EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kCentreGain * 0.2538f, 0.01); // -11.9 dB
 
     bank.instruments[0].articulation[1].scale = INT32_MIN; // as a damaged bank may have it
-    EXPECT_LE(peak(Music(bank).render(song).left()), 0.5f);
+    EXPECT_LE(peak(MidiPlayer(bank).render(song).left()), 0.5f);
 }
 
 // The wave of instrument n has the level n / 10, so the output shows which instrument plays.
@@ -231,7 +232,7 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     const auto add = [&](uint32_t number, uint32_t program)
     {
         bank.instruments.push_back({.bank = number, .program = program, .regions = {{int(bank.waves.size())}}});
-        bank.waves.push_back(steady(float(bank.waves.size() + 1) / 10));
+        bank.waves.push_back(constantWave(float(bank.waves.size() + 1) / 10));
     };
     add(0, 5);
     add(0x101, 5);
@@ -254,46 +255,46 @@ TEST(Midi, ChannelsChooseTheirInstruments)
             .program(0, each.program, each.channel)
             .note(0, 480, 60, 127, each.channel)
             .end(480);
-        EXPECT_NEAR(levelInStep(Music(bank).render(song).left(), 10), each.wave / 10 * kMiddle, 1e-4)
+        EXPECT_NEAR(levelInStep(MidiPlayer(bank).render(song).left(), 10), each.wave / 10 * kCentreGain, 1e-4)
             << each.channel << " " << each.high << " " << each.program;
     }
 }
 
 TEST(Midi, NotesEndAtANoteOffUnlessThePedalHoldsThem)
 {
-    DlsFile bank = bankWith(steady());
+    DlsFile bank = bankWith(constantWave());
     bank.instruments[0].regions = {{.keyLow = 0, .keyHigh = 59, .keyGroup = 1}, {.keyLow = 60}};
-    const auto notesAt = [&](MidiTrack track, double seconds)
+    const auto countNotesAt = [&](MidiTrack track, double seconds)
     {
         MidiFile song;
         song.track() = track.control(0, 7, 127).end(1920);
-        return levelInStep(Music(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kMiddle;
+        return levelInStep(MidiPlayer(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kCentreGain;
     };
     const auto note = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
-    EXPECT_NEAR(notesAt(note(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
-    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3) << "no velocity is the end";
-    EXPECT_NEAR(notesAt(note(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
-    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
-    EXPECT_NEAR(notesAt(note(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
-    EXPECT_NEAR(notesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "of the same group";
-    const MidiTrack held = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
-    EXPECT_NEAR(notesAt(held, 0.9), 1, 1e-3);
-    EXPECT_NEAR(notesAt(held, 1.1), 0, 1e-3);
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3) << "no velocity is the end";
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
+    EXPECT_NEAR(countNotesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "of the same group";
+    const MidiTrack withPedal = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
+    EXPECT_NEAR(countNotesAt(withPedal, 0.9), 1, 1e-3);
+    EXPECT_NEAR(countNotesAt(withPedal, 1.1), 0, 1e-3);
     // A drum whose note-off follows at once still sounds.
     bank.instruments[0].regions[1].articulation = {{0, 0, 0x206, timecents(0.001)}, {0, 0, 0x209, timecents(2)}};
-    EXPECT_GT(notesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
+    EXPECT_GT(countNotesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
 // The second and the third note start at the same time, and each cuts the one before, as they share a key group. The
 // first note must still fade out without a click.
-TEST(Midi, ACutNoteFadesBeneathTheNextOnes)
+TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
 {
-    DlsFile bank = bankWith(steady());
+    DlsFile bank = bankWith(constantWave());
     bank.instruments[0].regions[0].keyGroup = 1;
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(480, 480, 62, 1).note(480, 480, 64, 1).end(960);
-    const Samples out = Music(bank).render(song).left();
-    EXPECT_NEAR(levelInStep(out, 10), 0.5f * kMiddle, 1e-4);
+    const Samples out = MidiPlayer(bank).render(song).left();
+    EXPECT_NEAR(levelInStep(out, 10), 0.5f * kCentreGain, 1e-4);
     EXPECT_NEAR(levelInStep(out, 60), 0, 1e-4);
     for (size_t i = 1; i < out.size(); ++i)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
@@ -301,29 +302,29 @@ TEST(Midi, ACutNoteFadesBeneathTheNextOnes)
 
 TEST(Midi, TheQuietestNoteIsStolen)
 {
-    Music music;
+    MidiPlayer music;
     music.info.maxpolyphony = 2;
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60, 127).note(0, 960, 62, 64).note(480, 480, 64, 90).end(960);
     const Samples out = music.render(song).left();
-    const auto squareOf = [](float velocity) { return velocity * velocity / 127 / 127 * 0.5f * kMiddle; };
-    EXPECT_NEAR(levelInStep(out, 10), squareOf(127) + squareOf(64), 1e-4);
-    EXPECT_NEAR(levelInStep(out, 60), squareOf(127) + squareOf(90), 1e-4);
+    const auto levelOf = [](float velocity) { return velocity * velocity / 127 / 127 * 0.5f * kCentreGain; };
+    EXPECT_NEAR(levelInStep(out, 10), levelOf(127) + levelOf(64), 1e-4);
+    EXPECT_NEAR(levelInStep(out, 60), levelOf(127) + levelOf(90), 1e-4);
 }
 
 // The new notes are still in their attack, so they are quiet. They must not be taken for the quietest ones and stolen.
 TEST(Midi, ANoteInItsAttackIsNotStolenAsTheQuietest)
 {
-    DlsFile bank = bankWith(steady(0.1f));
+    DlsFile bank = bankWith(constantWave(0.1f));
     bank.instruments[0].articulation = {{0, 0, 0x206, timecents(0.5)}};
-    Music music(bank);
+    MidiPlayer music(bank);
     music.info.maxpolyphony = 4;
     MidiFile song;
     song.track().control(0, 7, 127);
     for (int i = 0; i < 4; ++i)
         song.track().note(0, 1900, 40 + i, 20).note(960, 900, 60 + i, 127);
     song.track().end(1920);
-    EXPECT_NEAR(levelInStep(music.render(song).left(), 160), 4 * 0.1f * kMiddle, 0.01);
+    EXPECT_NEAR(levelInStep(music.render(song).left(), 160), 4 * 0.1f * kCentreGain, 0.01);
 }
 
 // At half speed the song takes twice the time until it loops, without a gap.
@@ -332,7 +333,7 @@ TEST(Midi, LoopsWhenItIsOver)
     for (const float speed : {1.0f, 2.0f, 0.5f})
     {
         SCOPED_TRACE(speed);
-        Music music;
+        MidiPlayer music;
         MidiFile song(24);
         song.track().note(0, 12, 60).end(24); // half a second
         ZIRK::Sound *stream = nullptr;
@@ -340,11 +341,11 @@ TEST(Midi, LoopsWhenItIsOver)
         EXPECT_EQ(stream->setMusicSpeed(speed), ZIRK_OK);
         music.engine.play(stream);
         const Samples out = music.engine.renderBlocks(500).left();
-        const int round = int(24000 / speed);
+        const int loopFrames = int(24000 / speed);
         for (int i = 0; i < 4; ++i)
         {
-            EXPECT_GT(out[size_t(i * round + round / 4)], 0.1f) << "round " << i;
-            EXPECT_EQ(out[size_t(i * round + round - 800)], 0) << "round " << i;
+            EXPECT_GT(out[size_t(i * loopFrames + loopFrames / 4)], 0.1f) << "round " << i;
+            EXPECT_EQ(out[size_t(i * loopFrames + loopFrames - 800)], 0) << "round " << i;
         }
         stream->release();
     }
@@ -352,7 +353,7 @@ TEST(Midi, LoopsWhenItIsOver)
 
 TEST(Midi, AHeldNoteContinuesAcrossALoopWithoutAClick)
 {
-    Music music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
+    MidiPlayer music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 4700, 61).end(4800);
     ZIRK::Sound *stream = nullptr;
@@ -380,7 +381,7 @@ TEST(Midi, ASeekSoundsAsIfTheSongHadPlayed)
             .event(i * 90, {0xE0, 0, i * 3})
             .tempo(i * 95, 400000 + 9000 * i);
     track.end(5000);
-    Music music(bank);
+    MidiPlayer music(bank);
     const Signal whole = music.render(song);
 
     ZIRK::Sound *stream = nullptr;
@@ -402,7 +403,7 @@ TEST(Midi, TextsOfTheFileBecomeTags)
     MidiFile song;
     song.track().text(0, 3, "Piano").text(0, 1, "Hello").text(1440, 1, "There").note(0, 480, 60, 90, 3).end(1920);
     song.track().text(0, 3, "Drums").text(0, 2, "Nobody").note(0, 480, 40, 90, 9);
-    Music music;
+    MidiPlayer music;
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &sound), ZIRK_OK);
     const auto tag = [&](const char *name, int index)
@@ -430,7 +431,7 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
 {
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 1920, 60).control(0, 7, 127, 1).note(960, 960, 60, 127, 1).end(1920);
-    Music music;
+    MidiPlayer music;
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
     EXPECT_EQ(stream->setMusicSpeed(2), ZIRK_OK);
@@ -442,19 +443,19 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     unsigned int got = 0;
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
     ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
-    EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kMiddle, 1e-4);
+    EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kCentreGain, 1e-4);
     // The second channel has started, after half a second.
-    EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kMiddle, 1e-4);
+    EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kCentreGain, 1e-4);
     stream->release();
 }
 
-TEST(Midi, ReleasedNotesOutliveAMuteByTheHost)
+TEST(Midi, ReleasedNotesAreHeardAgainAfterAMuteByTheHost)
 {
-    DlsFile bank = bankWith(steady());
+    DlsFile bank = bankWith(constantWave());
     bank.instruments[0].articulation = {{0, 0, 0x209, timecents(8)}};
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 480, 60).end(1920);
-    Music music(bank);
+    MidiPlayer music(bank);
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
@@ -472,7 +473,7 @@ TEST(Midi, ReleasedNotesOutliveAMuteByTheHost)
 
 TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
 {
-    Music music;
+    MidiPlayer music;
     MidiFile song;
     song.track().note(0, 480, 60).end(480);
     ZIRK::Sound *first = nullptr, *second = nullptr, *third = nullptr;
@@ -486,14 +487,14 @@ TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
 
 TEST(Midi, NaNSamplesAreSilent)
 {
-    DlsWaveFile wave = steady();
+    DlsWaveFile wave = constantWave();
     wave.tag = 3; // IEEE floats
     wave.bits = 32;
     // The bank writer turns this value into 0x7FC00000, a NaN.
     wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f);
     MidiFile song;
     song.track().note(0, 480, 60).end(960);
-    const Signal out = Music(bankWith(wave)).render(song);
+    const Signal out = MidiPlayer(bankWith(wave)).render(song);
     EXPECT_EQ(out.left(), silence(out.frames()));
 }
 
@@ -502,24 +503,24 @@ TEST(Midi, DamagedSongsAreRefusedOrPlayWhatTheyHave)
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(960, 960, 60).end(1920);
     const std::string good = song.bytes();
-    const auto with = [&](size_t at, const std::string &bytes)
+    const auto goodFileWith = [&](size_t at, const std::string &bytes)
     { return std::string(good).replace(at, bytes.size(), bytes); };
     struct
     {
-        const char *what;
+        const char *fault;
         std::string bytes;
         ZIRK_RESULT result;
-    } cases[] = {{"another kind of file", with(3, "x"), ZIRK_ERR_FORMAT},
-                 {"ticks without a length", with(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
+    } cases[] = {{"another kind of file", goodFileWith(3, "x"), ZIRK_ERR_FORMAT},
+                 {"ticks without a length", goodFileWith(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
                  {"no track", good.substr(0, 14), ZIRK_ERR_FORMAT},
                  {"cut off", good.substr(0, good.size() - 9), ZIRK_OK},
-                 {"a track longer than the file", with(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
-                 {"more tracks than it says", with(10, std::string(2, 0)), ZIRK_OK}};
-    Music music;
+                 {"a track longer than the file", goodFileWith(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
+                 {"more tracks than it says", goodFileWith(10, std::string(2, 0)), ZIRK_OK}};
+    MidiPlayer music;
     for (const auto &each : cases)
     {
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(music.openBytes(each.bytes, ZIRK_CREATESAMPLE, &sound), each.result) << each.what;
+        EXPECT_EQ(music.openBytes(each.bytes, ZIRK_CREATESAMPLE, &sound), each.result) << each.fault;
         if (sound)
             sound->release();
     }

@@ -44,9 +44,9 @@ struct Channel
 struct Note
 {
     int channel, key, velocity;
-    bool isUp = false;    // its key has been released
-    bool isOver = false;  // it has faded out
-    double released = -1; // ms since the release began; -1 while the note is held
+    bool isKeyUp = false;  // its key has been released
+    bool isOver = false;   // it has faded out
+    double releaseMs = -1; // ms since the release began; -1 while the note is held
     double phase = 0, pitch = 1;
     // For left and right; a gain of -1: the first step sets it without a ramp.
     double gains[2] = {-1, -1}, targets[2] = {};
@@ -69,16 +69,16 @@ struct Player
     std::vector<Event> events;
     float speed = 1, volumes[3] = {1, 1, 1}; // set by the host
 
-    int position() const { return int(float(mSong) / speed) - mLeft; }
+    int position() const { return int(float(mStepEnd) / speed) - mFramesLeft; }
     int length() const { return int(float(kTicks * kTick) / speed); }
     // Plays `frames` frames; a null `out` skips them.
     void play(float *out, int frames)
     {
-        for (int count; frames > 0; frames -= count, mLeft -= count)
+        for (int count; frames > 0; frames -= count, mFramesLeft -= count)
         {
-            if (!mLeft)
+            if (!mFramesLeft)
                 step();
-            count = std::min(frames, mLeft);
+            count = std::min(frames, mFramesLeft);
             for (Note &note : mNotes)
                 note.mix(out, count);
             out = out ? out + 2 * count : nullptr;
@@ -94,13 +94,13 @@ struct Player
 
     void step()
     {
-        for (; mNext < events.size() && events[mNext].tick * kTick <= mSong; ++mNext)
-            apply(events[mNext]);
+        for (; mNextEvent < events.size() && events[mNextEvent].tick * kTick <= mStepEnd; ++mNextEvent)
+            apply(events[mNextEvent]);
         mNotes.remove_if([](const Note &note) { return note.isOver; });
         for (Note &note : mNotes)
             update(note);
-        mSong += int(kStep * speed);
-        mLeft = kStep;
+        mStepEnd += int(kStep * speed);
+        mFramesLeft = kStep;
     }
     void apply(const Event &event)
     {
@@ -110,20 +110,20 @@ struct Player
         if (kind == 0xB)
             mChannels[channel].controls[event.data1] = event.data2;
         for (Note &note : mNotes)
-            note.isUp |= (kind == 8 || kind == 9) && note.channel == channel && note.key == event.data1;
+            note.isKeyUp |= (kind == 8 || kind == 9) && note.channel == channel && note.key == event.data1;
         if (kind == 9)
             mNotes.push_back({.channel = channel, .key = event.data1, .velocity = event.data2});
     }
     void update(Note &note) const
     {
         const auto &[controls, bend] = mChannels[note.channel];
-        if (note.isUp && !controls[PEDAL] && note.released < 0)
-            note.released = 0;
+        if (note.isKeyUp && !controls[PEDAL] && note.releaseMs < 0)
+            note.releaseMs = 0;
         // In dB, in steps of 0.5 dB.
-        const double fall = std::trunc(2 * 96 * std::max(note.released, 0.0) / kReleaseMs) / 2;
-        const double asked = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
-        const double level = asked * asked * std::pow(10, -fall / 20), pan = controls[PAN] / 128.0;
-        note.isOver = note.released >= 0 && level < 1 / 1024.0;
+        const double fallDb = std::trunc(2 * 96 * std::max(note.releaseMs, 0.0) / kReleaseMs) / 2;
+        const double amplitude = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
+        const double level = amplitude * amplitude * std::pow(10, -fallDb / 20), pan = controls[PAN] / 128.0;
+        note.isOver = note.releaseMs >= 0 && level < 1 / 1024.0;
         for (int side : {0, 1})
         {
             note.targets[side] = note.isOver ? 0 : level * volumes[note.channel] * std::sqrt(side ? pan : 1 - pan);
@@ -131,12 +131,12 @@ struct Player
         }
         note.ramp = kRamp;
         note.pitch = std::exp2((note.key - 69 + bend / 4096.0) / 12);
-        note.released += note.released >= 0 ? kStep / 48.0 : 0;
+        note.releaseMs += note.releaseMs >= 0 ? kStep / 48.0 : 0;
     }
 
-    size_t mNext = 0;
+    size_t mNextEvent = 0;
     // Frames: where this step ends at the song's own speed, and how much of the step is left to play.
-    int mSong = 0, mLeft = 0;
+    int mStepEnd = 0, mFramesLeft = 0;
     Channel mChannels[3] = {};
     std::list<Note> mNotes = {};
 };
@@ -154,19 +154,19 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
     for (const int seed : Seeds(30))
     {
         std::mt19937 random(static_cast<uint32_t>(seed));
-        const auto below = [&](int end) { return int(random() % uint32_t(end)); };
+        const auto randomBelow = [&](int end) { return int(random() % uint32_t(end)); };
         Player player;
-        for (int i = 10 + below(50); i > 0; --i)
+        for (int i = 10 + randomBelow(50); i > 0; --i)
         {
-            const int tick = below(kTicks), channel = below(3), key = 50 + below(24), value = below(128),
-                      kind = below(8);
+            const int tick = randomBelow(kTicks), channel = randomBelow(3), key = 50 + randomBelow(24),
+                      value = randomBelow(128), kind = randomBelow(8);
             constexpr int kControls[] = {VOLUME, PAN, EXPRESSION, PEDAL};
             if (kind < 4)
                 player.events.push_back({tick, (kind ? 0xB0 : 0xE0) | channel, kind ? kControls[value % 4] : 0, value});
             else
                 player.events.push_back({tick, 0x90 | channel, key, 40 + value / 2});
             if (kind >= 4)
-                player.events.push_back({std::min(tick + 1 + below(800), kTicks), 0x80 | channel, key, 0});
+                player.events.push_back({std::min(tick + 1 + randomBelow(800), kTicks), 0x80 | channel, key, 0});
         }
         std::stable_sort(player.events.begin(), player.events.end(),
                          [](const Event &a, const Event &b) { return a.tick < b.tick; });
@@ -186,23 +186,23 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 
         while (!testing::Test::HasFailure())
         {
-            const int act = below(6), channel = below(3), to = below(player.length() * 3 / 4),
-                      frames = 1 + below(20000);
-            const float volume = float(below(3)) / 2, speed = float(1 << below(3)) / 2;
-            if (act == 0)
+            const int action = randomBelow(6), channel = randomBelow(3), target = randomBelow(player.length() * 3 / 4),
+                      frames = 1 + randomBelow(20000);
+            const float volume = float(randomBelow(3)) / 2, speed = float(1 << randomBelow(3)) / 2;
+            if (action == 0)
             {
                 EXPECT_EQ(sound->setMusicChannelVolume(channel, volume), ZIRK_OK);
                 player.volumes[channel] = volume;
             }
-            else if (act == 1 && player.position() > 4 * kStep)
+            else if (action == 1 && player.position() > 4 * kStep)
             {
                 EXPECT_EQ(sound->setMusicSpeed(speed), ZIRK_OK);
                 player.speed = speed;
             }
-            else if (act == 2)
+            else if (action == 2)
             {
-                EXPECT_EQ(sound->seekData(unsigned(to)), ZIRK_OK);
-                player.seek(to);
+                EXPECT_EQ(sound->seekData(unsigned(target)), ZIRK_OK);
+                player.seek(target);
             }
             const int position = player.position();
             if (position + frames > player.length())

@@ -184,7 +184,7 @@ int pitch(const Signal &out, int from)
         waves += part[i - 1] < 0 && part[i] >= 0;
     return waves;
 }
-int blocks(double seconds)
+int blocksIn(double seconds)
 {
     return int(seconds * 48000 / 512);
 }
@@ -215,7 +215,7 @@ TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
             ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
             EXPECT_EQ(sound->setLoopPoints(3840, ZIRK_TIMEUNIT_MS, 7679, ZIRK_TIMEUNIT_MS), ZIRK_OK);
             engine.play(sound);
-            const Signal out = engine.renderBlocks(blocks(12));
+            const Signal out = engine.renderBlocks(blocksIn(12));
             EXPECT_NEAR(level(out, 8 * 48000, 144000), level(out, int(4.16 * 48000), 144000), 0.02);
             sound->release();
         }
@@ -235,9 +235,9 @@ TEST(Song, LoopsWhereItEnds)
     {
         SCOPED_TRACE(kind);
         const int jump = kind == S3M ? 'B' - 'A' + 1 : 0xB;
-        ModuleFile two = file;
+        ModuleFile twoSongs = file;
         for (int song = 0; song < 2; ++song)
-            two.patterns[size_t(song)].push_back({.row = 63, .effect = jump, .parameter = song});
+            twoSongs.patterns[size_t(song)].push_back({.row = 63, .effect = jump, .parameter = song});
         const struct
         {
             std::string bytes;
@@ -245,7 +245,7 @@ TEST(Song, LoopsWhereItEnds)
             int order;
             std::vector<int> pitches; // measured every 4 seconds
         } cases[] = {{bytesOf(file, kind), 1.92f, 0, {52, 104, 52, 104}},
-                     {bytesOf(two, kind), 1, 1, {104, 104, 104, 104}}};
+                     {bytesOf(twoSongs, kind), 1, 1, {104, 104, 104, 104}}};
         for (const auto &test : cases)
         {
             OfflineEngine engine;
@@ -255,7 +255,7 @@ TEST(Song, LoopsWhereItEnds)
             ZIRK::Channel *const channel = engine.playPaused(sound);
             EXPECT_EQ(channel->setPosition(unsigned(test.order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
             channel->setPaused(false);
-            const Signal out = engine.renderBlocks(blocks(16));
+            const Signal out = engine.renderBlocks(blocksIn(16));
             for (int i = 0; i < 4; ++i)
                 EXPECT_NEAR(pitch(out, i * 4 * 48000 + 24000), test.pitches[size_t(i)], 2) << "after " << 4 * i << " s";
             sound->release();
@@ -279,11 +279,11 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
         ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
-        engine.renderBlocks(blocks(5)); // up to a point inside the loop
+        engine.renderBlocks(blocksIn(5)); // up to a point inside the loop
         EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
         EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
         for (int i = 0; i < 6; ++i)
-            EXPECT_NEAR(pitch(engine.renderBlocks(blocks(2)), 0), 104, 2) << "after " << 2 * i << " s";
+            EXPECT_NEAR(pitch(engine.renderBlocks(blocksIn(2)), 0), 104, 2) << "after " << 2 * i << " s";
         EXPECT_EQ(channel->setPosition(2 * 40 * 5760, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         engine.renderBlocks(10);
         unsigned int row = 0;
@@ -306,21 +306,21 @@ TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
     ZIRK::Channel *const channel = engine.play(sound);
     engine.renderBlocks(10);
     EXPECT_EQ(sound->setMusicSpeed(2), ZIRK_OK);
-    constexpr int kHalf = 32 * 5760 / 2;
-    int heard = 0;
-    for (int i = 0; i < blocks(5); ++i)
+    constexpr int kNoteFrames = 32 * 5760 / 2;
+    int audibleFrames = 0;
+    for (int i = 0; i < blocksIn(5); ++i)
     {
         const Samples block = engine.renderBlocks(1).left();
         const int frames = int(block.size() - size_t(std::count(block.begin(), block.end(), 0.0f)));
-        if (frames && !heard)
+        if (frames && !audibleFrames)
         {
             unsigned int position = 0;
             EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_NEAR(int(position), kHalf + frames, 100);
+            EXPECT_NEAR(int(position), kNoteFrames + frames, 100);
         }
-        heard += frames;
+        audibleFrames += frames;
     }
-    EXPECT_NEAR(heard, kHalf, 100);
+    EXPECT_NEAR(audibleFrames, kNoteFrames, 100);
     sound->release();
 }
 
@@ -328,12 +328,12 @@ TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
 // while the background thread is still seeking.
 TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
 {
-    constexpr int kOrders = 40, kOrderMs = 7680, kThere = 30;
+    constexpr int kOrders = 40, kOrderMs = 7680, kTargetOrder = 30;
     ModuleFile file;
     file.channels = 32;
     file.samples = {square()};
     file.orders = std::vector<int>(kOrders);
-    file.orders[kThere] = 1;
+    file.orders[kTargetOrder] = 1;
     file.patterns = {{}, {}};
     for (int row = 0; row < 64; row += 2)
         for (int channel = 0; channel < file.channels; ++channel)
@@ -350,10 +350,10 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
     for (int round = 0; round < 10; ++round)
         for (const int speed : {1, 2})
         {
-            EXPECT_EQ(channel->setPosition(kThere * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+            EXPECT_EQ(channel->setPosition(kTargetOrder * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
             ZIRK_OS_Time_Sleep(uint32_t(round));
             EXPECT_EQ(sound->setMusicSpeed(float(speed)), ZIRK_OK);
-            EXPECT_NEAR(pitch(engine.renderBlocks(blocks(1)), 24000), 104, 2) << round << " at speed " << speed;
+            EXPECT_NEAR(pitch(engine.renderBlocks(blocksIn(1)), 24000), 104, 2) << round << " at speed " << speed;
             EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_MS), unsigned(kOrders * kOrderMs / speed)) << round;
             EXPECT_EQ(sound->setMusicSpeed(1), ZIRK_OK);
         }
@@ -382,7 +382,7 @@ TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
         for (int i = 1; i <= steps; ++i)
             EXPECT_EQ(sound->setMusicSpeed(1 + (speed - 1) * float(i) / float(steps)), ZIRK_OK);
         engine.play(sound);
-        const Signal out = engine.renderBlocks(blocks(16));
+        const Signal out = engine.renderBlocks(blocksIn(16));
         const double beat = kBeat * 5760 / double(speed);
         for (int i = 0; (i + 1) * beat < 16 * 48000; ++i)
         {
@@ -403,15 +403,15 @@ TEST(Song, ReportsTheRowThatIsHeard)
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
     ZIRK::Channel *const channel = engine.play(sound);
     // The last note ends when the song is almost over and everything has been decoded.
-    for (const bool sounds : {true, false})
+    for (const bool isAudible : {true, false})
     {
-        int left = 800;
-        while ((peak(engine.renderBlocks(1).left()) > 0) != sounds && --left)
+        int blocksLeft = 800;
+        while ((peak(engine.renderBlocks(1).blocksLeft()) > 0) != isAudible && --blocksLeft)
             ;
-        ASSERT_TRUE(left);
+        ASSERT_TRUE(blocksLeft);
         unsigned int row = 0;
         EXPECT_EQ(channel->getPosition(&row, ZIRK_TIMEUNIT_ROW), ZIRK_OK);
-        EXPECT_EQ(row, sounds ? 16u : 62u);
+        EXPECT_EQ(row, isAudible ? 16u : 62u);
     }
     sound->release();
 }

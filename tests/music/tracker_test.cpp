@@ -100,8 +100,8 @@ template <class Measure> void expectTicks(const Effect &effect, int instrument, 
     file.patterns = {{first, second}};
     OpenSong song(effect.format, bytesOf(file, effect.format));
     ASSERT_EQ(song.result, ZIRK_OK) << effect.name;
-    const bool isSecond = second.note || second.instrument || second.volume || second.effect || second.parameter;
-    for (int i = 0; i < (isSecond ? 6 : 0); ++i)
+    const bool hasSecondRow = second.note || second.instrument || second.volume || second.effect || second.parameter;
+    for (int i = 0; i < (hasSecondRow ? 6 : 0); ++i)
         song.read(kTick);
     std::vector<double> heard;
     for (size_t i = 0; i < effect.expected.size(); ++i)
@@ -110,7 +110,7 @@ template <class Measure> void expectTicks(const Effect &effect, int instrument, 
         EXPECT_NEAR(heard[i], effect.expected[i], tolerance) << effect.name << ", tick " << i;
 }
 
-constexpr int letter(char c)
+constexpr int commandNumber(char c)
 {
     return c - 'A' + 1;
 }
@@ -129,16 +129,16 @@ TEST(Tracker, EffectsMoveVolumes)
         // The second row continues the sine at the positions 16, 20 and 24: 8 * (255, 235, 180) / 64.
         {"S3M tremolo",
          S3M,
-         {.volume = 32, .effect = letter('R'), .parameter = 0x48},
-         {.effect = letter('R'), .parameter = 0x48},
+         {.volume = 32, .effect = commandNumber('R'), .parameter = 0x48},
+         {.effect = commandNumber('R'), .parameter = 0x48},
          {63, 61, 54}},
         {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
-        {"S3M slide", S3M, {.effect = letter('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
-        {"S3M slide once", S3M, {.effect = letter('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
-        {"S3M global volume", S3M, {.effect = letter('V'), .parameter = 16}, {}, {16, 16}},
+        {"S3M slide", S3M, {.effect = commandNumber('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
+        {"S3M slide once", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
+        {"S3M global volume", S3M, {.effect = commandNumber('V'), .parameter = 16}, {}, {16, 16}},
         {"S3M note off", S3M, {}, {.note = kModuleKeyOff}, {0, 0}},
-        {"S3M retrigger", S3M, {.effect = letter('Q'), .parameter = 0x72}, {}, {64, 64, 32, 32, 16}},
-        {"S3M tremor", S3M, {.effect = letter('I'), .parameter = 0x10}, {}, {64, 64, 0, 64, 64, 0}},
+        {"S3M retrigger", S3M, {.effect = commandNumber('Q'), .parameter = 0x72}, {}, {64, 64, 32, 32, 16}},
+        {"S3M tremor", S3M, {.effect = commandNumber('I'), .parameter = 0x10}, {}, {64, 64, 0, 64, 64, 0}},
         {"XM volume column", XM, {.volume = 0x10 + 40}, {}, {40, 40}},
         {"XM column slide", XM, {.volume = 0x65}, {}, {59, 54, 49}},
         {"XM column slides once", XM, {.volume = 0x85}, {}, {59, 59}},
@@ -183,9 +183,9 @@ TEST(Tracker, EffectsMovePitches)
          {.effect = 4, .parameter = 0x88},
          {},
          periods({1712, 1712, 1712 + 44, 1712 + 60, 1712 + 44})},
-        {"S3M fine slide", S3M, {.effect = letter('F'), .parameter = 0xF2}, {}, periods({1704, 1704})},
-        {"S3M finest slide", S3M, {.effect = letter('E'), .parameter = 0xE3}, {}, periods({1715, 1715})},
-        {"S3M slide", S3M, {.effect = letter('E'), .parameter = 4}, {}, periods({1712, 1728, 1744})},
+        {"S3M fine slide", S3M, {.effect = commandNumber('F'), .parameter = 0xF2}, {}, periods({1704, 1704})},
+        {"S3M finest slide", S3M, {.effect = commandNumber('E'), .parameter = 0xE3}, {}, periods({1715, 1715})},
+        {"S3M slide", S3M, {.effect = commandNumber('E'), .parameter = 4}, {}, periods({1712, 1728, 1744})},
         {"XM up", XM, {.effect = 1, .parameter = 4}, {}, linear({0, 16, 32})},
         {"XM arpeggio", XM, {.parameter = 0x37}, {}, linear({0, 3 * 64, 7 * 64, 0})},
         {"XM extra fine", XM, {.effect = 33, .parameter = 0x15}, {}, linear({5, 5})},
@@ -206,7 +206,7 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
     for (const Format format : {MOD, S3M, XM})
         for (const int parameter : {0x28, 0x80})
         {
-            const int offset = format == S3M ? letter('O') : 9;
+            const int offset = format == S3M ? commandNumber('O') : 9;
             ModuleFile file;
             file.samples = {{.frames = std::vector<int8_t>(0x4000)}};
             std::fill_n(file.samples[0].frames.begin(), 0x2000, int8_t(64));
@@ -248,7 +248,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
         std::vector<int> rows; // each row that doesn't follow the previous one, as order * 100 + row
         int numRows;
     };
-    constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = letter('B'), kS3MBreak = letter('C');
+    constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
         {"through", MOD, {0, 0}, {{}}, {0, 100}, 128},
         {"break", MOD, {0, 0}, {{{.row = 9, .effect = kMODBreak, .parameter = 0x12}}}, {0, 112, 12}, 10 + 52},
@@ -285,8 +285,8 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
         {"loops without marks", // each loop starts with the first row of its pattern
          S3M,
          {0, 1},
-         {{{.row = 8, .effect = letter('S'), .parameter = 0xB1}},
-          {{.row = 4, .effect = letter('S'), .parameter = 0xB1}}},
+         {{{.row = 8, .effect = commandNumber('S'), .parameter = 0xB1}},
+          {{.row = 4, .effect = commandNumber('S'), .parameter = 0xB1}}},
          {0, 0, 100, 100},
          64 + 9 + 64 + 5},
         {"marks", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
@@ -307,13 +307,13 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
         ASSERT_EQ(song.result, ZIRK_OK) << test.name;
         EXPECT_EQ(song.format.lengthpcm, uint32_t(test.numRows) * 6 * kTick) << test.name;
         std::vector<int> rows;
-        for (int i = 0, before = -2; i < test.numRows; ++i)
+        for (int i = 0, previousPosition = -2; i < test.numRows; ++i)
         {
             song.read(6 * kTick);
-            const int here = 100 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW);
-            if (here != before + 1)
-                rows.push_back(here);
-            before = here;
+            const int position = 100 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW);
+            if (position != previousPosition + 1)
+                rows.push_back(position);
+            previousPosition = position;
         }
         // The last entry may only say where the song would continue after its end.
         EXPECT_TRUE(rows == test.rows || std::equal(rows.begin(), rows.end(), test.rows.begin())) << test.name;
@@ -402,7 +402,7 @@ TEST(Tracker, RefusesWhatIsNoModule)
     struct Case
     {
         Format format;
-        size_t at;
+        size_t offset;
         std::string bytes;
         ZIRK_RESULT result;
     };
@@ -424,7 +424,7 @@ TEST(Tracker, RefusesWhatIsNoModule)
     for (const Case &test : cases)
     {
         std::string bytes = bytesOf(file, test.format);
-        bytes.replace(test.at, test.bytes.size(), test.bytes);
+        bytes.replace(test.offset, test.bytes.size(), test.bytes);
         EXPECT_EQ(OpenSong(test.format, bytes).result, test.result) << test.bytes;
     }
 }

@@ -47,7 +47,7 @@ protected:
     }
     // The mixer must first notice that the old device has gone. The search for a new device opens it once before the
     // engine plays there.
-    bool movesTo(const FakeDevice &device)
+    bool waitUntilItPlaysOn(const FakeDevice &device)
     {
         return waitUntil(
             [&]
@@ -59,7 +59,7 @@ protected:
             });
     }
     // A change of the device list takes effect when there was no other change for a second.
-    void waitForNews()
+    void waitForDeviceList()
     {
         ZIRK_OS_Time_Sleep(1100);
         // Time for the search for devices, which runs on another thread.
@@ -99,9 +99,9 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
 TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 8}});
-    Signal each{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
+    Signal allChannels{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
     for (int i = 0; i < 9; ++i)
-        each.samples.insert(each.samples.end(), each.samples.begin(), each.samples.end());
+        allChannels.samples.insert(allChannels.samples.end(), allChannels.samples.begin(), allChannels.samples.end());
     const struct
     {
         ZIRK_SPEAKERMODE mode;
@@ -115,7 +115,7 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
     {
         ASSERT_EQ(system->setSoftwareFormat(48000, c.mode, 8), ZIRK_OK);
         init();
-        play(each);
+        play(allChannels);
         audio.run(4000);
         for (int channel = 0; channel < 8; ++channel)
             EXPECT_NEAR(lastLevel(speakers, channel), c.levels[size_t(channel)], 1e-5f) << c.mode << ' ' << channel;
@@ -123,7 +123,7 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
     }
 }
 
-TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
+TEST_F(SoundDevice, MovesToTheNextDeviceThenToSilenceAndBack)
 {
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
@@ -133,19 +133,19 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
     EXPECT_EQ(lastLevel(headset, 0), 0.25f);
 
     audio.unplug(headset);
-    EXPECT_TRUE(movesTo(screen));
+    EXPECT_TRUE(waitUntilItPlaysOn(screen));
     audio.run(3000);
     EXPECT_EQ(lastLevel(screen, 1), 0.5f);
 
     audio.unplug(screen);
     while (output() != ZIRK_OUTPUTTYPE_NOSOUND)
         ASSERT_EQ(system->update(), ZIRK_OK);
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
 
     headset.signal.samples.clear();
     audio.plugAgain(headset);
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
     EXPECT_EQ(lastLevel(headset, 0), 0.25f) << "the sound has played on all the time";
@@ -153,9 +153,9 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
 
 TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
 {
-    constexpr uint32_t kSoonMs = 50;
+    constexpr uint32_t kMaxUpdateMs = 50;
     uint32_t shortest = UINT32_MAX; // the shortest of several tries, as the machine may be busy
-    for (int i = 0; i < 30 && shortest >= kSoonMs; ++i)
+    for (int i = 0; i < 30 && shortest >= kMaxUpdateMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
         init();
@@ -172,7 +172,7 @@ TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
         shortest = std::min(shortest, longest);
         ASSERT_EQ(system->close(), ZIRK_OK);
     }
-    EXPECT_LT(shortest, kSoonMs);
+    EXPECT_LT(shortest, kMaxUpdateMs);
 }
 
 TEST_F(SoundDevice, TheEngineStartsSilentlyWithoutADeviceAndReportsABusyOne)
@@ -192,16 +192,16 @@ TEST_F(SoundDevice, AServerThatAnswersLateIsFoundWithoutANotification)
     audio.listsDevices = false;
     init();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     audio.listsDevices = true;
-    EXPECT_TRUE(movesTo(speakers));
+    EXPECT_TRUE(waitUntilItPlaysOn(speakers));
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
 
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     audio.unplug(speakers);
     audio.plugAgain(speakers);
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "as the host wants it";
 }
 
@@ -212,13 +212,13 @@ TEST_F(SoundDevice, PlaysOnWhileTheSearchForDevicesHangs)
     play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.listingBlocks = true;
     ZIRK_OS_DeviceListChanged();
-    waitForNews(); // a search for devices on the host's thread would hang here
+    waitForDeviceList(); // a search for devices on the host's thread would hang here
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "nor does the host wait until somebody does";
     audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
     EXPECT_NE(speakers.stream, nullptr);
 }
@@ -230,7 +230,7 @@ TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
     audio.inputsTimeOut = true;
     init();
-    waitForNews();
+    waitForDeviceList();
     int count = -1;
     EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
     EXPECT_EQ(count, 0);
@@ -248,11 +248,11 @@ TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
 TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
-    static int told;
-    told = 0;
+    static int notifications;
+    notifications = 0;
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        ++told;
+        ++notifications;
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
@@ -264,20 +264,20 @@ TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
             EXPECT_EQ(system->update(), ZIRK_OK);
             return output() == ZIRK_OUTPUTTYPE_NOSOUND;
         }));
-    waitForNews();
+    waitForDeviceList();
     audio.plugAgain(speakers);
-    EXPECT_TRUE(movesTo(speakers));
-    waitForNews();
-    EXPECT_EQ(told, 2);
+    EXPECT_TRUE(waitUntilItPlaysOn(speakers));
+    waitForDeviceList();
+    EXPECT_EQ(notifications, 2);
 
     audio.listingBlocks = true;
     audio.plug({.id = "headset", .format = {48000, 2}});
-    waitForNews();
+    waitForDeviceList();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
-    waitForNews();
-    EXPECT_EQ(told, 3) << "though the host chose another output before anybody knew the news";
+    waitForDeviceList();
+    EXPECT_EQ(notifications, 3) << "though the host chose another output before anybody knew the news";
 }
 
 TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
@@ -327,20 +327,20 @@ TEST_F(SoundDevice, AStalledDeviceDoesNotBlockUpdateOrClose)
 TEST_F(SoundDevice, BufferStarvationIsReported)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
-    static std::atomic<int> told;
-    told = 0;
+    static std::atomic<int> notifications;
+    notifications = 0;
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        ++told;
+        ++notifications;
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED), ZIRK_OK);
     init();
     audio.run(3000);
-    EXPECT_EQ(told, 0);
+    EXPECT_EQ(notifications, 0);
     speakers.stream->hadUnderrun = true;
     audio.run(3000);
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(notifications, 1);
 }
 
 // For example on a machine that is overloaded.
@@ -385,7 +385,7 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
         audio.listingBlocks = false;
         caller.join();
         EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
-        EXPECT_TRUE(movesTo(speakers));
+        EXPECT_TRUE(waitUntilItPlaysOn(speakers));
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
     }
     EXPECT_EQ(system->mixerResume(), ZIRK_OK);
@@ -563,7 +563,7 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
         EXPECT_EQ(system->update(), ZIRK_OK);
     audio.listingBlocks = false;
-    EXPECT_TRUE(movesTo(screen));
+    EXPECT_TRUE(waitUntilItPlaysOn(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);
 
@@ -590,7 +590,7 @@ TEST_F(SoundDevice, PlaysOnWhenTheHeadsetThatRecordsIsPulledOut)
     audio.run(3000);
     audio.unplug(headset);
     audio.unplug(microphone);
-    EXPECT_TRUE(movesTo(screen));
+    EXPECT_TRUE(waitUntilItPlaysOn(screen));
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
     EXPECT_GT(lastLevel(screen, 0), 0.5f);
@@ -632,7 +632,7 @@ TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
     audio.run(4000);
     audio.unplug(microphone);
     audio.run(4000);
-    waitForNews();
+    waitForDeviceList();
     bool recording = true;
     EXPECT_EQ(system->isRecording(0, &recording), ZIRK_ERR_RECORD_LOST);
     EXPECT_FALSE(recording);

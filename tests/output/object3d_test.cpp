@@ -50,7 +50,7 @@ protected:
         return ZIRK_OK;
     }
 
-    std::set<float> placed() const
+    std::set<float> prioritiesOfObjects() const
     {
         std::set<float> priorities;
         for (const auto &[object, info] : device.objects)
@@ -73,14 +73,14 @@ TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
     device.maxObjects = 2;
     startVoices();
     update(3);
-    EXPECT_EQ(placed(), (std::set<float>{0.25f, 0.5f}));
+    EXPECT_EQ(prioritiesOfObjects(), (std::set<float>{0.25f, 0.5f}));
     EXPECT_EQ(device.played.left(1024), constant(0.125f, 512));
     EXPECT_EQ(device.played.right(1024), silence(512));
 
     // A voice that loses its object is first faded over to the speakers. Only then does the next voice get the object.
     voices[1].priority = 1.0f;
     update(2);
-    EXPECT_EQ(placed(), (std::set<float>{0.5f, 0.9f}));
+    EXPECT_EQ(prioritiesOfObjects(), (std::set<float>{0.5f, 0.9f}));
     EXPECT_EQ(device.played.left().back(), 0.25f);
     EXPECT_LE(largestStep(device.played.left()), 0.25f / 64);
     for (const auto &[object, sound] : device.objectSounds)
@@ -143,9 +143,9 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
     for (size_t i = 0; i < 512 * 16; ++i)
     {
         // 1 while a sound plays, falling to 0 in the fade-out behind it.
-        const float rest = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
-        const float heard = rest * rest * (3 - 2 * rest);
-        ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? heard : 0, 1e-6f) << i;
-        ASSERT_NEAR(right[begin + i], i / 512 % 4 < 2 ? 0 : heard, 1e-6f) << i;
+        const float fade = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
+        const float expected = fade * fade * (3 - 2 * fade);
+        ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? expected : 0, 1e-6f) << i;
+        ASSERT_NEAR(right[begin + i], i / 512 % 4 < 2 ? 0 : expected, 1e-6f) << i;
     }
 }

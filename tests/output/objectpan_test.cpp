@@ -19,7 +19,7 @@ constexpr int kPoint = 2;
 class ObjectPan : public DeviceTest
 {
 protected:
-    void play(std::initializer_list<ZIRK_VECTOR> seenFrom)
+    void play(std::initializer_list<ZIRK_VECTOR> relativePositions)
     {
         start();
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
@@ -27,17 +27,17 @@ protected:
         unit->setParameterFloat(MAX_DISTANCE, 11);
         unit->setParameterInt(EXTENT_MODE, kPoint);
         unit->setParameterFloat(OUTPUT_GAIN, 0.5f);
-        move(seenFrom);
+        move(relativePositions);
 
         ASSERT_EQ(system->playSound(sound(mono(constant(1, 512 * 40))), nullptr, true, &channel), ZIRK_OK);
         ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
         update(5);
     }
-    void move(std::initializer_list<ZIRK_VECTOR> seenFrom)
+    void move(std::initializer_list<ZIRK_VECTOR> relativePositions)
     {
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
-        for (const ZIRK_VECTOR &position : seenFrom)
+        for (const ZIRK_VECTOR &position : relativePositions)
             attributes.relative[attributes.numlisteners++].position = position;
         ASSERT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     }
@@ -163,7 +163,7 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool onGroup : {false, true})
-        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        for (const int index : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             OfflineEngine engine;
             ZIRK::DSP *unit = nullptr;
@@ -174,7 +174,7 @@ TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
             ASSERT_EQ(outer->addGroup(inner, true, nullptr), ZIRK_OK);
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
             ASSERT_EQ(engine->playSound(engine.sound(mono(constant(1, 512 * 40))), inner, true, &channel), ZIRK_OK);
-            ASSERT_EQ(onGroup ? inner->addDSP(place, unit) : channel->addDSP(place, unit), ZIRK_OK);
+            ASSERT_EQ(onGroup ? inner->addDSP(index, unit) : channel->addDSP(index, unit), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
             EXPECT_EQ(inner->setVolume(0.25f), ZIRK_OK);
             EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
@@ -184,12 +184,12 @@ TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
                 const Signal out = engine.renderBlocks(4);
                 return std::hypot(out.left().back(), out.right().back());
             };
-            EXPECT_NEAR(level(), 0.0625, 1e-5) << onGroup << place;
+            EXPECT_NEAR(level(), 0.0625, 1e-5) << onGroup << index;
             EXPECT_EQ(inner->setMute(true), ZIRK_OK);
-            EXPECT_NEAR(level(), 0, 1e-5) << onGroup << place;
+            EXPECT_NEAR(level(), 0, 1e-5) << onGroup << index;
             EXPECT_EQ(inner->setMute(false), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(1), ZIRK_OK);
-            EXPECT_NEAR(level(), 0.125, 1e-5) << onGroup << place;
+            EXPECT_NEAR(level(), 0.125, 1e-5) << onGroup << index;
             EXPECT_EQ(onGroup ? inner->removeDSP(unit) : channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
             EXPECT_EQ(inner->release(), ZIRK_OK);

@@ -175,15 +175,15 @@ TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 {
     LogCapture log;
     start();
-    static std::string told;
-    told.clear();
+    static std::string calls;
+    calls.clear();
     ZIRK_DSP_DESCRIPTION unit = {};
     unit.sdkversion = ZIRK_DSP_SDK_VERSION;
     unit.numinputbuffers = unit.numoutputbuffers = 1;
     unit.read = [](ZIRK_DSP_STATE *, float *, float *, unsigned int, int, int *) -> ZIRK_RESULT { return ZIRK_OK; };
     unit.mixstage = [](ZIRK_DSP_STATE *, ZIRK_DSP_MIXSTAGE) -> ZIRK_RESULT
     {
-        told += 'a';
+        calls += 'a';
         return ZIRK_ERR_INTERNAL_FAULT;
     };
     unsigned int handle = 0;
@@ -191,15 +191,15 @@ TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
     unit.name[0] = 'b';
     unit.mixstage = [](ZIRK_DSP_STATE *, ZIRK_DSP_MIXSTAGE) -> ZIRK_RESULT
     {
-        told += 'b';
+        calls += 'b';
         return ZIRK_OK;
     };
     ASSERT_EQ(system->registerDSP(&unit, &handle), ZIRK_OK);
     play(ramp(2000));
     update(4);
     EXPECT_EQ(device.played.left(0, 2000), ramp(2000).left());
-    EXPECT_EQ(std::count(told.begin(), told.end(), 'a'), 12) << "three times in each block";
-    EXPECT_EQ(std::count(told.begin(), told.end(), 'b'), 12);
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), 'a'), 12) << "three times in each block";
+    EXPECT_EQ(std::count(calls.begin(), calls.end(), 'b'), 12);
     EXPECT_TRUE(log.contains("Error during mix.  ZIRK_RESULT = 28")) << log.text();
 }
 
@@ -255,17 +255,17 @@ TEST_F(DeviceTest, PremixAndPostmixAreCalledForEachBlock)
 {
     LogCapture log;
     start();
-    static std::string told;
-    told.clear();
+    static std::string calls;
+    calls.clear();
     system->setCallback(
         [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
         {
-            told += type == ZIRK_SYSTEM_CALLBACK_PREMIX ? "<" : ">";
+            calls += type == ZIRK_SYSTEM_CALLBACK_PREMIX ? "<" : ">";
             return ZIRK_OK;
         },
         ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX);
     update(3);
-    EXPECT_EQ(told, "<><><>");
+    EXPECT_EQ(calls, "<><><>");
     system->setCallback(nullptr, 0);
 }
 
@@ -327,17 +327,17 @@ TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
     ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
     ZIRK::Sound *const sound = makeSound(system, ramp(20 * 512), ZIRK_DEFAULT);
     ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
-    rlimit space;
-    getrlimit(RLIMIT_FSIZE, &space);
-    const auto tell = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit oldLimit;
+    getrlimit(RLIMIT_FSIZE, &oldLimit);
+    const auto previousHandler = std::signal(SIGXFSZ, SIG_IGN);
     for (int block = 0; block < 20; ++block)
     {
         const bool isFull = block >= 5 && block < 9;
-        const rlimit now = {isFull ? 5 * 512 * 8 + 1001 : space.rlim_cur, space.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &now);
+        const rlimit limit = {isFull ? 5 * 512 * 8 + 1001 : oldLimit.rlim_cur, oldLimit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
         EXPECT_EQ(system->update(), isFull ? ZIRK_ERR_FILE_LOAD : ZIRK_OK) << block;
     }
-    std::signal(SIGXFSZ, tell);
+    std::signal(SIGXFSZ, previousHandler);
     ASSERT_EQ(sound->release(), ZIRK_OK);
     ASSERT_EQ(system->release(), ZIRK_OK);
 
@@ -471,11 +471,11 @@ TEST(NoSound, SkipsTheTimeOfAStall)
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
     auto &device = *static_cast<BlockOutput *>(state.plugindata);
     uint32_t now = UINT32_MAX - 2000; // in ms; wraps around during the test
-    const auto blocksIn = [&](int looks, uint32_t pause)
+    const auto blocksIn = [&](int checks, uint32_t msBetween)
     {
         int blocks = 0;
-        for (int i = 0; i < looks; ++i)
-            blocks += device.isBlockDue(now += pause);
+        for (int i = 0; i < checks; ++i)
+            blocks += device.isBlockDue(now += msBetween);
         return blocks;
     };
     device.startClock(now);

@@ -24,15 +24,15 @@ struct Ring : OutputRingBuffer
             block[i] = ++mWritten;
         writeAdvance();
     }
-    Frames take(uint32_t frames)
+    Frames readFrames(uint32_t frames)
     {
         Frames out(frames, 99);
-        mData = frames ? read(out.data(), frames * 4, true) / 4 : 0;
+        mDataFrames = frames ? read(out.data(), frames * 4, true) / 4 : 0;
         return out;
     }
 
     uint32_t mWritten = 0;
-    uint32_t mData = 0; // frames of the last read that were data, not silence
+    uint32_t mDataFrames = 0; // frames of the last read that were data, not silence
 };
 } // namespace
 
@@ -40,29 +40,29 @@ TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderAcrossItsEnd)
 {
     Ring ring(3);
     EXPECT_TRUE(ring.isFilled()) << "nothing to mix before the device has read";
-    EXPECT_EQ(ring.take(10), Frames(10, 0));
+    EXPECT_EQ(ring.readFrames(10), Frames(10, 0));
     EXPECT_FALSE(ring.isFilled());
     ring.writeBlock();
     ring.writeBlock();
-    EXPECT_EQ(ring.take(5), (Frames{0, 0, 1, 2, 3}));
+    EXPECT_EQ(ring.readFrames(5), (Frames{0, 0, 1, 2, 3}));
     ring.writeBlock();
-    EXPECT_EQ(ring.take(6), (Frames{4, 5, 6, 7, 8, 9}));
-    EXPECT_EQ(ring.mData, 6u);
+    EXPECT_EQ(ring.readFrames(6), (Frames{4, 5, 6, 7, 8, 9}));
+    EXPECT_EQ(ring.mDataFrames, 6u);
 }
 
 TEST(OutputRingBuffer, FillsAStarvedReadWithSilenceAndBuffersMoreFromThenOn)
 {
     LogCapture log;
     Ring ring(2, 1);
-    ring.take(12);
+    ring.readFrames(12);
     ring.writeBlock();
-    EXPECT_EQ(ring.take(6), (Frames{1, 2, 3, 4, 0, 0}));
-    EXPECT_EQ(ring.mData, 4u);
+    EXPECT_EQ(ring.readFrames(6), (Frames{1, 2, 3, 4, 0, 0}));
+    EXPECT_EQ(ring.mDataFrames, 4u);
     EXPECT_EQ(ring.blockCount(), 3u);
     EXPECT_EQ(log.text(),
               "OutputRingBuffer::read: Buffer starvation detected, requested 24 bytes, 16 / 48 bytes available.\n"
               "OutputRingBuffer::read: Increasing block count to 3.\n");
-    ring.take(6);
+    ring.readFrames(6);
     EXPECT_EQ(ring.blockCount(), 3u) << "there is no more memory to grow into";
 }
 
@@ -70,8 +70,8 @@ TEST(OutputRingBuffer, RefusesToReadMoreThanItHolds)
 {
     LogCapture log;
     Ring ring(2);
-    EXPECT_EQ(ring.take(9), Frames(9, 0));
-    EXPECT_EQ(ring.mData, 0u);
+    EXPECT_EQ(ring.readFrames(9), Frames(9, 0));
+    EXPECT_EQ(ring.mDataFrames, 0u);
     EXPECT_EQ(ring.bufferedFrames(), 8u);
     EXPECT_TRUE(log.contains("Insufficient buffer size detected, requested 36 bytes, buffer size is 32 bytes.\n"));
     EXPECT_EQ(OutputRingBuffer().init(1u << 30, 4, 128, 0), ZIRK_ERR_NO_MEMORY) << "the size must not wrap";
@@ -80,7 +80,7 @@ TEST(OutputRingBuffer, RefusesToReadMoreThanItHolds)
 TEST(OutputRingBuffer, CarriesBlocksFromOneThreadToAnother)
 {
     Ring ring(4);
-    ring.take(4 * kBlock);
+    ring.readFrames(4 * kBlock);
     constexpr uint32_t kTotal = 40000;
     std::thread writer(
         [&]
@@ -92,7 +92,7 @@ TEST(OutputRingBuffer, CarriesBlocksFromOneThreadToAnother)
     Frames read;
     while (read.size() < kTotal)
     {
-        const Frames some = ring.take(std::min(ring.bufferedFrames(), 3u));
+        const Frames some = ring.readFrames(std::min(ring.bufferedFrames(), 3u));
         if (some.empty())
             std::this_thread::yield();
         read.insert(read.end(), some.begin(), some.end());
