@@ -1,5 +1,8 @@
 // MIDI songs that play with DLS banks. The waves of these banks are constant, so that the output is the gain of the
 // notes, or they are sines, so that the periods show the pitch.
+//
+// The numbers in `articulation` are those of the DLS standard. Destinations: 1 gain, 3 pitch, 0x104 frequency of the
+// LFO, 0x206 attack, 0x207 decay, 0x209 release and 0x20A sustain level of the volume envelope. Source 1 is the LFO.
 #include "support/dls_file.h"
 #include "support/midi_file.h"
 #include "support/offline_engine.h"

@@ -135,7 +135,7 @@ struct Player
     }
 
     size_t mNextEvent = 0;
-    // Frames: where this step ends at the song's own speed, and how much of the step is left to play.
+    // In frames: where the current step ends at the song's own speed, and how much of the step is left to play.
     int mStepEnd = 0, mFramesLeft = 0;
     Channel mChannels[3] = {};
     std::list<Note> mNotes = {};

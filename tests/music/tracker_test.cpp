@@ -110,6 +110,7 @@ template <class Measure> void expectTicks(const Effect &effect, int instrument, 
         EXPECT_NEAR(heard[i], effect.expected[i], tolerance) << effect.name << ", tick " << i;
 }
 
+// S3M files number the commands by their letters: A is 1.
 constexpr int commandNumber(char c)
 {
     return c - 'A' + 1;

@@ -45,8 +45,8 @@ protected:
         EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // The mixer must first notice that the old device has gone. The search for a new device opens it once before the
-    // engine plays there.
+    // Updates the engine until it plays on `device`. An open stream doesn't show that yet, because the search for
+    // devices also opens each of them for a moment.
     bool waitUntilItPlaysOn(const FakeDevice &device)
     {
         return waitUntil(
@@ -58,7 +58,7 @@ protected:
                 return plays;
             });
     }
-    // A change of the device list takes effect when there was no other change for a second.
+    // Waits until the engine has noticed changes of the device list: it reacts when nothing has changed for a second.
     void waitForDeviceList()
     {
         ZIRK_OS_Time_Sleep(1100);

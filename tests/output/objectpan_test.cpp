@@ -132,7 +132,7 @@ TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// The unit leaves, or is bypassed: the sound fades over from its 3D position to the group that it is in.
+// When the unit is removed or bypassed, the sound fades over from its 3D position to the output of its group.
 TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
 {
     OfflineEngine engine;
@@ -158,8 +158,8 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// The voice leaves the graph at the unit, before some of the faders. Its level must still be that of all faders,
-// wherever the unit stands.
+// The output takes the sound from the unit, so that the sound skips the faders behind the unit. Its level must still
+// include them, wherever the unit is.
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool onGroup : {false, true})
@@ -215,7 +215,7 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
     }
 }
 
-// The voice leaves the graph before the faders. Their fade points must still count at the right clock.
+// The output takes the sound from the unit, before the faders. Their fade points must still apply at the right clock.
 TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
 {
     constexpr int kFade = 2048;

@@ -102,8 +102,8 @@ TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
     expectRamp(device.played.left(), 20000);
 }
 
-// The callback comes in the update that restarts the output, or in the one that this update makes before the output
-// stops.
+// The host suspends the mixer in a callback: of the update that restarts the output, or of another update that runs
+// within it, before the output stops.
 TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
     static int callsBefore = 0;
@@ -218,7 +218,8 @@ TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
     EXPECT_EQ(device.played.left(0, 4000), ramp(4000).left());
 }
 
-// The thread that stops an output waits for the output's thread. It holds locks for which calls of the engine wait.
+// The thread that stops an output holds locks while it waits for the output's thread. The calls of the output's thread
+// must not wait for these locks.
 TEST(HostOutput, MayCallTheEngineBetweenTwoBlocks)
 {
     LogCapture log;
