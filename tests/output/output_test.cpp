@@ -66,7 +66,7 @@ TEST_F(DeviceTest, ADirectOutputMustAskForOneBlock)
 {
     LogCapture log;
     device.framesPerRead = 300;
-    device.answer = ZIRK_ERR_INTERNAL_FAULT;
+    device.expectedResult = ZIRK_ERR_INTERNAL_FAULT;
     start();
     update(1);
     EXPECT_TRUE(log.contains("Output::mix: Error during mix.  ZIRK_RESULT = 28 -- ")) << log.text();

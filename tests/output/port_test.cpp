@@ -39,11 +39,11 @@ protected:
     }
 
     // Rates, and frames per read, of the main mix and of the port.
-    struct Pace
+    struct Rates
     {
         int rate, frames, portRate, portFrames;
     };
-    void startAt(const Pace &pace)
+    void startWithRates(const Rates &pace)
     {
         device.rate = pace.rate;
         device.framesPerRead = pace.frames;
@@ -164,25 +164,25 @@ TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
     play(stereo(sound, sound), group);
     update(2);
     device.port.channels = 2;
-    const auto port = [&](int frames)
+    const auto playOnPortFor = [&](int frames)
     {
-        device.port.samples.clear();
+        device.playOnPortFor.samples.clear();
         update(frames / 512);
-        return device.port.left();
+        return device.playOnPortFor.left();
     };
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
-    Samples heard = port(1024);
+    Samples heard = playOnPortFor(1024);
     EXPECT_LE(heard.front(), 0.5f / 64);
     EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f);
 
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, second, false), ZIRK_OK);
-    port(1024);
+    playOnPortFor(1024);
     play(stereo(sound, sound), second);
-    EXPECT_EQ(port(1024), constant(1.0f, 1024)) << "a shot in a silent group";
+    EXPECT_EQ(playOnPortFor(1024), constant(1.0f, 1024)) << "a shot in a silent group";
 
     ASSERT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
-    heard = port(1024);
+    heard = playOnPortFor(1024);
     EXPECT_GE(heard.front(), 1.0f - 0.5f / 64);
     EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f) << "the other one stays";
@@ -197,25 +197,25 @@ TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)
     EXPECT_EQ(device.played.left(2560), constant(0.5f, 2560));
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
 {
     expectInSync(48000);
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
     device.mixed += 3 * 512; // a new ring buffer is full
     expectInSync(48000);
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncAtAnotherRate)
 {
     expectInSync(44100);
 }
 
 // The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
 {
     LogCapture log;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -229,22 +229,22 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
         rising[i] = float(i + 1) / 65536;
     play(stereo(rising, rising), group);
     playOn(8000);
-    static std::atomic<bool> holdsUp = false;
-    holdsUp = true;
-    const auto mixed = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
+    static std::atomic<bool> isMixerLate = false;
+    isMixerLate = true;
+    const auto delayMixer = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
     {
         auto &device = *static_cast<ScriptedDevice *>(data);
-        device.mixed += 512;
-        if (holdsUp.exchange(false))
+        device.delayMixer += 512;
+        if (isMixerLate.exchange(false))
         {
-            device.mixed += device.framesPerRead; // lets the device read one block too early
-            while (device.mixed >= device.read + device.framesPerRead)
+            device.delayMixer += device.framesPerRead; // lets the device read one block too early
+            while (device.delayMixer >= device.read + device.framesPerRead)
                 ZIRK_OS_Time_Sleep(1);
-            device.mixed -= device.framesPerRead;
+            device.delayMixer -= device.framesPerRead;
         }
         return ZIRK_OK;
     };
-    ASSERT_EQ(system->setCallback(mixed, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
+    ASSERT_EQ(system->setCallback(delayMixer, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
     playOn(8000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_TRUE(log.contains("starvation"));
@@ -254,7 +254,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
 }
 
 // In a sine each sample follows from the two before it. Returns the largest deviation from that, which shows a gap.
-static float largestBreak(const Samples &samples, double frequency, int rate)
+static float largestSineError(const Samples &samples, double frequency, int rate)
 {
     const double next = 2 * std::cos(2 * M_PI * frequency / rate);
     double largest = 0;
@@ -280,7 +280,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
         device.~ScriptedDevice();
         new (&device) ScriptedDevice;
         device.method = c.method;
-        startAt({c.rate, c.frames, c.portRate, c.portFrames});
+        startWithRates({c.rate, c.frames, c.portRate, c.portFrames});
         // A buffered device doesn't wait for this thread. The sound loops, as it might otherwise end before the group
         // has its port.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
@@ -299,7 +299,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
         ASSERT_GT(all.end() - first, c.portRate / 2 + kFade);
         const Samples heard(first + kFade, first + kFade + c.portRate / 2);
         EXPECT_NEAR(periods(heard), 100, 1) << "in half a second";
-        EXPECT_LT(largestBreak(heard, 200, c.portRate), 0.01f) << c.rate << " and " << c.portRate;
+        EXPECT_LT(largestSineError(heard, 200, c.portRate), 0.01f) << c.rate << " and " << c.portRate;
         EXPECT_FALSE(log.contains("starvation")) << log.text();
         if (&c != std::end(cases) - 1)
         {
@@ -313,16 +313,16 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
 // The group is attached while the device plays, possibly between its reads of the main mix and of the port.
 TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
 {
-    const Pace cases[] = {{44100, 441, 48000, 480},
-                          {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
-                          {22050, 235, 44100, 470}}; // when a new block is due, the port needs it before the main mix
-    for (const Pace &c : cases)
+    const Rates cases[] = {{44100, 441, 48000, 480},
+                           {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
+                           {22050, 235, 44100, 470}}; // when a new block is due, the port needs it before the main mix
+    for (const Rates &c : cases)
     {
         LogCapture log;
-        startAt(c);
+        startWithRates(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-        for (int time = 0; time < 20; ++time) // each time another part of the current block is left
+        for (int attempt = 0; attempt < 20; ++attempt) // each time another part of the current block is left
         {
             device.beforePortIsRead = [&]
             {
@@ -335,7 +335,7 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
             const auto first =
                 std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
             EXPECT_GT(all.end() - first, 16 * c.portFrames);
-            EXPECT_LT(largestBreak(Samples(first, all.end()), 200, c.portRate), 0.02f) << c.rate << ", " << time;
+            EXPECT_LT(largestSineError(Samples(first, all.end()), 200, c.portRate), 0.02f) << c.rate << ", " << attempt;
             EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
             update(1);
         }
@@ -382,7 +382,7 @@ TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
     ZIRK::ChannelGroup *second = nullptr;
     ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
     ASSERT_EQ(system->createChannelGroup("second", &second), ZIRK_OK);
-    for (int time = 0; time < 20; ++time)
+    for (int attempt = 0; attempt < 20; ++attempt)
     {
         std::thread reader;
         std::atomic<bool> isRead = false;
@@ -448,7 +448,7 @@ TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
         const Samples all = device.port.left();
         const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
         ASSERT_GT(all.end() - first, 30 * device.portFramesPerRead);
-        EXPECT_LT(largestBreak(Samples(first, all.end()), 200, c.portRate), 0.01f);
+        EXPECT_LT(largestSineError(Samples(first, all.end()), 200, c.portRate), 0.01f);
         for (ZIRK::Sound *sound : std::exchange(sounds, {}))
             EXPECT_EQ(sound->release(), ZIRK_OK);
         if (&c != std::end(cases) - 1)
@@ -486,7 +486,7 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
     const struct
     {
         ZIRK_SPEAKERMODE mode;
-        int channels, heard; // all channels; those without the low frequencies
+        int channels, fullRangeChannels; // all channels; those without the low frequencies
     } cases[] = {{ZIRK_SPEAKERMODE_STEREO, 2, 2}, {ZIRK_SPEAKERMODE_5POINT1, 6, 5}, {ZIRK_SPEAKERMODE_7POINT1, 8, 7}};
     for (const auto &c : cases)
         for (const bool fromAll : {false, true})
@@ -501,7 +501,7 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
             for (const float sample : tone)
                 for (int channel = 0; channel < c.channels; ++channel)
                 {
-                    const float share = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.heard));
+                    const float share = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.fullRangeChannels));
                     signal.samples.push_back(sample * (fromAll ? share : float(channel == 1)));
                 }
             play(signal, group);

@@ -22,17 +22,17 @@ constexpr int kMaxFrames = 4096;
 std::atomic<unsigned> gNextSeed;
 thread_local std::mt19937 gRandom{gNextSeed++};
 
-int below(int end)
+int randomBelow(int end)
 {
     return int(gRandom() % unsigned(end));
 }
 bool rarely()
 {
-    return below(8) == 0;
+    return randomBelow(8) == 0;
 }
-template <class T> T pick(std::initializer_list<T> values)
+template <class T> T pickAny(std::initializer_list<T> values)
 {
-    return values.begin()[below(int(values.size()))];
+    return values.begin()[randomBelow(int(values.size()))];
 }
 
 // An output plugin of the host.
@@ -131,12 +131,12 @@ private:
         state->plugindata = new HostOutput;
         of(state)->mBlockLength = blockLength;
         if (rarely())
-            return pick({ZIRK_ERR_NO_DEVICE, ZIRK_ERR_DEVICE_INIT});
-        *rate = pick({*rate, *rate, 44100, 96000});
-        *channels = *channels && below(3) ? *channels : pick({1, 2, 6, 7});
+            return pickAny({ZIRK_ERR_NO_DEVICE, ZIRK_ERR_DEVICE_INIT});
+        *rate = pickAny({*rate, *rate, 44100, 96000});
+        *channels = *channels && randomBelow(3) ? *channels : pickAny({1, 2, 6, 7});
         *mode = speakerModeFromChannels(*channels);
-        *format = ZIRK_SOUND_FORMAT(1 + below(5));
-        *additional = below(3);
+        *format = ZIRK_SOUND_FORMAT(1 + randomBelow(5));
+        *additional = randomBelow(3);
         return ZIRK_OK;
     }
     static ZIRK_RESULT openPort(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
@@ -148,9 +148,9 @@ private:
             return ZIRK_ERR_DEVICE_IN_USE;
         *free = true;
         *id = int(free - ports);
-        *rate = pick({48000, 44100, 24000});
-        *channels = 1 + below(kMaxChannels);
-        *format = ZIRK_SOUND_FORMAT(1 + below(5));
+        *rate = pickAny({48000, 44100, 24000});
+        *channels = 1 + randomBelow(kMaxChannels);
+        *format = ZIRK_SOUND_FORMAT(1 + randomBelow(5));
         return ZIRK_OK;
     }
 
@@ -176,10 +176,10 @@ private:
 template <class T> class Slots
 {
 public:
-    T *any() const { return mAll[below(kSlots)]; }
-    void put(T *created)
+    T *anyObject() const { return mAll[randomBelow(kSlots)]; }
+    void replaceAny(T *created)
     {
-        if (T *old = mAll[below(kSlots)].exchange(created))
+        if (T *old = mAll[randomBelow(kSlots)].exchange(created))
             old->release();
     }
     void clear()
@@ -214,10 +214,10 @@ public:
     {
         for (int i = 0; i < steps; ++i)
         {
-            act();
-            if (below(4) == 0)
+            makeRandomCall();
+            if (randomBelow(4) == 0)
                 mSystem->update();
-            if (below(150) == 0)
+            if (randomBelow(150) == 0)
             {
                 releaseAll();
                 while (mSystem->close() != ZIRK_OK) // fails after a callback has suspended the mixer
@@ -234,14 +234,14 @@ public:
         while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK)
             EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
         EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
-        listen();
+        expectSound();
         releaseAll();
         EXPECT_EQ(mSystem->release(), ZIRK_OK);
     }
     ~RandomHost()
     {
         mEnd = true;
-        mClock.join();
+        mDeviceClock.join();
     }
 
 private:
@@ -255,7 +255,7 @@ private:
     }
 
     // Whatever came before, a constant sound must now be heard on a device that works.
-    void listen()
+    void expectSound()
     {
         for (int i = 0; i < 4; ++i)
             EXPECT_EQ(mSystem->setReverbProperties(i, nullptr), ZIRK_OK);
@@ -286,11 +286,11 @@ private:
     {
         for (int tries = 0;; ++tries)
         {
-            const auto mode = ZIRK_SPEAKERMODE(below(ZIRK_SPEAKERMODE_MAX));
-            EXPECT_EQ(
-                mSystem->setSoftwareFormat(pick({48000, 48000, 48000, 44100, 8000}), mode, 1 + below(kMaxChannels)),
-                ZIRK_OK);
-            EXPECT_EQ(mSystem->setDSPBufferSize(pick({64u, 100u, 480u, 512u, 1024u}), 2 + below(4)), ZIRK_OK);
+            const auto mode = ZIRK_SPEAKERMODE(randomBelow(ZIRK_SPEAKERMODE_MAX));
+            EXPECT_EQ(mSystem->setSoftwareFormat(pickAny({48000, 48000, 48000, 44100, 8000}), mode,
+                                                 1 + randomBelow(kMaxChannels)),
+                      ZIRK_OK);
+            EXPECT_EQ(mSystem->setDSPBufferSize(pickAny({64u, 100u, 480u, 512u, 1024u}), 2 + randomBelow(4)), ZIRK_OK);
             EXPECT_EQ(mSystem->setCallback(onSystem, gRandom()), ZIRK_OK);
             for (int kind = 0; kind < HostOutput::KINDS; ++kind)
             {
@@ -298,29 +298,30 @@ private:
                 EXPECT_EQ(mSystem->registerOutput(&output, &mOutputs[kind]), ZIRK_OK);
             }
             chooseOutput();
-            const ZIRK_INITFLAGS flags = pick({ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_CLIP_OUTPUT});
-            if (mSystem->init(1 + below(20), flags, mFile.data()) == ZIRK_OK)
+            const ZIRK_INITFLAGS flags =
+                pickAny({ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_CLIP_OUTPUT});
+            if (mSystem->init(1 + randomBelow(20), flags, mFile.data()) == ZIRK_OK)
                 break;
             ASSERT_LT(tries, 1000);
             mSystem->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT);
         }
         for (int i = 0; i < kSlots; ++i)
         {
-            mSounds.put(createSound());
-            mGroups.put(createGroup());
+            mSounds.replaceAny(createSound());
+            mGroups.replaceAny(createGroup());
         }
     }
 
     void chooseOutput()
     {
-        if (below(3) == 0)
-            mSystem->setOutputByPlugin(pick({mOutputs[0], mOutputs[1], mOutputs[2], mOutputs[3]}));
+        if (randomBelow(3) == 0)
+            mSystem->setOutputByPlugin(pickAny({mOutputs[0], mOutputs[1], mOutputs[2], mOutputs[3]}));
         else
             mSystem->setOutput(
-                pick({ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_OUTPUTTYPE_PLUGIN, ZIRK_OUTPUTTYPE_NOSOUND,
-                      ZIRK_OUTPUTTYPE_WAVWRITER, ZIRK_OUTPUTTYPE_NOSOUND_NRT, ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
-                      ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WINSONIC,
-                      ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC}));
+                pickAny({ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_OUTPUTTYPE_PLUGIN, ZIRK_OUTPUTTYPE_NOSOUND,
+                         ZIRK_OUTPUTTYPE_WAVWRITER, ZIRK_OUTPUTTYPE_NOSOUND_NRT, ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
+                         ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI, ZIRK_OUTPUTTYPE_WASAPI,
+                         ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC}));
     }
 
     static ZIRK_RESULT onSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
@@ -329,7 +330,7 @@ private:
         if (system && sHost->mActsInCallbacks && depth < 2 && rarely())
         {
             ++depth;
-            sHost->act();
+            sHost->makeRandomCall();
             const ZIRK_RESULT refused = system->close();
             // The system may be closing already.
             EXPECT_TRUE(refused == ZIRK_ERR_WRONG_THREAD || refused == ZIRK_ERR_NOT_INITIALISED) << refused;
@@ -347,17 +348,17 @@ private:
     void play(bool paused)
     {
         ZIRK::Channel *channel = nullptr;
-        if (mSystem->playSound(mSounds.any(), mGroups.any(), paused, &channel) == ZIRK_OK)
+        if (mSystem->playSound(mSounds.anyObject(), mGroups.anyObject(), paused, &channel) == ZIRK_OK)
             channel->setCallback(onChannel);
     }
 
     void changeDevice()
     {
-        FakeDevice &device = *mDevices[below(kDevices)];
-        switch (below(8))
+        FakeDevice &device = *mDevices[randomBelow(kDevices)];
+        switch (randomBelow(8))
         {
         case 0:
-            mAudio.change([&] { device.openResult = pick({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
+            mAudio.change([&] { device.openResult = pickAny({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
             break;
         case 1:
             mAudio.unplug(device);
@@ -371,7 +372,7 @@ private:
                 [&]
                 {
                     device.openResult = ZIRK_OK;
-                    device.format = {pick({48000, 48000, 44100, 96000}), pick({2, 2, 1, 4, 6, 8})};
+                    device.format = {pickAny({48000, 48000, 44100, 96000}), pickAny({2, 2, 1, 4, 6, 8})};
                 });
             mAudio.plugAgain(device);
         }
@@ -381,12 +382,13 @@ private:
     {
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
-        info.numchannels = 1 + below(3);
-        info.format = pick({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8});
-        info.length = unsigned(4 * info.numchannels * (1 + below(20000)));
-        info.defaultfrequency = pick({48000, 44100, 8000});
+        info.numchannels = 1 + randomBelow(3);
+        info.format = pickAny({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8});
+        info.length = unsigned(4 * info.numchannels * (1 + randomBelow(20000)));
+        info.defaultfrequency = pickAny({48000, 44100, 8000});
         ZIRK::Sound *sound = nullptr;
-        mSystem->createSound(nullptr, ZIRK_OPENUSER | (below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF), &info, &sound);
+        mSystem->createSound(nullptr, ZIRK_OPENUSER | (randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF), &info,
+                             &sound);
         return sound;
     }
 
@@ -397,56 +399,58 @@ private:
         return group;
     }
 
-    void act()
+    void makeRandomCall()
     {
         static constexpr void (*calls[])(RandomHost &, ZIRK::System &) = {
             [](RandomHost &h, ZIRK::System &) { h.chooseOutput(); },
-            [](RandomHost &, ZIRK::System &s) { s.setDriver(below(6) - 1); },
+            [](RandomHost &, ZIRK::System &s) { s.setDriver(randomBelow(6) - 1); },
             [](RandomHost &, ZIRK::System &s)
             {
                 int count;
                 char name[10];
                 s.getNumDrivers(&count);
-                s.getDriverInfo(below(4), name, sizeof name, nullptr, nullptr, nullptr, nullptr);
+                s.getDriverInfo(randomBelow(4), name, sizeof name, nullptr, nullptr, nullptr, nullptr);
             },
             [](RandomHost &, ZIRK::System &s) { rarely() ? s.mixerSuspend() : s.mixerResume(); },
             [](RandomHost &h, ZIRK::System &) { h.changeDevice(); },
             [](RandomHost &h, ZIRK::System &) { h.changeDevice(); },
-            [](RandomHost &h, ZIRK::System &s) { s.recordStart(below(2), h.mSounds.any(), below(2)); },
-            [](RandomHost &h, ZIRK::System &s) { s.recordStart(below(2), h.mSounds.any(), below(2)); },
-            [](RandomHost &, ZIRK::System &s) { s.recordStop(below(2)); },
+            [](RandomHost &h, ZIRK::System &s)
+            { s.recordStart(randomBelow(2), h.mSounds.anyObject(), randomBelow(2)); },
+            [](RandomHost &h, ZIRK::System &s)
+            { s.recordStart(randomBelow(2), h.mSounds.anyObject(), randomBelow(2)); },
+            [](RandomHost &, ZIRK::System &s) { s.recordStop(randomBelow(2)); },
             [](RandomHost &, ZIRK::System &s)
             {
                 unsigned position;
-                s.getRecordPosition(below(2), &position);
+                s.getRecordPosition(randomBelow(2), &position);
             },
             [](RandomHost &h, ZIRK::System &) { h.play(true); },
             [](RandomHost &h, ZIRK::System &) { h.play(false); },
             [](RandomHost &h, ZIRK::System &s)
             {
-                s.attachChannelGroupToPort(pick({ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_TYPE_PASSTHROUGH}),
-                                           ZIRK_PORT_INDEX_NONE, h.mGroups.any(), below(2));
+                s.attachChannelGroupToPort(pickAny({ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_TYPE_PASSTHROUGH}),
+                                           ZIRK_PORT_INDEX_NONE, h.mGroups.anyObject(), randomBelow(2));
             },
-            [](RandomHost &h, ZIRK::System &s) { s.detachChannelGroupFromPort(h.mGroups.any()); },
+            [](RandomHost &h, ZIRK::System &s) { s.detachChannelGroupFromPort(h.mGroups.anyObject()); },
             [](RandomHost &, ZIRK::System &s)
             {
                 const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
-                s.setReverbProperties(below(4), below(3) ? &hall : nullptr);
+                s.setReverbProperties(randomBelow(4), randomBelow(3) ? &hall : nullptr);
             },
             // Only on one thread: a host must not use elsewhere what it releases.
-            [](RandomHost &h, ZIRK::System &) { h.mSounds.put(h.createSound()); },
-            [](RandomHost &h, ZIRK::System &) { h.mGroups.put(h.createGroup()); },
+            [](RandomHost &h, ZIRK::System &) { h.mSounds.replaceAny(h.createSound()); },
+            [](RandomHost &h, ZIRK::System &) { h.mGroups.replaceAny(h.createGroup()); },
             [](RandomHost &h, ZIRK::System &s)
             {
                 ZIRK::DSP *unit = nullptr;
-                s.createDSPByType(pick({ZIRK_DSP_TYPE_OBJECTPAN, ZIRK_DSP_TYPE_PAN, ZIRK_DSP_TYPE_ECHO}), &unit);
-                if (ZIRK::ChannelGroup *group = h.mGroups.any())
+                s.createDSPByType(pickAny({ZIRK_DSP_TYPE_OBJECTPAN, ZIRK_DSP_TYPE_PAN, ZIRK_DSP_TYPE_ECHO}), &unit);
+                if (ZIRK::ChannelGroup *group = h.mGroups.anyObject())
                     group->addDSP(0, unit);
-                h.mUnits.put(unit);
+                h.mUnits.replaceAny(unit);
             },
         };
         const bool isMain = std::this_thread::get_id() == mMain;
-        calls[below(int(std::size(calls)) - (isMain ? 0 : 3))](*this, *mSystem);
+        calls[randomBelow(int(std::size(calls)) - (isMain ? 0 : 3))](*this, *mSystem);
     }
 
     static inline RandomHost *sHost = nullptr;
@@ -462,11 +466,11 @@ private:
     Slots<ZIRK::DSP> mUnits;
     std::atomic<bool> mActsInCallbacks = true;
     std::atomic<bool> mEnd = false;
-    std::thread mClock{[this]
-                       {
-                           for (; !mEnd; ZIRK_OS_Time_Sleep(1))
-                               mAudio.runFreely(below(2000));
-                       }};
+    std::thread mDeviceClock{[this]
+                             {
+                                 for (; !mEnd; ZIRK_OS_Time_Sleep(1))
+                                     mAudio.runFreely(randomBelow(2000));
+                             }};
 };
 } // namespace
 

@@ -22,8 +22,8 @@ struct ScriptedDevice
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
-    int additionalBlocks = 0;     // blocks by which the ring buffer may grow
-    ZIRK_RESULT answer = ZIRK_OK; // last result of reading from the mixer
+    int additionalBlocks = 0;             // blocks by which the ring buffer may grow
+    ZIRK_RESULT expectedResult = ZIRK_OK; // last result of reading from the mixer
 
     Signal played;
 
@@ -43,7 +43,7 @@ struct ScriptedDevice
     int inputRate = 48000;
     Signal input;
     int framesPerUpdate = 512;
-    int heard = 0; // frames recorded so far
+    int recordedFrames = 0; // frames recorded so far
     std::vector<float> ring;
 
     // Spatial objects: the last update of each one, and all that it has played.
@@ -72,7 +72,7 @@ struct ScriptedDevice
     {
         const size_t before = played.samples.size();
         played.samples.resize(before + size_t(framesPerRead) * played.channels);
-        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), answer);
+        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), expectedResult);
         if (beforePortIsRead)
             beforePortIsRead();
         if (portOpen)
@@ -89,9 +89,9 @@ struct ScriptedDevice
     void recordInput()
     {
         const int ringFrames = int(ring.size()) / input.channels;
-        for (int i = 0; i < framesPerUpdate && heard < input.frames(); ++i, ++heard)
-            std::copy_n(&input.samples[size_t(heard) * input.channels], input.channels,
-                        &ring[size_t(heard % ringFrames) * input.channels]);
+        for (int i = 0; i < framesPerUpdate && recordedFrames < input.frames(); ++i, ++recordedFrames)
+            std::copy_n(&input.samples[size_t(recordedFrames) * input.channels], input.channels,
+                        &ring[size_t(recordedFrames % ringFrames) * input.channels]);
     }
 
     std::atomic<bool> portOpen = false;
@@ -259,7 +259,7 @@ private:
             info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
             info->length = 5000;
             device.ring.assign(size_t(info->length) * info->channels, 0);
-            device.heard = 0;
+            device.recordedFrames = 0;
             return ZIRK_OK;
         };
         d.record_stop = [](ZIRK_OUTPUT_STATE *state, RecordInfo *)
@@ -269,7 +269,7 @@ private:
         };
         d.record_getposition = [](ZIRK_OUTPUT_STATE *state, RecordInfo *info, uint32_t *position)
         {
-            *position = uint32_t(of(state).heard) % info->length;
+            *position = uint32_t(of(state).recordedFrames) % info->length;
             return ZIRK_OK;
         };
         d.record_lock = [](ZIRK_OUTPUT_STATE *state, RecordInfo *, uint32_t offset, uint32_t length, void **part1,

@@ -10,7 +10,7 @@
 namespace
 {
 constexpr uint8_t kGraph = 1;
-constexpr uint8_t kFigures = 9;
+constexpr uint8_t kStatistics = 9;
 constexpr size_t kFirstNode = 20;
 constexpr size_t kNodeSize = 94;
 
@@ -22,17 +22,17 @@ struct Node
     std::string name;
 };
 
-std::vector<Node> nodesOf(const ToolPacket &picture)
+std::vector<Node> nodesOf(const ToolPacket &snapshot)
 {
     std::vector<Node> nodes;
-    EXPECT_EQ((picture.bytes.size() - kFirstNode) % kNodeSize, 0u);
-    for (size_t at = kFirstNode; at < picture.bytes.size(); at += kNodeSize)
+    EXPECT_EQ((snapshot.bytes.size() - kFirstNode) % kNodeSize, 0u);
+    for (size_t at = kFirstNode; at < snapshot.bytes.size(); at += kNodeSize)
     {
-        nodes.push_back({picture.at<uint64_t>(at), picture.at<uint64_t>(at + 8), picture.at<uint64_t>(at + 16),
-                         picture.at<int16_t>(at + 24), picture.at<uint8_t>(at + 28)});
-        for (int channel = 0; channel < picture.at<uint8_t>(at + 29); ++channel)
-            nodes.back().levels.push_back(picture.at<int8_t>(at + 30 + channel));
-        nodes.back().name = picture.bytes.substr(at + 62, 32).c_str();
+        nodes.push_back({snapshot.at<uint64_t>(at), snapshot.at<uint64_t>(at + 8), snapshot.at<uint64_t>(at + 16),
+                         snapshot.at<int16_t>(at + 24), snapshot.at<uint8_t>(at + 28)});
+        for (int channel = 0; channel < snapshot.at<uint8_t>(at + 29); ++channel)
+            nodes.back().levels.push_back(snapshot.at<int8_t>(at + 30 + channel));
+        nodes.back().name = snapshot.bytes.substr(at + 62, 32).c_str();
     }
     return nodes;
 }
@@ -69,11 +69,11 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     engine.renderBlocks(4);
 
     tool.subscribe(kGraph);
-    const ToolPacket picture = tool.next(kGraph);
-    EXPECT_EQ(picture.version(), 6);
-    EXPECT_EQ(picture.at<uint32_t>(12), 48000u);
-    EXPECT_EQ(picture.at<uint32_t>(16), 512u);
-    const std::vector<Node> all = nodesOf(picture);
+    const ToolPacket snapshot = tool.next(kGraph);
+    EXPECT_EQ(snapshot.version(), 6);
+    EXPECT_EQ(snapshot.at<uint32_t>(12), 48000u);
+    EXPECT_EQ(snapshot.at<uint32_t>(16), 512u);
+    const std::vector<Node> all = nodesOf(snapshot);
     ASSERT_FALSE(all.empty());
     EXPECT_EQ(all[0].unit, uint64_t(head));
     EXPECT_EQ(all[0].owner, uint64_t(master));
@@ -81,11 +81,11 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
 
     EXPECT_EQ(nodesOf(left, all).at(0).owner, uint64_t(group));
     EXPECT_EQ(nodesOf(right, all).at(0).flags, 1 | 2);
-    const std::vector<Node> twice = nodesOf(shared, all); // the unit appears below each unit that it feeds
-    ASSERT_EQ(twice.size(), 2u);
-    EXPECT_EQ(twice[0].flags, 1);
-    EXPECT_EQ(twice[1].flags, 1 | 4 | 8);
-    EXPECT_EQ(twice[0].inputs, 1);
+    const std::vector<Node> sharedNodes = nodesOf(shared, all); // the unit appears below each unit that it feeds
+    ASSERT_EQ(sharedNodes.size(), 2u);
+    EXPECT_EQ(sharedNodes[0].flags, 1);
+    EXPECT_EQ(sharedNodes[1].flags, 1 | 4 | 8);
+    EXPECT_EQ(sharedNodes[0].inputs, 1);
     EXPECT_EQ(nodesOf(source, all).size(), 1u) << "what feeds it stands there once";
     EXPECT_EQ(nodesOf(source, all)[0].name, "ZIRK Oscillator");
 
@@ -111,12 +111,12 @@ TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
         ZIRK::Channel *channel =
             engine.play(engine.sound(stereo(constant(peak, 480), silence(480)), 48000, ZIRK_LOOP_NORMAL));
         engine.renderBlocks(8);
-        const auto shows = [&]
+        const auto isShown = [&]
         {
             const std::vector<Node> nodes = nodesOf(head, nodesOf(tool.next(kGraph)));
             return nodes.size() == 1 && nodes[0].levels == std::vector<int>{level, -80};
         };
-        EXPECT_TRUE(waitUntil(shows)) << peak;
+        EXPECT_TRUE(waitUntil(isShown)) << peak;
         channel->stop();
     }
 }
@@ -176,8 +176,8 @@ TEST(ProfileStats, ReportsPlayingChannels)
     for (int i = 0; i < 5; ++i)
         engine.play(engine.sound(mono(constant(0.1f, 100)), 48000, ZIRK_LOOP_NORMAL));
     engine.renderBlocks(2);
-    tool.subscribe(kFigures);
-    const ToolPacket figures = tool.next(kFigures);
+    tool.subscribe(kStatistics);
+    const ToolPacket figures = tool.next(kStatistics);
     EXPECT_EQ(figures.bytes.size(), 72u);
     EXPECT_GT(figures.at<float>(12), 0);     // mixer
     EXPECT_EQ(figures.at<int16_t>(28), 2);   // real

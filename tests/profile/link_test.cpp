@@ -9,7 +9,7 @@
 namespace
 {
 // A module that sends the packets in `outgoing`, and collects those that it receives in `incoming`.
-struct Messages final : ProfileModule
+struct MessageModule final : ProfileModule
 {
     static constexpr uint8_t kType = ZIRK_PROFILE_DATATYPE_GROUPS;
 
@@ -35,7 +35,7 @@ struct Messages final : ProfileModule
     ZIRK_RESULT clientConnected(ProfileClient *) override { return ++clients, ZIRK_OK; }
     ZIRK_RESULT clientDisconnected(ProfileClient *) override { return --clients, ZIRK_OK; }
 
-    void put(uint8_t subtype, const std::string &payload)
+    void queuePacket(uint8_t subtype, const std::string &payload)
     {
         outgoing.push_back(
             bytesOf(uint32_t(12 + payload.size()), uint32_t(0), kType, subtype, uint8_t(0), uint8_t(0), payload));
@@ -64,7 +64,7 @@ struct Link
 
     std::function<void()> update = [this] { profile->update(); };
     const int port;
-    Messages messages;
+    MessageModule messages;
     Profile *profile = nullptr;
 };
 } // namespace
@@ -72,14 +72,14 @@ struct Link
 TEST(ProfileLink, SendsRequestedPacketsBothWays)
 {
     Link link;
-    Messages &messages = link.messages;
+    MessageModule &messages = link.messages;
     Tool tool(link.port, link.update);
-    tool.subscribe(Messages::kType, 3);
-    messages.put(3, "from the game");
-    EXPECT_EQ(tool.next(Messages::kType, 3).bytes.substr(12), "from the game");
+    tool.subscribe(MessageModule::kType, 3);
+    messages.queuePacket(3, "from the game");
+    EXPECT_EQ(tool.next(MessageModule::kType, 3).bytes.substr(12), "from the game");
 
-    tool.send(Messages::kType, 4, "nobody has asked for such");
-    tool.send(Messages::kType, 3, "from the tool");
+    tool.send(MessageModule::kType, 4, "nobody has asked for such");
+    tool.send(MessageModule::kType, 3, "from the tool");
     EXPECT_TRUE(waitUntil([&] { return link.update(), !messages.incoming.empty(); }));
     EXPECT_EQ(messages.incoming.front().substr(12), "from the tool");
 
@@ -119,55 +119,56 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingBlocksNothing)
     constexpr size_t kSize = 100'000;
     Link link;
     Tool silent(link.port, link.update), deaf(link.port, link.update), other(link.port, link.update);
-    silent.subscribe(Messages::kType, 1);
-    silent.send(Messages::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
+    silent.subscribe(MessageModule::kType, 1);
+    silent.send(MessageModule::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
     EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int before = memoryInUse();
-    silent.sendBytes(bytesOf(uint32_t(100'000'000), uint32_t(0), Messages::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
+    silent.sendBytes(
+        bytesOf(uint32_t(100'000'000), uint32_t(0), MessageModule::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
 
-    deaf.subscribe(Messages::kType, 2);
+    deaf.subscribe(MessageModule::kType, 2);
     for (int i = 0; i < kPackets; ++i)
-        link.messages.put(2, std::string(kSize, char(i)));
-    other.subscribe(Messages::kType, 3);
-    const auto updates = [&] // until the buffers of the operating system are full, too
+        link.messages.queuePacket(2, std::string(kSize, char(i)));
+    other.subscribe(MessageModule::kType, 3);
+    const auto areBuffersFull = [&] // until the buffers of the operating system are full, too
     {
-        const size_t left = link.messages.outgoing.size();
+        const size_t unsentPackets = link.messages.outgoing.size();
         for (int i = 0; i < 100; ++i)
         {
             link.update();
             ZIRK_OS_Time_Sleep(1);
         }
-        return left < kPackets && left == link.messages.outgoing.size();
+        return unsentPackets < kPackets && unsentPackets == link.messages.outgoing.size();
     };
-    EXPECT_TRUE(waitUntil(updates));
+    EXPECT_TRUE(waitUntil(areBuffersFull));
     EXPECT_GT(link.messages.outgoing.size(), 0u);
     EXPECT_LT(memoryInUse() - before, 1'000'000);
 
     for (int i = 0; i < kPackets; ++i)
-        EXPECT_EQ(deaf.next(Messages::kType, 2).bytes.substr(12), std::string(kSize, char(i)));
+        EXPECT_EQ(deaf.next(MessageModule::kType, 2).bytes.substr(12), std::string(kSize, char(i)));
 }
 
 TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
 {
     Link link;
     Tool rare(link.port, link.update), eager(link.port, link.update);
-    rare.subscribe(Messages::kType, 1, 3'600'000);
-    rare.subscribe(Messages::kType, 1, 0); // has no effect: the first interval counts
-    eager.subscribe(Messages::kType);      // every packet
+    rare.subscribe(MessageModule::kType, 1, 3'600'000);
+    rare.subscribe(MessageModule::kType, 1, 0); // has no effect: the first interval counts
+    eager.subscribe(MessageModule::kType);      // every packet
     for (Tool *tool : {&rare, &eager})
     {
         link.messages.incoming.clear();
-        tool->send(Messages::kType, 1, "their requests have come");
+        tool->send(MessageModule::kType, 1, "their requests have come");
         EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     }
-    link.messages.put(1, "first");
-    link.messages.put(1, "second");
-    EXPECT_EQ(rare.next(Messages::kType, 1).bytes.substr(12), "first");
-    EXPECT_EQ(eager.next(Messages::kType, 1).bytes.substr(12), "first");
-    EXPECT_FALSE(eager.has(Messages::kType, 1));
+    link.messages.queuePacket(1, "first");
+    link.messages.queuePacket(1, "second");
+    EXPECT_EQ(rare.next(MessageModule::kType, 1).bytes.substr(12), "first");
+    EXPECT_EQ(eager.next(MessageModule::kType, 1).bytes.substr(12), "first");
+    EXPECT_FALSE(eager.has(MessageModule::kType, 1));
     EXPECT_EQ(link.messages.outgoing.size(), 1u);
     rare.disconnect();
-    EXPECT_EQ(eager.next(Messages::kType, 1).bytes.substr(12), "second");
+    EXPECT_EQ(eager.next(MessageModule::kType, 1).bytes.substr(12), "second");
 }
 
 TEST(ProfileLink, ListensWhenThePortIsFreeAgain)
@@ -180,9 +181,9 @@ TEST(ProfileLink, ListensWhenThePortIsFreeAgain)
     EXPECT_TRUE(log.contains("port " + std::to_string(first.port) + " is currently in use"));
     first.end();
     Tool tool(second.port, second.update);
-    tool.subscribe(Messages::kType);
-    second.messages.put(0, "here");
-    EXPECT_EQ(tool.next(Messages::kType).bytes.substr(12), "here");
+    tool.subscribe(MessageModule::kType);
+    second.messages.queuePacket(0, "here");
+    EXPECT_EQ(tool.next(MessageModule::kType).bytes.substr(12), "here");
 }
 
 TEST(ProfileLink, ConnectsTwoGames)
@@ -191,7 +192,7 @@ TEST(ProfileLink, ConnectsTwoGames)
     server.update();
     Profile *client = nullptr;
     ASSERT_EQ(Profile::create(&client, false, 0), ZIRK_OK);
-    Messages messages;
+    MessageModule messages;
     EXPECT_EQ(client->registerModule(&messages), ZIRK_OK);
     EXPECT_EQ(server.profile->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(client->connect(uint16_t(freePort()), "127.0.0.1", 1000), ZIRK_ERR_NET_NO_CONNECTION);

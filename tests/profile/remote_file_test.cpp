@@ -32,7 +32,7 @@ std::string pathField(const std::string &path)
     return field;
 }
 
-// A tool with some files. `asked` lists the names that the game has requested.
+// A tool with some files. `requestedNames` lists the names that the game has requested.
 struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
@@ -49,8 +49,8 @@ struct FileTool : Tool
             const uint32_t index = request.at<uint32_t>(12);
             if (request.subtype() == OPEN)
             {
-                asked.push_back(request.bytes.substr(20).c_str());
-                const auto found = files.find(asked.back());
+                requestedNames.push_back(request.bytes.substr(20).c_str());
+                const auto found = files.find(requestedNames.back());
                 const bool exists = found != files.end();
                 if (exists)
                     open[index] = found->second;
@@ -60,7 +60,7 @@ struct FileTool : Tool
             else if (request.subtype() == READ)
             {
                 const uint32_t offset = request.at<uint32_t>(16), length = request.at<uint32_t>(20);
-                lengths.push_back(length);
+                requestedLengths.push_back(length);
                 const std::string data = offset < open[index].size() ? open[index].substr(offset, length) : "";
                 send(kFiles, DATA, bytesOf(index, OK, offset, length, uint32_t(data.size()), data));
             }
@@ -71,8 +71,8 @@ struct FileTool : Tool
 
     const std::map<std::string, std::string> files;
     std::map<uint32_t, std::string> open;
-    std::vector<std::string> asked;
-    std::vector<uint32_t> lengths;
+    std::vector<std::string> requestedNames;
+    std::vector<uint32_t> requestedLengths;
 };
 
 // Opens a sound in the background, because the test itself must answer as the tool.
@@ -83,7 +83,7 @@ struct OpeningSound
         EXPECT_EQ(engine->createSound(name, mode | ZIRK_NONBLOCKING, nullptr, &sound), ZIRK_OK);
     }
     ~OpeningSound() { EXPECT_EQ(sound->release(), ZIRK_OK); }
-    ZIRK_OPENSTATE finish(std::initializer_list<FileTool *> tools)
+    ZIRK_OPENSTATE waitUntilOpen(std::initializer_list<FileTool *> tools)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
         EXPECT_TRUE(waitUntil(
@@ -107,21 +107,24 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
 {
     const Samples wave = constant(0.25f, 100'000);
     OfflineEngine engine(setupWithProfiler());
-    FileTool poor(engine.system(), {}), rich(engine.system(), {{"music/long.wav", makeWav(stereo(wave, wave), 48000)}});
+    FileTool emptyTool(engine.system(), {}),
+        toolWithFile(engine.system(), {{"music/long.wav", makeWav(stereo(wave, wave), 48000)}});
     {
         OpeningSound opening(engine, "zirk:///remote/music/long.wav");
-        ASSERT_EQ(opening.finish({&poor, &rich}), ZIRK_OPENSTATE_READY);
-        EXPECT_EQ(poor.asked, std::vector<std::string>{"music/long.wav"});
-        EXPECT_TRUE(poor.lengths.empty());
-        EXPECT_EQ(*std::max_element(rich.lengths.begin(), rich.lengths.end()), 65536u);
+        ASSERT_EQ(opening.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_READY);
+        EXPECT_EQ(emptyTool.requestedNames, std::vector<std::string>{"music/long.wav"});
+        EXPECT_TRUE(emptyTool.requestedLengths.empty());
+        EXPECT_EQ(*std::max_element(toolWithFile.requestedLengths.begin(), toolWithFile.requestedLengths.end()),
+                  65536u);
         engine.play(opening.sound);
         EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
 
         OpeningSound missing(engine, "ZIRK:///Remote/none.wav");
-        EXPECT_EQ(missing.finish({&poor, &rich}), ZIRK_OPENSTATE_ERROR);
-        EXPECT_EQ(rich.asked.back(), "ZIRK:///Remote/none.wav");
+        EXPECT_EQ(missing.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_ERROR);
+        EXPECT_EQ(toolWithFile.requestedNames.back(), "ZIRK:///Remote/none.wav");
     }
-    EXPECT_TRUE(waitUntil([&] { return engine->update(), rich.serve(), rich.open.empty(); })) << "all are closed";
+    EXPECT_TRUE(waitUntil([&] { return engine->update(), toolWithFile.serve(), toolWithFile.open.empty(); }))
+        << "all are closed";
 }
 
 TEST(RemoteFile, FailsWhenItsToolDisconnects)
@@ -131,9 +134,9 @@ TEST(RemoteFile, FailsWhenItsToolDisconnects)
     OpeningSound opening(engine, "zirk:///remote/a.wav");
     EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
     tool.disconnect();
-    EXPECT_EQ(opening.finish({}), ZIRK_OPENSTATE_ERROR);
+    EXPECT_EQ(opening.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
     OpeningSound alone(engine, "zirk:///remote/a.wav");
-    EXPECT_EQ(alone.finish({}), ZIRK_OPENSTATE_ERROR);
+    EXPECT_EQ(alone.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
 }
 
 TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-template <class... Args> static std::string written(const Args &...value)
+template <class... Args> static std::string asText(const Args &...value)
 {
     char buffer[128];
     const int length = ZIRK_FormatArg(buffer, sizeof buffer, value...);
@@ -18,20 +18,20 @@ template <class... Args> static std::string written(const Args &...value)
 
 TEST(ArgumentText, ShowsEachKindOfValue)
 {
-    EXPECT_EQ(written(7), "7");
-    EXPECT_EQ(written(-1), "-1");
-    EXPECT_EQ(written(4000000000u), "4000000000");
-    EXPECT_EQ(written(uint64_t(1) << 40), "1099511627776");
-    EXPECT_EQ(written(1.0f), "1");
-    EXPECT_EQ(written(-0.0f), "-0");
-    EXPECT_EQ(written(0.25f), "0.25");
-    EXPECT_EQ(written(true), "true");
-    EXPECT_EQ(written("some text"), "some text");
-    EXPECT_EQ(written(static_cast<const char *>(nullptr)), "0");
-    EXPECT_EQ(written(ZIRK_VECTOR{-0.0f, 1, 0}), "{0,1,0}");
-    EXPECT_EQ(written(ZIRK_VECTOR{0.5f, -1, 0}), "{0.5,-1,0}");
+    EXPECT_EQ(asText(7), "7");
+    EXPECT_EQ(asText(-1), "-1");
+    EXPECT_EQ(asText(4000000000u), "4000000000");
+    EXPECT_EQ(asText(uint64_t(1) << 40), "1099511627776");
+    EXPECT_EQ(asText(1.0f), "1");
+    EXPECT_EQ(asText(-0.0f), "-0");
+    EXPECT_EQ(asText(0.25f), "0.25");
+    EXPECT_EQ(asText(true), "true");
+    EXPECT_EQ(asText("some text"), "some text");
+    EXPECT_EQ(asText(static_cast<const char *>(nullptr)), "0");
+    EXPECT_EQ(asText(ZIRK_VECTOR{-0.0f, 1, 0}), "{0,1,0}");
+    EXPECT_EQ(asText(ZIRK_VECTOR{0.5f, -1, 0}), "{0.5,-1,0}");
     const ZIRK_GUID guid = {0x01234567, 0x89ab, 0xcdef, {1, 2, 3, 4, 5, 6, 7, 0xff}};
-    EXPECT_EQ(written(guid), "{01234567-89ab-cdef-0102-0304050607ff}");
+    EXPECT_EQ(asText(guid), "{01234567-89ab-cdef-0102-0304050607ff}");
 }
 
 TEST(ArgumentText, ShowsOutParametersWithTheirValue)
@@ -39,15 +39,15 @@ TEST(ArgumentText, ShowsOutParametersWithTheirValue)
     char address[32];
     const int count = 12;
     snprintf(address, sizeof address, "%p", static_cast<const void *>(&count));
-    EXPECT_EQ(written(&count), std::string(address) + ":12");
-    EXPECT_EQ(written(static_cast<const int *>(nullptr)), "(nil)");
+    EXPECT_EQ(asText(&count), std::string(address) + ":12");
+    EXPECT_EQ(asText(static_cast<const int *>(nullptr)), "(nil)");
 }
 
 TEST(ArgumentText, CutsWithinTheBuffer)
 {
     const int values[] = {1, 22, 3};
-    EXPECT_EQ(written(values, 3), "{1,22,3}");
-    EXPECT_EQ(written(values, 0), "{}");
+    EXPECT_EQ(asText(values, 3), "{1,22,3}");
+    EXPECT_EQ(asText(values, 0), "{}");
     for (int capacity = 1; capacity <= 8; ++capacity)
     {
         char buffer[16] = "###############";
@@ -71,14 +71,14 @@ TEST(ArgumentText, WritesPointsInEveryLocale)
     std::system(("cd " + folder + " && localedef -c -i source ./comma 2>/dev/null || true").c_str());
     setenv("LOCPATH", folder.c_str(), 1);
     ASSERT_TRUE(setlocale(LC_NUMERIC, "comma"));
-    char hosts[8];
-    snprintf(hosts, sizeof hosts, "%g", 1.5);
-    const std::string text = written(-1.5f), vector = written(ZIRK_VECTOR{0.5f, 1.5f, 2.5f});
+    char before[8];
+    snprintf(before, sizeof before, "%g", 1.5);
+    const std::string text = asText(-1.5f), vector = asText(ZIRK_VECTOR{0.5f, 1.5f, 2.5f});
     char after[8];
     snprintf(after, sizeof after, "%g", 1.5);
     setlocale(LC_NUMERIC, "C");
     unsetenv("LOCPATH");
-    EXPECT_STREQ(hosts, "1,5");
+    EXPECT_STREQ(before, "1,5");
     EXPECT_EQ(text, "-1.5");
     EXPECT_EQ(vector, "{0.5,1.5,2.5}");
     EXPECT_STREQ(after, "1,5") << "the host's choice stays";

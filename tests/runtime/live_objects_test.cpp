@@ -21,12 +21,12 @@ struct Thing
 
 TEST(WeakRef, NoticesThatItsObjectIsGoneEvenIfAnotherHasItsAddress)
 {
-    std::optional<Thing> place(std::in_place);
-    const WeakRef thing(&*place);
+    std::optional<Thing> storage(std::in_place);
+    const WeakRef thing(&*storage);
     EXPECT_FALSE(thing.isGone());
-    place.reset();
+    storage.reset();
     EXPECT_TRUE(thing.isGone());
-    place.emplace();
+    storage.emplace();
     EXPECT_TRUE(thing.isGone());
     EXPECT_FALSE(WeakRef<Thing>(nullptr).isGone());
 }

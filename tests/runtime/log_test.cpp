@@ -107,7 +107,7 @@ TEST(Log, GivesTheCallbackAnIndentedMessageWithoutColumns)
     EXPECT_EQ(log.text(), "Room::work:     3 left\n");
 }
 
-static ZIRK_RESULT passOn(ZIRK_RESULT result)
+static ZIRK_RESULT tryResult(ZIRK_RESULT result)
 {
     ZIRK_TRY(result);
     return ZIRK_OK;
@@ -122,12 +122,12 @@ static ZIRK_RESULT needPositive(int count)
 TEST(Checks, SayWhatFailedAndReturnIt)
 {
     LogCapture log(0x804);
-    EXPECT_EQ(passOn(ZIRK_ERR_FILE_MISSING), ZIRK_ERR_FILE_MISSING);
+    EXPECT_EQ(tryResult(ZIRK_ERR_FILE_MISSING), ZIRK_ERR_FILE_MISSING);
     EXPECT_EQ(needPositive(0), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(log.text(), "trace: ZIRK_RESULT = 18 -- File not found.\n"
                           "needPositive: assertion: 'count > 0' failed\n");
     log.clear();
-    EXPECT_EQ(passOn(ZIRK_OK), ZIRK_OK);
+    EXPECT_EQ(tryResult(ZIRK_OK), ZIRK_OK);
     EXPECT_EQ(needPositive(1), ZIRK_OK);
     EXPECT_EQ(log.text(), "");
 }

@@ -23,7 +23,7 @@ struct Core
     size_t gap = 256;
     std::vector<size_t> requests;
 
-    static void *more(intptr_t size, void *argument)
+    static void *supply(intptr_t size, void *argument)
     {
         Core &core = *static_cast<Core *>(argument);
         char *const base = core.memory[0].bytes;
@@ -39,7 +39,7 @@ struct Core
 };
 
 // Random calls, checked against a model that records which bytes belong to which block.
-void fuzz(mspace space, uint32_t seed, int steps, size_t largest)
+void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
 {
     struct Owned
     {
@@ -122,7 +122,7 @@ TEST(Space, ABlockMustHoldTheBookkeepingAndSomeMore)
     EXPECT_EQ(mspace_malloc(space, 24), nullptr);
 }
 
-TEST(Space, FreedChunksBecomeOneAgain)
+TEST(Space, FreedChunksAreMerged)
 {
     constexpr size_t kSize = 1 << 20;
     Core core;
@@ -152,7 +152,7 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
     {
         Core core;
         core.used = each.capacity;
-        const mspace space = create_mspace_with_base(core.memory[0].bytes, each.capacity, Core::more, &core);
+        const mspace space = create_mspace_with_base(core.memory[0].bytes, each.capacity, Core::supply, &core);
         while (core.requests.empty())
             ASSERT_NE(mspace_malloc(space, each.request), nullptr);
         EXPECT_EQ(core.requests[0], each.expected) << each.capacity << " for " << each.request;
@@ -181,10 +181,12 @@ TEST(Space, KeepsEveryByteUnderRandomUse)
     for (uint32_t seed = 0; seed < 20; ++seed)
     {
         Core fixed;
-        fuzz(create_mspace_with_base(fixed.memory[0].bytes, 65536 << seed % 4, nullptr, nullptr), seed, 20000, 20000);
+        makeRandomCalls(create_mspace_with_base(fixed.memory[0].bytes, 65536 << seed % 4, nullptr, nullptr), seed,
+                        20000, 20000);
         Core growing;
         growing.gap = seed % 2 ? 0 : 256; // without a gap the new memory is merged with the old
         growing.used = 8192;
-        fuzz(create_mspace_with_base(growing.memory[0].bytes, 8192, Core::more, &growing), seed, 20000, 20000);
+        makeRandomCalls(create_mspace_with_base(growing.memory[0].bytes, 8192, Core::supply, &growing), seed, 20000,
+                        20000);
     }
 }

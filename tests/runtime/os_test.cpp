@@ -28,7 +28,7 @@ static std::string tempFile(const char *name)
 namespace
 {
 // The answer to `question` in another thread.
-template <class Question> bool onAnotherThread(Question question)
+template <class Question> bool answerOnAnotherThread(Question question)
 {
     bool answer = false;
     std::thread([&] { answer = question(); }).join();
@@ -59,15 +59,15 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     ZIRK_OS_CriticalSection_Enter(crit);
     EXPECT_TRUE(isLocked());
     EXPECT_TRUE(tryEnter());
-    EXPECT_FALSE(onAnotherThread(isLocked)) << "another thread's hold is not mine";
-    EXPECT_FALSE(onAnotherThread(tryEnter));
+    EXPECT_FALSE(answerOnAnotherThread(isLocked)) << "another thread's hold is not mine";
+    EXPECT_FALSE(answerOnAnotherThread(tryEnter));
 
     LogCapture log;
-    EXPECT_TRUE(onAnotherThread([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
+    EXPECT_TRUE(answerOnAnotherThread([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_FALSE(onAnotherThread(tryEnter));
+    EXPECT_FALSE(answerOnAnotherThread(tryEnter));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_TRUE(onAnotherThread(tryEnter));
+    EXPECT_TRUE(answerOnAnotherThread(tryEnter));
     EXPECT_EQ(ZIRK_OS_CriticalSection_Free(crit, false), ZIRK_OK);
 
     log.clear();
@@ -158,7 +158,7 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
     ZIRK_OS_CriticalSection_Enter(crit);
-    const int own = priority();
+    const int ownPriority = priority();
     std::atomic<bool> mayBeRealTime = true;
     std::thread mixer(
         [&]
@@ -171,7 +171,7 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
     EXPECT_TRUE(waitUntil([&] { return !mayBeRealTime || priority() == -12; }));
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
-    EXPECT_EQ(priority(), own);
+    EXPECT_EQ(priority(), ownPriority);
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
@@ -198,7 +198,7 @@ public:
         std::filesystem::remove(mPath);
     }
 
-    std::string asked; // the last request
+    std::string lastRequest; // the last request
 
 private:
     std::string read(int peer, size_t size)
@@ -218,11 +218,11 @@ private:
         EXPECT_EQ(read(peer, 7), "BEGIN\r\n");
         for (int i = 0; i < 2; ++i)
         {
-            asked = read(peer, 16);
+            lastRequest = read(peer, 16);
             uint32_t body, fields;
-            memcpy(&body, &asked[4], 4);
-            memcpy(&fields, &asked[12], 4);
-            asked += read(peer, (fields + 7) / 8 * 8 + body);
+            memcpy(&body, &lastRequest[4], 4);
+            memcpy(&fields, &lastRequest[12], 4);
+            lastRequest += read(peer, (fields + 7) / 8 * 8 + body);
             const char signal[] = "l\4\0\1\3\0\0\0\1\0\0\0\2\0\0\0"
                                   "fields..abc";
             send(peer, signal, 16 + 8 + 3, 0);
@@ -247,9 +247,9 @@ TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
         EXPECT_EQ(requestNice(4711, -15), granted);
         const uint64_t thread = 4711;
         const int32_t nice = -15;
-        EXPECT_NE(bus.asked.find("MakeThreadHighPriority"), std::string::npos);
-        EXPECT_EQ(memcmp(&bus.asked[bus.asked.size() - 12], &thread, 8), 0);
-        EXPECT_EQ(memcmp(&bus.asked[bus.asked.size() - 4], &nice, 4), 0);
+        EXPECT_NE(bus.lastRequest.find("MakeThreadHighPriority"), std::string::npos);
+        EXPECT_EQ(memcmp(&bus.lastRequest[bus.lastRequest.size() - 12], &thread, 8), 0);
+        EXPECT_EQ(memcmp(&bus.lastRequest[bus.lastRequest.size() - 4], &nice, 4), 0);
     }
     setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nowhere", 1);
     EXPECT_FALSE(requestNice(4711, -15));
@@ -396,21 +396,21 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
         EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
     }
 
-    Dl_info some = {};
-    ASSERT_NE(dladdr(reinterpret_cast<void *>(static_cast<double (*)(double)>(cbrt)), &some), 0);
-    std::filesystem::copy_file(some.dli_fname, tempFile("zirk_plugin.so"),
+    Dl_info mathLibrary = {};
+    ASSERT_NE(dladdr(reinterpret_cast<void *>(static_cast<double (*)(double)>(cbrt)), &mathLibrary), 0);
+    std::filesystem::copy_file(mathLibrary.dli_fname, tempFile("zirk_plugin.so"),
                                std::filesystem::copy_options::overwrite_existing);
     EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("zirk_plugin.dll").c_str(), &library), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
 
     // A library that needs another one, which is missing.
     std::ostringstream bytes;
-    bytes << std::ifstream(some.dli_fname, std::ios::binary).rdbuf();
-    std::string needy = bytes.str();
+    bytes << std::ifstream(mathLibrary.dli_fname, std::ios::binary).rdbuf();
+    std::string incompleteLibrary = bytes.str();
     const std::string needed = "libc.so.6";
-    for (size_t at = 0; (at = needy.find(needed, at)) != std::string::npos;)
-        needy.replace(at, needed.size(), "lib?.so.6");
-    std::ofstream(tempFile("needy.so"), std::ios::binary) << needy;
+    for (size_t at = 0; (at = incompleteLibrary.find(needed, at)) != std::string::npos;)
+        incompleteLibrary.replace(at, needed.size(), "lib?.so.6");
+    std::ofstream(tempFile("needy.so"), std::ios::binary) << incompleteLibrary;
     {
         LogCapture log;
         EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("needy.so").c_str(), &library), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
@@ -426,22 +426,22 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
 
 TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
 {
-    const auto changed = []
+    const auto hasChanged = []
     {
         bool answer;
         ZIRK_OS_CheckDeviceListChanged(&answer);
         return answer;
     };
-    EXPECT_FALSE(changed());
+    EXPECT_FALSE(hasChanged());
     ZIRK_OS_DeviceListChanged();
     ZIRK_OS_Time_Sleep(600);
     unsigned int before, after;
     ZIRK_OS_Time_GetMs(&before);
     ZIRK_OS_DeviceListChanged();
-    EXPECT_TRUE(waitUntil(changed));
+    EXPECT_TRUE(waitUntil(hasChanged));
     ZIRK_OS_Time_GetMs(&after);
     EXPECT_GT(after - before, 1000u) << "since the last change";
-    EXPECT_FALSE(changed());
+    EXPECT_FALSE(hasChanged());
 }
 
 // Each system asks in its own updates, which may run in different threads. Only one of them must get the change.

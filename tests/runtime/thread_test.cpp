@@ -91,14 +91,14 @@ TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
 
     static int processors;
     Thread thread;
-    const auto look = [](void *)
+    const auto countProcessors = [](void *)
     {
         cpu_set_t set;
         sched_getaffinity(0, sizeof set, &set);
         processors = CPU_COUNT(&set);
         return ZIRK_OK;
     };
-    ASSERT_EQ(thread.initThread("bound", look, nullptr, 8, false, 0, nullptr, false), ZIRK_OK);
+    ASSERT_EQ(thread.initThread("bound", countProcessors, nullptr, 8, false, 0, nullptr, false), ZIRK_OK);
     thread.closeThread();
     EXPECT_EQ(processors, 1);
 
@@ -124,14 +124,14 @@ static int processorsOf(ZIRK_THREAD_TYPE type)
     CPU_SET(sched_getcpu(), &one);
     sched_setaffinity(0, sizeof one, &one);
     Thread thread;
-    const auto look = [](void *)
+    const auto countProcessors = [](void *)
     {
         cpu_set_t set;
         sched_getaffinity(0, sizeof set, &set);
         processors = CPU_COUNT(&set);
         return ZIRK_OK;
     };
-    EXPECT_EQ(thread.initThread("looks", look, nullptr, type, false, 0, nullptr, false), ZIRK_OK);
+    EXPECT_EQ(thread.initThread("looks", countProcessors, nullptr, type, false, 0, nullptr, false), ZIRK_OK);
     thread.closeThread();
     sched_setaffinity(0, sizeof all, &all);
     return processors;
@@ -161,12 +161,12 @@ TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
             if (sched_setscheduler(0, SCHED_FIFO, &high) != 0)
                 return; // this account has no right to real-time priority, so there is nothing to inherit
             Thread loader;
-            const auto look = [](void *)
+            const auto readPolicy = [](void *)
             {
                 policy = sched_getscheduler(0);
                 return ZIRK_OK;
             };
-            EXPECT_EQ(loader.initThread("loader", look, nullptr, ZIRK_THREAD_TYPE_FILE, false, 0, nullptr, false),
+            EXPECT_EQ(loader.initThread("loader", readPolicy, nullptr, ZIRK_THREAD_TYPE_FILE, false, 0, nullptr, false),
                       ZIRK_OK);
             loader.closeThread();
         });
@@ -180,14 +180,15 @@ TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
     static sigset_t blocked;
     Thread thread;
-    const auto look = [](void *)
+    const auto readSignalMask = [](void *)
     {
         pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
         return ZIRK_OK;
     };
     sigset_t before = {}, after = {};
     pthread_sigmask(SIG_SETMASK, nullptr, &before);
-    ASSERT_EQ(thread.initThread("looks", look, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, nullptr, false), ZIRK_OK);
+    ASSERT_EQ(thread.initThread("looks", readSignalMask, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, nullptr, false),
+              ZIRK_OK);
     thread.closeThread();
     pthread_sigmask(SIG_SETMASK, nullptr, &after);
     EXPECT_EQ(memcmp(&before, &after, sizeof before), 0);
@@ -200,7 +201,7 @@ TEST(InternalThread, IsKnownByItsOwner)
 {
     static ThreadOwner owner, other;
     EXPECT_FALSE(isInternalThread(owner));
-    const auto look = [](void *)
+    const auto checkOwner = [](void *)
     {
         EXPECT_TRUE(isInternalThread(owner));
         EXPECT_FALSE(isInternalThread(other));
@@ -208,7 +209,8 @@ TEST(InternalThread, IsKnownByItsOwner)
     };
     Thread threads[2]; // of the same type
     for (Thread &thread : threads)
-        EXPECT_EQ(thread.initThread("looks", look, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, &owner, false), ZIRK_OK);
+        EXPECT_EQ(thread.initThread("looks", checkOwner, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, &owner, false),
+                  ZIRK_OK);
     for (Thread &thread : threads)
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
     uint64_t id;

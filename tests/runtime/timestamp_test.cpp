@@ -8,7 +8,7 @@ struct CpuMeter : testing::Test
 {
     // The usage after equal rounds of work and rest. A few rounds are enough, as the time before the first one doesn't
     // count.
-    template <class Work> float settled(Work work)
+    template <class Work> float usageAfterRounds(Work work)
     {
         for (int i = 0; i < 3; ++i)
         {
@@ -34,7 +34,7 @@ TEST_F(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)
 {
     EXPECT_EQ(usage(), 0);
     EXPECT_EQ(meter.getCPUUsage(nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_NEAR(settled([&] { now += 100; }), 20, 0.01f);
+    EXPECT_NEAR(usageAfterRounds([&] { now += 100; }), 20, 0.01f);
 }
 
 TEST_F(CpuMeter, IgnoresPausesEvenNestedOnes)
@@ -48,7 +48,7 @@ TEST_F(CpuMeter, IgnoresPausesEvenNestedOnes)
         meter.setPaused(false, now += 400);
         meter.setPaused(false, now); // one call too many has no effect
     };
-    EXPECT_NEAR(settled(work), 10, 0.01f);
+    EXPECT_NEAR(usageAfterRounds(work), 10, 0.01f);
 }
 
 TEST_F(CpuMeter, ReadsTheClockByItself)
