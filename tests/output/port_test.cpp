@@ -153,7 +153,7 @@ TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// For example a radio that the player picks up.
+// For example, the player picks up a radio: its sound crossfades from the main mix to the controller's speaker.
 TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
 {
     start();

@@ -437,7 +437,7 @@ private:
                 const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
                 s.setReverbProperties(randomBelow(4), randomBelow(3) ? &hall : nullptr);
             },
-            // Only on one thread: a host must not use elsewhere what it releases.
+            // The calls from here on are only made on the main thread: they release objects of the host.
             [](RandomHost &h, ZIRK::System &) { h.mSounds.replaceAny(h.createSound()); },
             [](RandomHost &h, ZIRK::System &) { h.mGroups.replaceAny(h.createGroup()); },
             [](RandomHost &h, ZIRK::System &s)

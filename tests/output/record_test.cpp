@@ -5,6 +5,7 @@
 
 namespace
 {
+// A signal in which each frame has another value, exact in floats.
 Signal numbered(int frames)
 {
     Samples values;

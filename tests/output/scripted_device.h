@@ -23,7 +23,7 @@ struct ScriptedDevice
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
     int additionalBlocks = 0;             // blocks by which the ring buffer may grow
-    ZIRK_RESULT expectedResult = ZIRK_OK; // last result of reading from the mixer
+    ZIRK_RESULT expectedResult = ZIRK_OK; // of reading from the mixer
 
     Signal played;
 
@@ -52,7 +52,7 @@ struct ScriptedDevice
     std::map<void *, Samples> objectSounds;
     char objectNames[8] = {};
 
-    // For buffered devices: frames that the mixer has written at least, and frames that were read.
+    // For buffered devices: how many frames the mixer has written at least, and how many the device has read.
     std::atomic<int> mixed = 2048 - 512;
     std::atomic<int> read = 0;
 

@@ -1,5 +1,5 @@
-// What profiling tools get from the engine, the graph of units and its performance figures, and what they can change
-// there.
+// What profiling tools get from the engine: snapshots of the DSP graph, and performance figures. Also what tools can
+// change in the graph.
 #include "support/tool.h"
 #include "support/wait_until.h"
 
@@ -179,11 +179,11 @@ TEST(ProfileStats, ReportsPlayingChannels)
     tool.subscribe(kStatistics);
     const ToolPacket figures = tool.next(kStatistics);
     EXPECT_EQ(figures.bytes.size(), 72u);
-    EXPECT_GT(figures.at<float>(12), 0);     // mixer
-    EXPECT_EQ(figures.at<int16_t>(28), 2);   // real
-    EXPECT_EQ(figures.at<int16_t>(30), 2);   // software
-    EXPECT_EQ(figures.at<int16_t>(32), 3);   // virtual
-    EXPECT_EQ(figures.at<int16_t>(34), 20);  // most
+    EXPECT_GT(figures.at<float>(12), 0);     // processor time of the mixer
+    EXPECT_EQ(figures.at<int16_t>(28), 2);   // channels with a real voice
+    EXPECT_EQ(figures.at<int16_t>(30), 2);   // real voices that the mixer computes
+    EXPECT_EQ(figures.at<int16_t>(32), 3);   // virtual channels
+    EXPECT_EQ(figures.at<int16_t>(34), 20);  // maximum number of channels
     EXPECT_EQ(figures.at<uint32_t>(36), 0u); // no ADPCM decoders
     EXPECT_EQ(figures.at<int16_t>(62), 2);   // sources for plain samples
     EXPECT_GT(figures.at<uint32_t>(64), 1000u);

@@ -1,4 +1,5 @@
-// The memory pools: the host's own allocator, fixed blocks, failures and the byte counts.
+// The memory pools: the host's own allocator, fixed blocks, failures and the byte counts. Each block has a header of 8
+// bytes, which the counts include.
 #include "runtime/global.h"
 #include "runtime/memory.h"
 #include "support/log_capture.h"

@@ -110,6 +110,7 @@ TEST(Space, ChunkSizesAreThoseThatHostsCountOn)
         EXPECT_EQ(mspace_chunksize(mspace_malloc(space, request)), chunk) << request;
 }
 
+// The bookkeeping of a space takes 1056 bytes, and its smallest chunk 32.
 TEST(Space, ABlockMustHoldTheBookkeepingAndSomeMore)
 {
     Core core;

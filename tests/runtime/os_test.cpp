@@ -198,7 +198,7 @@ public:
         std::filesystem::remove(mPath);
     }
 
-    std::string lastRequest; // the last request
+    std::string lastRequest; // that the service has received
 
 private:
     std::string read(int peer, size_t size)
