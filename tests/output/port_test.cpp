@@ -166,9 +166,9 @@ TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
     device.port.channels = 2;
     const auto playOnPortFor = [&](int frames)
     {
-        device.playOnPortFor.samples.clear();
+        device.port.samples.clear();
         update(frames / 512);
-        return device.playOnPortFor.left();
+        return device.port.left();
     };
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
     Samples heard = playOnPortFor(1024);
@@ -234,13 +234,13 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     const auto delayMixer = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
     {
         auto &device = *static_cast<ScriptedDevice *>(data);
-        device.delayMixer += 512;
+        device.mixed += 512;
         if (isMixerLate.exchange(false))
         {
-            device.delayMixer += device.framesPerRead; // lets the device read one block too early
-            while (device.delayMixer >= device.read + device.framesPerRead)
+            device.mixed += device.framesPerRead; // lets the device read one block too early
+            while (device.mixed >= device.read + device.framesPerRead)
                 ZIRK_OS_Time_Sleep(1);
-            device.delayMixer -= device.framesPerRead;
+            device.mixed -= device.framesPerRead;
         }
         return ZIRK_OK;
     };
