@@ -17,7 +17,7 @@ constexpr size_t kNodeSize = 94;
 struct Node
 {
     uint64_t unit, owner, returnTo;
-    int inputs, flags;
+    int inputs, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds its side chain
     std::vector<int> levels;
     std::string name;
 };
@@ -181,7 +181,7 @@ TEST(ProfileStats, ReportsPlayingChannels)
     EXPECT_EQ(figures.bytes.size(), 72u);
     EXPECT_GT(figures.at<float>(12), 0);     // processor time of the mixer
     EXPECT_EQ(figures.at<int16_t>(28), 2);   // channels with a real voice
-    EXPECT_EQ(figures.at<int16_t>(30), 2);   // real voices that the mixer computes
+    EXPECT_EQ(figures.at<int16_t>(30), 2);   // limit of real voices (setSoftwareChannels)
     EXPECT_EQ(figures.at<int16_t>(32), 3);   // virtual channels
     EXPECT_EQ(figures.at<int16_t>(34), 20);  // maximum number of channels
     EXPECT_EQ(figures.at<uint32_t>(36), 0u); // no ADPCM decoders
