@@ -65,13 +65,13 @@ void longestUpdateWithBankOf20000Models(benchmark::State &state)
         best.loading = std::min(best.loading, longestUpdate(system, bank, true));
         int events = 0;
         if (ZIRK_Quorin_Bank_GetEventCount(bank, &events) != ZIRK_OK || events != int(kEvents))
-            state.SkipWithError("the bank has not come");
+            state.SkipWithError("the bank was not loaded");
         ZIRK_Quorin_Bank_Unload(bank);
         best.unloading = std::min(best.unloading, longestUpdate(system, bank, false));
     }
     ZIRK_Quorin_System_Release(system);
-    state.counters["come"] = best.loading;
-    state.counters["go"] = best.unloading;
+    state.counters["load"] = best.loading;
+    state.counters["unload"] = best.unloading;
 }
 BENCHMARK(longestUpdateWithBankOf20000Models)
     ->ArgName("shared")

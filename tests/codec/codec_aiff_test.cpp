@@ -84,9 +84,9 @@ TEST(CodecAIFF, ReadsEveryUncompressedVariant)
          form("AIFF", chunk("NAME", "odd") + common(2, 16) + chunk("INST", std::string(20, 'i')) + sound(big))},
         {"a second sound", form("AIFF", common(2, 16) + sound(big) + sound(someBytes(9000)))},
         {"sound that begins behind a gap", form("AIFF", common(2, 16) + sound(big, 3))},
-        {"a size that nobody filled in", "FORM\x7F\xFF\xFF\xFF"
-                                         "AIFF" +
-                                             common(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + big},
+        {"unknown sizes", "FORM\x7F\xFF\xFF\xFF"
+                          "AIFF" +
+                              common(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + big},
         {"cut off", form("AIFF", common(2, 16) + sound(big + "......")).substr(0, 12 + 26 + 16 + 600)},
     };
     for (const auto &[name, file] : cases)

@@ -78,7 +78,7 @@ TEST(CodecFLAC, TurnsCommentsIntoTags)
     ASSERT_TRUE(codec->mTags);
     int count = 0;
     codec->mTags->getNumTags(&count, nullptr);
-    EXPECT_EQ(count, 4) << "the long one is left out";
+    EXPECT_EQ(count, 4) << "the long comment is left out";
     const struct
     {
         const char *name;
@@ -132,7 +132,7 @@ TEST(CodecFLAC, SurvivesDamage)
     EXPECT_GT(half.size(), expected.size() / 3);
     EXPECT_TRUE(half == expected.substr(0, half.size()));
     EXPECT_EQ(cut->setPosition(0, 40000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(cut.read(10, 10), "") << "it ends there";
+    EXPECT_EQ(cut.read(10, 10), "") << "the file ends before this position";
 
     // A damaged block in the middle costs at most itself and the block next to it.
     std::string damaged = file;

@@ -154,8 +154,8 @@ TEST(CodecMPEG, KnowsItsLength)
         return codec.format.lengthpcm;
     };
     EXPECT_EQ(length(constant, ZIRK_ACCURATE_LENGTH), frames * 1152);
-    EXPECT_EQ(length(constant, 0), frames * 1152) << "a sample is read whole";
-    EXPECT_EQ(length(constant, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frames * 1152) << "a loop needs its end";
+    EXPECT_EQ(length(constant, 0), frames * 1152) << "a sample is decoded to its end";
+    EXPECT_EQ(length(constant, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frames * 1152) << "a loop needs the exact length";
     EXPECT_NEAR(length(constant, ZIRK_CREATESTREAM) / 1152.0, frames, 2);
     // The first frame contains an index instead of sound.
     EXPECT_EQ(length(variable, 0), decode(variable).size() / 2);

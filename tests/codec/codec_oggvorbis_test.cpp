@@ -288,7 +288,8 @@ std::string smallestOgg(int floorType, uint32_t firstCodeword)
         pages.add(packet);
         if (i == 2 || i == 5)
             pages.flush();
-        EXPECT_TRUE(i >= 3 || vorbis_synthesis_headerin(&info, &comments, &packet) == 0) << "the library takes it";
+        EXPECT_TRUE(i >= 3 || vorbis_synthesis_headerin(&info, &comments, &packet) == 0)
+            << "libvorbis accepts the header";
     }
     vorbis_comment_clear(&comments);
     vorbis_info_clear(&info);

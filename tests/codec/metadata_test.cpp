@@ -119,7 +119,7 @@ TEST(Metadata, ATagStaysValidUntilTheNextOneIsRead)
         tags.add(fresh);
         ASSERT_STREQ(static_cast<char *>(tag.data), "first title") << i;
     }
-    EXPECT_LT(MemPool::global().currentBytes(), before + 200) << "only the one that was read is kept";
+    EXPECT_LT(MemPool::global().currentBytes(), before + 200) << "only the old title that was read stays in memory";
     ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
     EXPECT_STREQ(static_cast<char *>(tag.data), "other ttttt");
 }

@@ -247,7 +247,7 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     Engine engine;
     int drivers = 0, connected = 0;
     ASSERT_EQ(engine->getRecordNumDrivers(&drivers, &connected), ZIRK_OK);
-    ASSERT_EQ(connected, 2) << "its default input, and what it plays";
+    ASSERT_EQ(connected, 2) << "the default input, and a loopback of the output";
     char name[64];
     ASSERT_EQ(engine->getRecordDriverInfo(1, name, sizeof name, nullptr, nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_STREQ(name, "Default device [loopback]");
@@ -301,7 +301,7 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
                 engine.listen(server, 0.1);
                 return changes > 0;
             }))
-            << "the host hears when it is worth while to try again";
+            << "the host is told that the list of microphones has changed";
         ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
         engine.listen(server, 0.1);
         bool recording = false;
@@ -341,7 +341,7 @@ TEST(SoundServer, TheDefaultDevicesReplaceAMissingChoiceOfTheUser)
     unsetenv("PULSE_SINK");
     unsetenv("PULSE_SOURCE");
     server.unplugSpeakers();
-    EXPECT_EQ(Engine().output(), ZIRK_OUTPUTTYPE_NOSOUND) << "until there are speakers";
+    EXPECT_EQ(Engine().output(), ZIRK_OUTPUTTYPE_NOSOUND) << "there are no speakers";
 }
 
 TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
@@ -356,10 +356,10 @@ TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
     auto start = Clock::now();
     for (int i = 0; i < 100; ++i)
         EXPECT_EQ(engine->update(), ZIRK_OK);
-    EXPECT_LT(secondsSince(start), 20) << "the host's calls";
+    EXPECT_LT(secondsSince(start), 20) << "updates must not wait for the server";
     start = Clock::now();
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_LT(secondsSince(start), 20) << "even to stop the device";
+    EXPECT_LT(secondsSince(start), 20) << "stopping the device must not wait for the server";
     server.thaw();
 
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
@@ -388,7 +388,7 @@ TEST(SoundServer, AHangingServerDoesNotBlockUpdates)
         EXPECT_EQ(engine->update(), ZIRK_OK);
         longest = std::max(longest, secondsSince(call));
     }
-    EXPECT_LT(longest, 0.5) << "a host that draws pictures meanwhile";
+    EXPECT_LT(longest, 0.5) << "an update must not wait for the server";
     EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
     server.thaw();
     const Signal recorded = engine.listen(server, 0.5);
@@ -455,7 +455,7 @@ TEST(SystemSound, KeepsTimeOnADeviceThatAcceptsAnyAmountAtOnce)
         ASSERT_EQ(master->getDSPClock(&clock, nullptr), ZIRK_OK);
         EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_GT(double(clock) / 48000, 1);
-        EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "it may be a second ahead";
+        EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "the mixer may be a second ahead";
     }
     std::filesystem::remove_all(home);
 }

@@ -175,7 +175,7 @@ TEST(FileNet, ReconnectsWhereTheServerHungUp)
     HttpServer simple(hangsUp(""));
     NetFile part(simple.url("/song"));
     EXPECT_TRUE(bytes.starts_with(part.readAll()));
-    EXPECT_EQ(part.result, ZIRK_ERR_NET_SOCKET_FAULT) << "this is not the end";
+    EXPECT_EQ(part.result, ZIRK_ERR_NET_SOCKET_FAULT) << "the file does not end here";
 }
 
 TEST(FileNet, ASeekRequestsTheRestOfTheFile)
@@ -465,7 +465,7 @@ TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
                     EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
                 }
                 EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_OK);
-                EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF) << "it has been given up";
+                EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF) << "reads were aborted";
             });
         server.request(0);
         usleep(20'000);

@@ -275,11 +275,12 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalHoldsThem)
     };
     const auto note = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
     EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3) << "no velocity is the end";
+    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3)
+        << "a note with velocity 0 is a note-off";
     EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
     EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
     EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
-    EXPECT_NEAR(countNotesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "of the same group";
+    EXPECT_NEAR(countNotesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "a note of the same key group";
     const MidiTrack withPedal = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
     EXPECT_NEAR(countNotesAt(withPedal, 0.9), 1, 1e-3);
     EXPECT_NEAR(countNotesAt(withPedal, 1.1), 0, 1e-3);

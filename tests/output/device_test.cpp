@@ -202,7 +202,7 @@ TEST_F(SoundDevice, AServerThatAnswersLateIsFoundWithoutANotification)
     audio.unplug(speakers);
     audio.plugAgain(speakers);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "as the host wants it";
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "the host has chosen this output";
 }
 
 TEST_F(SoundDevice, PlaysOnWhileTheSearchForDevicesHangs)
@@ -215,7 +215,7 @@ TEST_F(SoundDevice, PlaysOnWhileTheSearchForDevicesHangs)
     waitForDeviceList(); // a search for devices on the host's thread would hang here
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
-    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "nor does the host wait until somebody does";
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "the host must not wait for the search";
     audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
@@ -277,7 +277,7 @@ TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
     audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
-    EXPECT_EQ(notifications, 3) << "though the host chose another output before anybody knew the news";
+    EXPECT_EQ(notifications, 3) << "the host had chosen another output before the search ended";
 }
 
 TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
@@ -289,7 +289,8 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
     EXPECT_EQ(speakers.stream, nullptr);
     ASSERT_EQ(system->lockDSP(), ZIRK_OK);
-    EXPECT_EQ(system->mixerResume(), ZIRK_ERR_WRONG_THREAD) << "it would wait for the mixer that is kept here";
+    EXPECT_EQ(system->mixerResume(), ZIRK_ERR_WRONG_THREAD)
+        << "it would wait for the mixer, which this thread has locked";
     ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     speakers.signal.samples.clear();
@@ -303,7 +304,8 @@ TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     init();
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
-    EXPECT_EQ(system->setDriver(1), ZIRK_ERR_DEVICE_INIT) << "it would sound at once, and start again on resuming";
+    EXPECT_EQ(system->setDriver(1), ZIRK_ERR_DEVICE_INIT)
+        << "the new device would start although the mixer is suspended";
     EXPECT_EQ(headset.stream, nullptr);
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     EXPECT_EQ(system->setDriver(1), ZIRK_OK);
@@ -372,8 +374,8 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
     init();
     const std::pair<const char *, std::function<ZIRK_RESULT()>> cases[] = {
-        {"microphones", [&] { return system->getRecordNumDrivers(nullptr, nullptr); }},
-        {"a mixer that resumes", [&] { return system->mixerResume(); }},
+        {"listing the microphones", [&] { return system->getRecordNumDrivers(nullptr, nullptr); }},
+        {"resuming the mixer", [&] { return system->mixerResume(); }},
     };
     for (const auto &[what, call] : cases)
     {
@@ -406,8 +408,8 @@ TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
         ZIRK_RESULT answer;
     } cases[] = {
         {"an update", [&] { return system->update(); }, ZIRK_OK},
-        {"a rest of the mixer", [&] { return system->mixerSuspend(); }, ZIRK_ERR_DEVICE_INIT},
-        {"the end of the engine", [&] { return system->close(); }, ZIRK_ERR_NOT_INITIALISED},
+        {"suspending the mixer", [&] { return system->mixerSuspend(); }, ZIRK_ERR_DEVICE_INIT},
+        {"closing the engine", [&] { return system->close(); }, ZIRK_ERR_NOT_INITIALISED},
     };
     for (const auto &[meanwhile, call, answer] : cases)
     {
@@ -415,7 +417,7 @@ TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
         audio.openingBlocks = true;
         std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
         EXPECT_TRUE(waitUntil([&] { return audio.opening > 0; }));
-        EXPECT_NE(speakers.stream, nullptr) << "they play on";
+        EXPECT_NE(speakers.stream, nullptr) << "the old device still plays";
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
         audio.openingBlocks = false;
@@ -446,11 +448,11 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
         bool records;
     } cases[] = {
         {"an update", [&] { return system->update(); }, true},
-        {"a stop", [&] { return system->recordStop(0); }, false},
-        {"the end of the sound", [&] { return std::exchange(target, nullptr)->release(); }, false},
+        {"stopping the recording", [&] { return system->recordStop(0); }, false},
+        {"releasing the sound", [&] { return std::exchange(target, nullptr)->release(); }, false},
         {"another output for the same devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC); }, true},
-        {"a rest of the mixer", [&] { return system->mixerSuspend(); }, false},
-        {"one without devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); }, false},
+        {"suspending the mixer", [&] { return system->mixerSuspend(); }, false},
+        {"an output without devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); }, false},
     };
     for (const auto &[what, call, records] : cases)
     {
@@ -534,7 +536,7 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     EXPECT_EQ(system->update(), ZIRK_OK);
     bool recording = true;
     EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
-    EXPECT_FALSE(recording) << "it is full";
+    EXPECT_FALSE(recording) << "the sound is full";
 
     void *data, *none;
     unsigned int length, noLength;
@@ -610,8 +612,8 @@ TEST_F(SoundDevice, EndsRecordingsWhileTheMixerIsSuspended)
     for (int i = 0; i < 10; ++i)
         audio.run(480);
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
-    EXPECT_EQ(system->update(), ZIRK_OK) << "the first one is full";
-    EXPECT_EQ(sounds.back()->release(), ZIRK_OK) << "in the middle of the second one";
+    EXPECT_EQ(system->update(), ZIRK_OK) << "the sound of the first recording is full";
+    EXPECT_EQ(sounds.back()->release(), ZIRK_OK) << "while the second recording still uses it";
     sounds.pop_back();
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     for (int id : {0, 1})

@@ -436,7 +436,7 @@ TEST(NoSound, MixesInRealTime)
     EXPECT_TRUE(waitUntil([] { return blocks >= 50; }));
     ASSERT_EQ(system->release(), ZIRK_OK);
     ZIRK_OS_Time_GetMs(&end);
-    EXPECT_LE(blocks, int(end - start) / 10 + 1) << "never ahead";
+    EXPECT_LE(blocks, int(end - start) / 10 + 1) << "the mixer must not run ahead of the clock";
 }
 
 // A millisecond is 44.1, 22.05 or 11.025 frames: the fractions must add up.
@@ -481,8 +481,8 @@ TEST(NoSound, SkipsTheTimeOfAStall)
     };
     device.startClock(now);
     EXPECT_EQ(blocksIn(1000, 3), 300) << "10 ms each";
-    EXPECT_EQ(blocksIn(1, 1000), 1) << "one at each look";
-    EXPECT_EQ(blocksIn(200, 0), 99) << "the others are made up";
+    EXPECT_EQ(blocksIn(1, 1000), 1) << "at most one block for each check";
+    EXPECT_EQ(blocksIn(200, 0), 99) << "the missed blocks follow";
     EXPECT_EQ(log.text(), "");
     EXPECT_EQ(blocksIn(200, 0) + blocksIn(1, 1001) + blocksIn(200, 0), 0);
     EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 1001ms since last mix")) << log.text();

@@ -39,7 +39,7 @@ struct Ring : OutputRingBuffer
 TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderAcrossItsEnd)
 {
     Ring ring(3);
-    EXPECT_TRUE(ring.isFilled()) << "nothing to mix before the device has read";
+    EXPECT_TRUE(ring.isFilled()) << "there is nothing to mix before the device has read";
     EXPECT_EQ(ring.readFrames(10), Frames(10, 0));
     EXPECT_FALSE(ring.isFilled());
     ring.writeBlock();

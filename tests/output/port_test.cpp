@@ -121,7 +121,7 @@ TEST_F(PortTest, APortThatFailsToCloseLeavesNothingBehind)
     update(10);
     device.port.samples.clear();
     update(1);
-    EXPECT_EQ(peak(device.port.right()), 0.25f) << "it is heard once";
+    EXPECT_EQ(peak(device.port.right()), 0.25f) << "a second copy would double the level";
 }
 
 TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
@@ -145,11 +145,11 @@ TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
     };
     expectSound("a unit is the master group's head");
     EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);
-    expectSound("and gone");
+    expectSound("the unit has been removed from the master group");
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
-    expectSound("it is the group's head");
+    expectSound("the unit is the group's head");
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
-    expectSound("and gone again");
+    expectSound("the unit has been removed from the group");
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
@@ -179,13 +179,13 @@ TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, second, false), ZIRK_OK);
     playOnPortFor(1024);
     play(stereo(sound, sound), second);
-    EXPECT_EQ(playOnPortFor(1024), constant(1.0f, 1024)) << "a shot in a silent group";
+    EXPECT_EQ(playOnPortFor(1024), constant(1.0f, 1024)) << "a new sound in a silent group starts without a fade";
 
     ASSERT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
     heard = playOnPortFor(1024);
     EXPECT_GE(heard.front(), 1.0f - 0.5f / 64);
     EXPECT_LE(largestStep(heard), 0.75f / 64);
-    EXPECT_EQ(heard.back(), 0.5f) << "the other one stays";
+    EXPECT_EQ(heard.back(), 0.5f) << "the second group still plays";
 }
 
 TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)

@@ -131,7 +131,7 @@ protected:
         for (ZIRK::Sound *sound : sounds)
             EXPECT_EQ(sound->release(), ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);
-        EXPECT_EQ(memoryInUse(), memoryBefore) << "something was not given back";
+        EXPECT_EQ(memoryInUse(), memoryBefore) << "memory has leaked";
     }
 
     void update(int count)
@@ -218,7 +218,7 @@ private:
             const int wanted = of(state).read + of(state).framesWhilePortOpens;
             for (int ms = 0; of(state).read < wanted && ms < 2000; ++ms)
                 ZIRK_OS_Time_Sleep(1);
-            EXPECT_GE(of(state).read, wanted) << "the main sound stops while a port opens";
+            EXPECT_GE(of(state).read, wanted) << "the main mix stops while a port opens";
             of(state).portOpen = of(state).portOpenAnswer == ZIRK_OK;
             if (of(state).whilePortOpens)
                 of(state).whilePortOpens(state, *id);
@@ -232,7 +232,7 @@ private:
             const bool readsOn = of(state).readsPortToItsEnd;
             EXPECT_TRUE(!readsOn || playOn(4096));
             of(state).portOpen = false;
-            EXPECT_TRUE(!readsOn || playOn(1)) << "no read is under way";
+            EXPECT_TRUE(!readsOn || playOn(1)) << "the device must still play after the port was closed";
             return of(state).portCloseAnswer;
         };
 

@@ -86,7 +86,7 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     EXPECT_EQ(sharedNodes[0].flags, 1);
     EXPECT_EQ(sharedNodes[1].flags, 1 | 4 | 8);
     EXPECT_EQ(sharedNodes[0].inputs, 1);
-    EXPECT_EQ(nodesOf(source, all).size(), 1u) << "what feeds it stands there once";
+    EXPECT_EQ(nodesOf(source, all).size(), 1u) << "the inputs of a unit are listed only where the unit appears first";
     EXPECT_EQ(nodesOf(source, all)[0].name, "ZIRK Oscillator");
 
     for (ZIRK::DSP *unit : {source, shared, right})

@@ -78,7 +78,7 @@ TEST(ProfileLink, SendsRequestedPacketsBothWays)
     messages.queuePacket(3, "from the game");
     EXPECT_EQ(tool.next(MessageModule::kType, 3).bytes.substr(12), "from the game");
 
-    tool.send(MessageModule::kType, 4, "nobody has asked for such");
+    tool.send(MessageModule::kType, 4, "nobody has asked for this subtype");
     tool.send(MessageModule::kType, 3, "from the tool");
     EXPECT_TRUE(waitUntil([&] { return link.update(), !messages.incoming.empty(); }));
     EXPECT_EQ(messages.incoming.front().substr(12), "from the tool");
@@ -158,7 +158,7 @@ TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
     for (Tool *tool : {&rare, &eager})
     {
         link.messages.incoming.clear();
-        tool->send(MessageModule::kType, 1, "their requests have come");
+        tool->send(MessageModule::kType, 1, "arrives after the requests");
         EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     }
     link.messages.queuePacket(1, "first");

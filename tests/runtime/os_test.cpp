@@ -59,7 +59,7 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     ZIRK_OS_CriticalSection_Enter(crit);
     EXPECT_TRUE(isLocked());
     EXPECT_TRUE(tryEnter());
-    EXPECT_FALSE(answerOnAnotherThread(isLocked)) << "another thread's hold is not mine";
+    EXPECT_FALSE(answerOnAnotherThread(isLocked)) << "IsLocked reports only a lock of the calling thread";
     EXPECT_FALSE(answerOnAnotherThread(tryEnter));
 
     LogCapture log;

@@ -39,7 +39,7 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
         ZIRK_OS_Time_Sleep(10);
         EXPECT_EQ(gCallCount, 2);
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
-        EXPECT_EQ(gCallCount, 2) << "closing calls the body no more";
+        EXPECT_EQ(gCallCount, 2) << "closing the thread must not call its body again";
         EXPECT_TRUE(log.contains("Thread::callback: ZIRK test thread finished.\n"));
     }
     EXPECT_EQ(thread.closeThread(), ZIRK_OK);
@@ -104,7 +104,8 @@ TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
 
     EXPECT_EQ(ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0), ZIRK_OK);
     EXPECT_EQ(gGlobal.mThreadAffinity[8], 0x4000000000000002u);
-    EXPECT_EQ(gGlobal.mThreadPriority[8], ZIRK_THREAD_PRIORITY_VERY_HIGH) << "what it plans late is heard late";
+    EXPECT_EQ(gGlobal.mThreadPriority[8], ZIRK_THREAD_PRIORITY_VERY_HIGH)
+        << "events that this thread schedules late are heard late";
     EXPECT_EQ(gGlobal.mThreadStackSize[8], 0x18000u);
 
     EXPECT_EQ(ZIRK_Thread_SetAttributes(13, 1, 1, 1), ZIRK_ERR_BAD_ARGUMENT);
@@ -194,7 +195,7 @@ TEST(Thread, DoesNotTakeSignalsFromTheHost)
     EXPECT_EQ(memcmp(&before, &after, sizeof before), 0);
     for (const int signal : {SIGTERM, SIGINT, SIGALRM, SIGCHLD, SIGUSR1})
         EXPECT_TRUE(sigismember(&blocked, signal)) << signal;
-    EXPECT_FALSE(sigismember(&blocked, SIGSEGV)) << "a crash is the thread's own";
+    EXPECT_FALSE(sigismember(&blocked, SIGSEGV)) << "a crash must still be reported in its own thread";
 }
 
 TEST(InternalThread, IsKnownByItsOwner)
