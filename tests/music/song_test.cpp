@@ -406,7 +406,7 @@ TEST(Song, ReportsTheRowThatIsHeard)
     for (const bool isAudible : {true, false})
     {
         int blocksLeft = 800;
-        while ((peak(engine.renderBlocks(1).blocksLeft()) > 0) != isAudible && --blocksLeft)
+        while ((peak(engine.renderBlocks(1).left()) > 0) != isAudible && --blocksLeft)
             ;
         ASSERT_TRUE(blocksLeft);
         unsigned int row = 0;
