@@ -112,7 +112,7 @@ TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestar
     const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
     {
         if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
-            static_cast<ScriptedDevice *>(device)->mixed += 512;
+            static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
         else if (callsBefore-- == 0)
         {
             EXPECT_EQ(reinterpret_cast<ZIRK::System *>(system)->mixerSuspend(), ZIRK_OK);
@@ -125,9 +125,9 @@ TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestar
         callsBefore = calls;
         core->mOutput->mRestartRequested = true;
         update(1);
-        const int mixed = device.mixed;
+        const int mixed = device.mixedFrames;
         ZIRK_OS_Time_Sleep(20);
-        EXPECT_EQ(device.mixed, mixed) << calls;
+        EXPECT_EQ(device.mixedFrames, mixed) << calls;
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         playOn(4096);
     }

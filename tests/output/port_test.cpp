@@ -29,12 +29,12 @@ protected:
         playOnPort(true);
         playOn(8000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const auto start = [](const Samples &samples) {
+        const auto firstAudibleFrame = [](const Samples &samples) {
             return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
                    samples.begin();
         };
-        ASSERT_LT(start(device.played.left()), device.played.frames());
-        EXPECT_EQ(device.portStart + start(device.port.left()), start(device.played.left()));
+        ASSERT_LT(firstAudibleFrame(device.played.left()), device.played.frames());
+        EXPECT_EQ(device.portStart + firstAudibleFrame(device.port.left()), firstAudibleFrame(device.played.left()));
         EXPECT_FALSE(log.contains("starvation")) << log.text();
     }
 
@@ -43,13 +43,13 @@ protected:
     {
         int rate, frames, portRate, portFrames;
     };
-    void startWithRates(const Rates &pace)
+    void startWithRates(const Rates &rates)
     {
-        device.rate = pace.rate;
-        device.framesPerRead = pace.frames;
+        device.rate = rates.rate;
+        device.framesPerRead = rates.frames;
         device.port.channels = 1;
-        device.portRate = pace.portRate;
-        device.portFramesPerRead = pace.portFrames;
+        device.portRate = rates.portRate;
+        device.portFramesPerRead = rates.portFrames;
         start();
         ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
     }
@@ -109,14 +109,14 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
     }
 }
 
-TEST_F(PortTest, APortThatFailsToCloseLeavesNothingBehind)
+TEST_F(PortTest, APortThatFailsToCloseIsDisconnected)
 {
     LogCapture log;
     device.portRate = 24000; // so that the port has a resampler
     playOnPort(false);
-    device.portCloseAnswer = ZIRK_ERR_PLUGIN_OTHER;
+    device.portCloseResult = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_ERR_PLUGIN_OTHER);
-    device.portCloseAnswer = ZIRK_OK;
+    device.portCloseResult = ZIRK_OK;
     EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
     update(10);
     device.port.samples.clear();
@@ -205,7 +205,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
-    device.mixed += 3 * 512; // a new ring buffer is full
+    device.mixedFrames += 3 * 512; // a new ring buffer is full
     expectInSync(48000);
 }
 
@@ -234,13 +234,13 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     const auto delayMixer = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
     {
         auto &device = *static_cast<ScriptedDevice *>(data);
-        device.mixed += 512;
+        device.mixedFrames += 512;
         if (isMixerLate.exchange(false))
         {
-            device.mixed += device.framesPerRead; // lets the device read one block too early
-            while (device.mixed >= device.read + device.framesPerRead)
+            device.mixedFrames += device.framesPerRead; // lets the device read one block too early
+            while (device.mixedFrames >= device.readFrames + device.framesPerRead)
                 ZIRK_OS_Time_Sleep(1);
-            device.mixed -= device.framesPerRead;
+            device.mixedFrames -= device.framesPerRead;
         }
         return ZIRK_OK;
     };
@@ -467,7 +467,7 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldData)
     for (const ZIRK_RESULT answer : {ZIRK_ERR_PLUGIN_OTHER, ZIRK_OK})
     {
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
-        device.portOpenAnswer = answer;
+        device.portOpenResult = answer;
         device.port.samples.clear();
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         EXPECT_EQ(group->stop(), ZIRK_OK);

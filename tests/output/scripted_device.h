@@ -32,8 +32,8 @@ struct ScriptedDevice
     int portFramesPerRead = 0; // 0: as many as of the main mix
     Signal port;
     int portStart = 0; // frame of `played` at which the port begins
-    ZIRK_RESULT portOpenAnswer = ZIRK_OK;
-    ZIRK_RESULT portCloseAnswer = ZIRK_OK;
+    ZIRK_RESULT portOpenResult = ZIRK_OK;
+    ZIRK_RESULT portCloseResult = ZIRK_OK;
     bool readsPortToItsEnd = false;         // a buffered device reads the port to its end before closing it
     int framesWhilePortOpens = 0;           // frames that a buffered device plays meanwhile
     std::function<void()> beforePortIsRead; // called after the main mix was read
@@ -53,19 +53,19 @@ struct ScriptedDevice
     char objectNames[8] = {};
 
     // For buffered devices: how many frames the mixer has written at least, and how many the device has read.
-    std::atomic<int> mixed = 2048 - 512;
-    std::atomic<int> read = 0;
+    std::atomic<int> mixedFrames = 2048 - 512;
+    std::atomic<int> readFrames = 0;
 
     // Plays if the mixer has enough frames ready. Resamplers read whole blocks, and a little ahead.
     void playIfReady(ZIRK_OUTPUT_STATE *state)
     {
-        int needed = read + framesPerRead;
+        int needed = readFrames + framesPerRead;
         if (rate)
             needed = (int(int64_t(needed) * 48000 / rate) + 8 + 511) / 512 * 512;
-        if (mixed < needed)
+        if (mixedFrames < needed)
             return void(ZIRK_OS_Time_Sleep(1));
         play(state);
-        read += framesPerRead;
+        readFrames += framesPerRead;
     }
 
     void play(ZIRK_OUTPUT_STATE *state)
@@ -119,7 +119,7 @@ protected:
         ASSERT_EQ(system->setDSPBufferSize(512, 4), ZIRK_OK);
         const auto countBlocks = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *device)
         {
-            static_cast<ScriptedDevice *>(device)->mixed += 512;
+            static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
             return ZIRK_OK;
         };
         ASSERT_EQ(system->setUserData(&device), ZIRK_OK);
@@ -143,7 +143,7 @@ protected:
     // Lets a buffered device play this many more frames.
     void playOn(int frames)
     {
-        for (const int end = device.mixed + frames; device.mixed < end;)
+        for (const int end = device.mixedFrames + frames; device.mixedFrames < end;)
             ZIRK_OS_Time_Sleep(1);
     }
 
@@ -215,25 +215,25 @@ private:
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-            const int wanted = of(state).read + of(state).framesWhilePortOpens;
-            for (int ms = 0; of(state).read < wanted && ms < 2000; ++ms)
+            const int wanted = of(state).readFrames + of(state).framesWhilePortOpens;
+            for (int ms = 0; of(state).readFrames < wanted && ms < 2000; ++ms)
                 ZIRK_OS_Time_Sleep(1);
-            EXPECT_GE(of(state).read, wanted) << "the main mix stops while a port opens";
-            of(state).portOpen = of(state).portOpenAnswer == ZIRK_OK;
+            EXPECT_GE(of(state).readFrames, wanted) << "the main mix stops while a port opens";
+            of(state).portOpen = of(state).portOpenResult == ZIRK_OK;
             if (of(state).whilePortOpens)
                 of(state).whilePortOpens(state, *id);
-            return of(state).portOpenAnswer;
+            return of(state).portOpenResult;
         };
         d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
         {
             EXPECT_TRUE(id == 7 || id == 8);
             const auto playOn = [state](int frames)
-            { return waitUntil([state, end = of(state).read + frames] { return of(state).read >= end; }); };
+            { return waitUntil([state, end = of(state).readFrames + frames] { return of(state).readFrames >= end; }); };
             const bool readsOn = of(state).readsPortToItsEnd;
             EXPECT_TRUE(!readsOn || playOn(4096));
             of(state).portOpen = false;
             EXPECT_TRUE(!readsOn || playOn(1)) << "the device must still play after the port was closed";
-            return of(state).portCloseAnswer;
+            return of(state).portCloseResult;
         };
 
         d.record_getnumdrivers = [](ZIRK_OUTPUT_STATE *state, int *count, bool *changed)
