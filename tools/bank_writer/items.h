@@ -15,12 +15,14 @@
 
 #include <climits>
 
-// A property, with the numbers of the curves and modulators that change it.
+// A property, with the numbers of the curves and modulators that change it. `index`: 0 is the volume, 1 the pitch, and
+// 1000 + n parameter n of an effect; model/propertyowner.h lists all.
 struct PropertyItem
 {
     uint32_t index;
     std::vector<uint32_t> curves = {}, modulators = {};
-    uint32_t method = 2; // 2: their values are added
+    uint32_t method =
+        2; // how the values of several curves are combined: 2 as a sum, 4 as a product, 5 the last one counts
     uint32_t type = 0;
     uint32_t mapping = 0;
 };
@@ -140,7 +142,7 @@ struct EventItem
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
     uint32_t stealingMode = 1;
-    uint32_t flags = 1; // 1: the host may start the event
+    uint32_t flags = 1; // 1: the host may start the event; 2: the event continues at the end of its timeline
     float cooldown = 0;
     uint32_t inputBus = 3;
     uint32_t snapshot = 0;
@@ -169,9 +171,9 @@ struct InstrumentItem
     bool isEntry = false; // an entry of a playlist plays on the track of that playlist
     std::string conditions = ::bytes(0u);
     std::vector<PropertyItem> properties = {};
-    float weight = 1;   // as an entry of a playlist
-    uint32_t track = 0; // 0: the master track
-    float distance = 0;
+    float weight = 1;                         // as an entry of a playlist
+    uint32_t track = 0;                       // 0: the master track
+    float distance = 0;                       // from the event; if not 0, the instrument has a 3D position of its own
     float minimumDelay = 0, maximumDelay = 0; // ms
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;
@@ -226,6 +228,6 @@ struct CurvePointItem
 {
     float position; // value of a parameter, or whole ticks of a timeline
     float value;
-    float shape = 0;
-    uint32_t kind = 0;
+    float shape = 0;   // how much the curve bends up to the next point
+    uint32_t kind = 0; // of the curve up to the next point: 0 exponential, 1 an S, 2 straight in decibels, 3 constant
 };
