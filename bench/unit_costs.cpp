@@ -24,7 +24,7 @@ static void countedFree(void *block, ZIRK_MEMORY_TYPE, const char *)
     std::free(block);
 }
 
-static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
+static void setParameters(UnitRig &rig, ZIRK_DSP_TYPE type)
 {
     switch (type)
     {
@@ -63,7 +63,7 @@ int main()
     {
         const ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE(unit->mType);
         DSPI *const implementation = rig.make(type);
-        prepare(rig, type);
+        setParameters(rig, type);
         rig.update();
         for (int i = 0; i < 100; ++i)
             rig.process();

@@ -273,12 +273,12 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheTiming)
 // Sample banks store more than two channels as a frame for each pair of channels, padded to 16 bytes.
 TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
 {
-    const std::string pair = twolame("-b 192 -s 48000"), single = twolame("-b 96 -s 48000", 1);
+    const std::string stereo = twolame("-b 192 -s 48000"), mono = twolame("-b 96 -s 48000", 1);
     const size_t pairBytes = 576, singleBytes = 288;
     std::string file;
-    for (size_t i = 0; (i + 1) * pairBytes <= pair.size(); ++i)
-        file += pair.substr(i * pairBytes, pairBytes) + single.substr(i * singleBytes, singleBytes);
-    const Samples expected[] = {decode(pair), decode(single)};
+    for (size_t i = 0; (i + 1) * pairBytes <= stereo.size(); ++i)
+        file += stereo.substr(i * pairBytes, pairBytes) + mono.substr(i * singleBytes, singleBytes);
+    const Samples expected[] = {decode(stereo), decode(mono)};
 
     MemoryFile memory;
     memory.init(nullptr, 0, 0);

@@ -265,10 +265,10 @@ TEST(File, ReadsUpToFourGigabytes)
     for (const Case &c : {Case{0xC0000000, 0xC0000000}, Case{0x100000154, 0xFFFFFFFE}})
     {
         const std::string path = writeTemporary({});
-        FILE *const sparse = fopen(path.c_str(), "wb");
-        fseeko(sparse, off_t(c.visibleSize) - 4, SEEK_SET);
-        fputs("last and more", sparse);
-        fclose(sparse);
+        FILE *const sparseFile = fopen(path.c_str(), "wb");
+        fseeko(sparseFile, off_t(c.visibleSize) - 4, SEEK_SET);
+        fputs("last and more", sparseFile);
+        fclose(sparseFile);
         std::filesystem::resize_file(path, c.size);
         for (const uint32_t block : {0u, 2048u})
         {
@@ -554,16 +554,16 @@ TEST(File, ReportsHowFullItsBufferIs)
 TEST(File, AReadErrorLastsUntilTheFileIsOpenedAgain)
 {
     HostFiles host(noise(10000));
-    static bool broken;
-    broken = true;
+    static bool failsToRead;
+    failsToRead = true;
     host.callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
+    { return failsToRead ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("bad", 0, 0, nullptr), ZIRK_OK);
     uint8_t byte;
     EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_LOAD);
-    broken = false;
+    failsToRead = false;
     EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_LOAD);
     file.close();
     ASSERT_EQ(file.open("good", 0, 0, nullptr), ZIRK_OK);

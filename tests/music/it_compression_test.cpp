@@ -45,12 +45,12 @@ template <class Sample> struct Packer
     {
         if (bits == kFullWidth)
             return true;
-        const int half = 1 << (bits - 1);
-        if (value < -half || value >= half)
+        const int limit = 1 << (bits - 1);
+        if (value < -limit || value >= limit)
             return false;
         const uint32_t code = uint32_t(value) & ((1u << bits) - 1);
-        const int border = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
-        return bits < 7 ? code != 1u << (bits - 1) : int(code) <= border || int(code) > border + kBits;
+        const int firstWidthCode = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
+        return bits < 7 ? code != 1u << (bits - 1) : int(code) <= firstWidthCode || int(code) > firstWidthCode + kBits;
     }
     void changeWidth(int newWidth)
     {

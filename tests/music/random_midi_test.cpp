@@ -95,14 +95,14 @@ struct Player
     void step()
     {
         for (; mNextEvent < events.size() && events[mNextEvent].tick * kTick <= mStepEnd; ++mNextEvent)
-            apply(events[mNextEvent]);
+            handleEvent(events[mNextEvent]);
         mNotes.remove_if([](const Note &note) { return note.isOver; });
         for (Note &note : mNotes)
-            update(note);
+            updateGains(note);
         mStepEnd += int(kStep * speed);
         mFramesLeft = kStep;
     }
-    void apply(const Event &event)
+    void handleEvent(const Event &event)
     {
         const int channel = event.status & 15, kind = event.status >> 4;
         if (kind == 0xE)
@@ -114,7 +114,7 @@ struct Player
         if (kind == 9)
             mNotes.push_back({.channel = channel, .key = event.data1, .velocity = event.data2});
     }
-    void update(Note &note) const
+    void updateGains(Note &note) const
     {
         const auto &[controls, bend] = mChannels[note.channel];
         if (note.isKeyUp && !controls[PEDAL] && note.releaseMs < 0)

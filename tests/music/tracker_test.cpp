@@ -349,21 +349,21 @@ TEST(Tracker, ASeekSoundsAsIfTheSongHadPlayed)
     for (Format format : {MOD, S3M, XM})
     {
         const std::string bytes = bytesOf(file, format);
-        OpenSong played(format, bytes), sought(format, bytes);
-        const std::vector<float> all = played.read(50000);
+        OpenSong playing(format, bytes), seeking(format, bytes);
+        const std::vector<float> whole = playing.read(50000);
         for (uint32_t target : {1000u, 1501u, 17777u, 30000u})
         {
-            ASSERT_EQ(sought->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            const std::vector<float> part = sought.read(500);
+            ASSERT_EQ(seeking->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            const std::vector<float> part = seeking.read(500);
             for (size_t i = 0; i < part.size(); ++i)
-                ASSERT_NEAR(part[i], all[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
+                ASSERT_NEAR(part[i], whole[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
         }
         // After a seek backwards the notes start anew.
-        sought->reset();
-        ASSERT_EQ(sought->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(sought.read(5000), std::vector<float>(all.begin(), all.begin() + 10000));
-        ASSERT_EQ(sought->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(sought->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
+        seeking->reset();
+        ASSERT_EQ(seeking->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(seeking.read(5000), std::vector<float>(whole.begin(), whole.begin() + 10000));
+        ASSERT_EQ(seeking->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(seeking->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
     }
 }
 

@@ -60,8 +60,8 @@ TEST_F(RecordTest, RecordsAgainFromTheStartOfALoopingSound)
     ASSERT_EQ(system->recordStart(0, target, true), ZIRK_OK);
     update(10);
     Samples expected = numbered(5120).left(3000);
-    const Samples kept = numbered(3000).left(2120);
-    expected.insert(expected.end(), kept.begin(), kept.end());
+    const Samples firstRound = numbered(3000).left(2120);
+    expected.insert(expected.end(), firstRound.begin(), firstRound.end());
     EXPECT_EQ(contents(target, 3000), expected);
     EXPECT_EQ(system->recordStop(0), ZIRK_OK);
 }
@@ -95,11 +95,11 @@ TEST_F(RecordTest, RecordsOnWhenTheFrequencyOfTheSoundChanges)
     core->mOutput->mRestartRequested = true; // restarts the device
     update(10);
     const Samples recorded = contents(target, 5000);
-    const int before = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
-    Samples expected = numbered(before).left();
-    const Samples afterwards = numbered(5000 - before).left();
-    expected.insert(expected.end(), afterwards.begin(), afterwards.end());
-    EXPECT_GE(before, 4 * 512);
+    const int framesBeforeRestart = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
+    Samples expected = numbered(framesBeforeRestart).left();
+    const Samples framesAfterRestart = numbered(5000 - framesBeforeRestart).left();
+    expected.insert(expected.end(), framesAfterRestart.begin(), framesAfterRestart.end());
+    EXPECT_GE(framesBeforeRestart, 4 * 512);
     EXPECT_EQ(recorded, expected);
 }
 

@@ -24,18 +24,18 @@ TEST(Latest, IsReadWholeOrNotAtAll)
             }
             done = true;
         });
-    uint32_t version = 0, newest = 0;
-    for (bool last = false; !last;)
+    uint32_t version = 0, newestNumber = 0;
+    for (bool isLastRead = false; !isLastRead;)
     {
-        last = done; // one more read after the last record was written
+        isLastRead = done; // one more read after the last record was written
         Record record;
         if (!latest.read(record, version))
             continue;
         for (uint32_t word : record.words)
             ASSERT_EQ(word, record.words[0]);
-        ASSERT_GT(record.words[0], newest);
-        newest = record.words[0];
+        ASSERT_GT(record.words[0], newestNumber);
+        newestNumber = record.words[0];
     }
     writer.join();
-    EXPECT_EQ(newest, 200000u);
+    EXPECT_EQ(newestNumber, 200000u);
 }

@@ -48,7 +48,7 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
     };
     std::mt19937 random(seed);
     std::map<char *, Owned> model;
-    const auto holds = [](const char *memory, size_t size, uint8_t fill)
+    const auto isFilledWith = [](const char *memory, size_t size, uint8_t fill)
     {
         for (size_t i = 0; i < size; ++i)
             if (uint8_t(memory[i]) != fill)
@@ -67,13 +67,13 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
         else
         {
             const Owned old = chosen->second;
-            ASSERT_TRUE(holds(chosen->first, old.size, old.fill)) << "step " << step;
+            ASSERT_TRUE(isFilledWith(chosen->first, old.size, old.fill)) << "step " << step;
             if (random() % 4 == 0)
             {
                 memory = static_cast<char *>(mspace_realloc(space, chosen->first, size));
                 if (!memory)
                     continue;
-                ASSERT_TRUE(holds(memory, std::min(size, old.size), old.fill)) << "step " << step;
+                ASSERT_TRUE(isFilledWith(memory, std::min(size, old.size), old.fill)) << "step " << step;
             }
             else
                 mspace_free(space, chosen->first);
@@ -93,7 +93,7 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
     }
     for (const auto &[memory, owned] : model)
     {
-        ASSERT_TRUE(holds(memory, owned.size, owned.fill));
+        ASSERT_TRUE(isFilledWith(memory, owned.size, owned.fill));
         mspace_free(space, memory);
     }
     ASSERT_TRUE(mspace_check(space));
@@ -130,13 +130,13 @@ TEST(Space, FreedChunksAreMerged)
     const mspace space = create_mspace_with_base(core.memory[0].bytes, kSize, nullptr, nullptr);
     std::mt19937 random(3);
     std::vector<void *> all;
-    size_t served = 0;
+    size_t allocatedBytes = 0;
     for (size_t size = 100; void *memory = mspace_malloc(space, size); size = 16 + random() % 4080)
     {
         all.push_back(memory);
-        served += size;
+        allocatedBytes += size;
     }
-    EXPECT_GT(served, kSize * 98 / 100);
+    EXPECT_GT(allocatedBytes, kSize * 98 / 100);
     std::shuffle(all.begin(), all.end(), random);
     for (void *memory : all)
         mspace_free(space, memory);

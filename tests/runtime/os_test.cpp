@@ -260,22 +260,22 @@ TEST(Semaphore, LetsOneWaitPassForEachSignal)
 {
     ZIRK_OS_SEMAPHORE *semaphore = nullptr;
     ASSERT_EQ(ZIRK_OS_Semaphore_Create(&semaphore), ZIRK_OK);
-    std::atomic<int> passed = 0;
+    std::atomic<int> passedWaits = 0;
     std::thread waiter(
         [&]
         {
             for (int i = 0; i < 3; ++i)
             {
                 ZIRK_OS_Semaphore_Wait(semaphore);
-                ++passed;
+                ++passedWaits;
             }
         });
     ZIRK_OS_Semaphore_Signal(semaphore);
     ZIRK_OS_Semaphore_Signal(semaphore);
-    while (passed < 2)
+    while (passedWaits < 2)
         ZIRK_OS_Time_Sleep(1);
     ZIRK_OS_Time_Sleep(20);
-    EXPECT_EQ(passed, 2);
+    EXPECT_EQ(passedWaits, 2);
     ZIRK_OS_Semaphore_Signal(semaphore);
     waiter.join();
 
