@@ -50,7 +50,7 @@ struct Graph
     std::vector<DSPConnectionI *> connections;
 };
 
-// Renders blocks, and reports the time per unit.
+// Renders blocks, and reports the time per unit. `beforeBlock` is called before each block.
 void run(benchmark::State &state, Graph &graph, int units, auto beforeBlock)
 {
     for (auto _ : state)

@@ -38,7 +38,8 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
         }
         else
         {
-            keys[channel] = random() % 4 ? random() % 2570257 : 10000; // many get the same key
+            keys[channel] =
+                random() % 4 ? random() % 2570257 : 10000; // any key below kLastKey, or one that many channels share
             playing.setKey(channel, keys[channel]);
         }
         std::vector<int> listed;

@@ -148,7 +148,7 @@ TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
     EXPECT_LT((countWakeUps() - before) / (heard.frames() / 512.0), 2.5);
 }
 
-// The sound rises steadily, so that each sample shows its position.
+// The sound rises steadily, so that the level of each sample shows its position in the sound.
 TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
 {
     constexpr float kStep = 1e-5f;

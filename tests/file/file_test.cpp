@@ -289,6 +289,7 @@ TEST(File, ReadsUpToFourGigabytes)
 
 TEST(File, SwapsAndDeciphersElements)
 {
+    // The cipher reverses the bits of each byte, and combines it with the next character of the key by XOR.
     const uint8_t stored[] = {0x01, 0x02, 0x03, 0x04, 0x80, 0x00};
     const auto reversed = [](uint8_t byte)
     {
@@ -538,7 +539,7 @@ TEST(File, ReportsHowFullItsBufferIs)
     }
     Bytes read(8192);
     ASSERT_EQ(file.read(read.data(), 1, 6144, nullptr), ZIRK_OK);
-    EXPECT_EQ(file.percentBuffered(), 25);
+    EXPECT_EQ(file.percentBuffered(), 25); // 2048 of the 8192 bytes in both blocks
     ASSERT_EQ(file.read(read.data(), 1, 2048, nullptr), ZIRK_OK);
     EXPECT_EQ(file.percentBuffered(), 0);
     {

@@ -9,6 +9,7 @@
 
 namespace
 {
+// Writes numbers of any bit width, lowest bit first.
 class BitWriter
 {
 public:
@@ -21,6 +22,7 @@ public:
             mBytes.back() |= (value >> i & 1) << mBits % 8;
         }
     }
+    // Returns a block as it is in the file: its size, then the bits.
     std::vector<uint8_t> block() const
     {
         std::vector<uint8_t> block = {uint8_t(mBytes.size()), uint8_t(mBytes.size() >> 8)};

@@ -7,7 +7,8 @@
 
 namespace
 {
-// Three voices with a constant sound. Each has a priority, and the level at which it plays on the left speaker.
+// Three voices with a constant sound. Each has a priority, of which 0 is the most important, and the level at which it
+// plays on the left speaker.
 class Object3DTest : public DeviceTest
 {
 protected:

@@ -59,6 +59,7 @@ TEST_F(RecordTest, RecordsAgainFromTheStartOfALoopingSound)
     ZIRK::Sound *target = sound(mono(silence(3000)));
     ASSERT_EQ(system->recordStart(0, target, true), ZIRK_OK);
     update(10);
+    // The sound of 3000 frames is full once, and its first 2120 frames have been recorded again.
     Samples expected = numbered(5120).left(3000);
     const Samples firstRound = numbered(3000).left(2120);
     expected.insert(expected.end(), firstRound.begin(), firstRound.end());
@@ -92,7 +93,7 @@ TEST_F(RecordTest, RecordsOnWhenTheFrequencyOfTheSoundChanges)
     update(2);
     ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
     update(2);
-    core->mOutput->mRestartRequested = true; // restarts the device
+    core->mOutput->mRestartRequested = true; // the device restarts, and its input begins with the first frame again
     update(10);
     const Samples recorded = contents(target, 5000);
     const int framesBeforeRestart = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());

@@ -37,6 +37,7 @@ struct MessageModule final : ProfileModule
 
     void queuePacket(uint8_t subtype, const std::string &payload)
     {
+        // The fields of ProfilePacketHeader, and the payload.
         outgoing.push_back(
             bytesOf(uint32_t(12 + payload.size()), uint32_t(0), kType, subtype, uint8_t(0), uint8_t(0), payload));
     }

@@ -18,7 +18,7 @@ std::string contents(const std::string &name)
     return text.str();
 }
 
-// The text that one log call writes to the file, when the host has asked for `wanted`.
+// Returns the text that one log call writes to the file when the host has set the debug flags `wanted`.
 std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *className, const std::string &message)
 {
     EXPECT_EQ(ZIRK_Debug_Initialize(wanted, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str()), ZIRK_OK);

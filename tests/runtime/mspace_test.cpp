@@ -38,7 +38,7 @@ struct Core
     }
 };
 
-// Random calls, checked against a model that records which bytes belong to which block.
+// Makes random calls, and compares the space with a map of the blocks and of the byte that fills each.
 void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
 {
     struct Owned

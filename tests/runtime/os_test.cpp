@@ -168,7 +168,7 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         });
-    EXPECT_TRUE(waitUntil([&] { return !mayBeRealTime || priority() == -12; }));
+    EXPECT_TRUE(waitUntil([&] { return !mayBeRealTime || priority() == -12; })); // -1 - 11
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
     EXPECT_EQ(priority(), ownPriority);
@@ -247,6 +247,7 @@ TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
         EXPECT_EQ(requestNice(4711, -15), granted);
         const uint64_t thread = 4711;
         const int32_t nice = -15;
+        // The request ends with the ID of the thread and its new nice value.
         EXPECT_NE(bus.lastRequest.find("MakeThreadHighPriority"), std::string::npos);
         EXPECT_EQ(memcmp(&bus.lastRequest[bus.lastRequest.size() - 12], &thread, 8), 0);
         EXPECT_EQ(memcmp(&bus.lastRequest[bus.lastRequest.size() - 4], &nice, 4), 0);
