@@ -51,8 +51,9 @@ template <class Sample> struct Packer
         if (value < -limit || value >= limit)
             return false;
         const uint32_t code = uint32_t(value) & ((1u << bits) - 1);
-        const int firstWidthCode = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
-        return bits < 7 ? code != 1u << (bits - 1) : int(code) <= firstWidthCode || int(code) > firstWidthCode + kBits;
+        const int codeBeforeWidths = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
+        return bits < 7 ? code != 1u << (bits - 1)
+                        : int(code) <= codeBeforeWidths || int(code) > codeBeforeWidths + kBits;
     }
     void changeWidth(int newWidth)
     {

@@ -168,7 +168,8 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         });
-    EXPECT_TRUE(waitUntil([&] { return !mayBeRealTime || priority() == -12; })); // -1 - 11
+    EXPECT_TRUE(
+        waitUntil([&] { return !mayBeRealTime || priority() == -12; })); // how the kernel shows real-time priority 11
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
     EXPECT_EQ(priority(), ownPriority);
