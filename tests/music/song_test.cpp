@@ -12,7 +12,7 @@
 namespace
 {
 constexpr unsigned int kRows = 8;
-constexpr unsigned int kLength = kRows * 6 * 960; // in frames
+constexpr unsigned int kPatternFrames = kRows * 6 * 960; // in frames
 
 // A module with a note in every second row.
 std::string shortSong()
@@ -59,9 +59,9 @@ TEST(Song, StreamsUnlessTheHostWantsASample)
         bool isStream;
         unsigned int length;
     } cases[] = {{ZIRK_DEFAULT, true, kUnknown},
-                 {ZIRK_ACCURATE_LENGTH, true, 2 * kLength},
-                 {ZIRK_CREATESAMPLE, false, 2 * kLength},
-                 {ZIRK_NONBLOCKING, false, 2 * kLength}};
+                 {ZIRK_ACCURATE_LENGTH, true, 2 * kPatternFrames},
+                 {ZIRK_CREATESAMPLE, false, 2 * kPatternFrames},
+                 {ZIRK_NONBLOCKING, false, 2 * kPatternFrames}};
     for (const auto &test : cases)
     {
         ZIRK::Sound *const sound = open(engine, bytes, test.mode);
@@ -84,10 +84,10 @@ TEST(Song, LoopsOnTheExactFrame)
     const std::string bytes = shortSong();
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
     engine.play(sound);
-    const Signal out = engine.renderBlocks(4 * int(kLength) / 512);
+    const Signal out = engine.renderBlocks(4 * int(kPatternFrames) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
     constexpr int kFade = 64; // The notes from before the loop fade out over so many frames.
-    EXPECT_EQ(out.left(int(2 * kLength) + kFade, int(3 * kLength)), out.left(kFade, int(kLength)));
+    EXPECT_EQ(out.left(int(2 * kPatternFrames) + kFade, int(3 * kPatternFrames)), out.left(kFade, int(kPatternFrames)));
     sound->release();
 }
 
@@ -110,11 +110,11 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
         EXPECT_EQ(sound->setMusicChannelVolume(channel, 0), ZIRK_OK);
 
     float speed = 0;
-    for (const auto &[set, got] : {std::pair(2.0f, 2.0f), {1000.0f, 100.0f}, {-1.0f, 0.01f}, {1.0f, 1.0f}})
+    for (const auto &[requested, actual] : {std::pair(2.0f, 2.0f), {1000.0f, 100.0f}, {-1.0f, 0.01f}, {1.0f, 1.0f}})
     {
-        EXPECT_EQ(sound->setMusicSpeed(set), ZIRK_OK);
+        EXPECT_EQ(sound->setMusicSpeed(requested), ZIRK_OK);
         EXPECT_EQ(sound->getMusicSpeed(&speed), ZIRK_OK);
-        EXPECT_EQ(speed, got);
+        EXPECT_EQ(speed, actual);
     }
     EXPECT_EQ(sound->setMusicSpeed(std::numeric_limits<float>::quiet_NaN()), ZIRK_ERR_BAD_FLOAT);
 

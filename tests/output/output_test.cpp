@@ -39,16 +39,16 @@ struct Tone
 };
 Tone toneAt(double frequency, double rate, const Samples &samples)
 {
-    double s = 0, c = 0, power = 0;
+    double sineSum = 0, cosineSum = 0, power = 0;
     for (size_t i = 0; i < samples.size(); ++i)
     {
-        s += samples[i] * std::sin(2 * M_PI * frequency * double(i) / rate);
-        c += samples[i] * std::cos(2 * M_PI * frequency * double(i) / rate);
+        sineSum += samples[i] * std::sin(2 * M_PI * frequency * double(i) / rate);
+        cosineSum += samples[i] * std::cos(2 * M_PI * frequency * double(i) / rate);
         power += double(samples[i]) * samples[i];
     }
-    const double n = double(samples.size());
-    const double level = 2 * std::hypot(s, c) / n;
-    return {float(level), float(std::sqrt(std::max(2 * power / n - level * level, 0.0)))};
+    const double count = double(samples.size());
+    const double level = 2 * std::hypot(sineSum, cosineSum) / count;
+    return {float(level), float(std::sqrt(std::max(2 * power / count - level * level, 0.0)))};
 }
 } // namespace
 
@@ -106,28 +106,28 @@ TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
 // within it, before the output stops.
 TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
-    static int callsBefore = 0;
+    static int updatesBeforeSuspend = 0;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     start();
     const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
     {
         if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
             static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
-        else if (callsBefore-- == 0)
+        else if (updatesBeforeSuspend-- == 0)
         {
             EXPECT_EQ(reinterpret_cast<ZIRK::System *>(system)->mixerSuspend(), ZIRK_OK);
         }
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(suspend, ZIRK_SYSTEM_CALLBACK_POSTMIX | ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
-    for (const int calls : {0, 1})
+    for (const int updateCount : {0, 1})
     {
-        callsBefore = calls;
+        updatesBeforeSuspend = updateCount;
         core->mOutput->mRestartRequested = true;
         update(1);
         const int mixed = device.mixedFrames;
         ZIRK_OS_Time_Sleep(20);
-        EXPECT_EQ(device.mixedFrames, mixed) << calls;
+        EXPECT_EQ(device.mixedFrames, mixed) << updateCount;
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         playOn(4096);
     }

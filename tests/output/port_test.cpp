@@ -69,7 +69,7 @@ TEST_F(PortTest, AGroupIsHeardOnlyOnItsPort)
 
     EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
-    EXPECT_FALSE(device.portOpen);
+    EXPECT_FALSE(device.isPortOpen);
     device.played.samples.clear();
     update(4);
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
@@ -105,7 +105,7 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
         device.port.channels = c.channels;
         device.portRate = c.rate;
         EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_ERR_BAD_ARGUMENT);
-        EXPECT_FALSE(device.portOpen);
+        EXPECT_FALSE(device.isPortOpen);
     }
 }
 
@@ -441,7 +441,7 @@ TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
         { c.method == ZIRK_OUTPUT_METHOD_DIRECT ? update(blocks) : playOn(blocks * 512); };
         playOnFor(20);
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
-        EXPECT_FALSE(device.portOpen);
+        EXPECT_FALSE(device.isPortOpen);
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         playOnFor(20);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);

@@ -75,7 +75,7 @@ struct ScriptedDevice
         EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), expectedResult);
         if (beforePortIsRead)
             beforePortIsRead();
-        if (portOpen)
+        if (isPortOpen)
         {
             if (port.samples.empty())
                 portStart = int(before) / played.channels;
@@ -94,7 +94,7 @@ struct ScriptedDevice
                         &ring[size_t(recordedFrames % ringFrames) * input.channels]);
     }
 
-    std::atomic<bool> portOpen = false;
+    std::atomic<bool> isPortOpen = false;
 };
 
 // An engine with such a device. The mixer runs at 48000 Hz in blocks of 512 frames.
@@ -219,7 +219,7 @@ private:
             for (int ms = 0; of(state).readFrames < wanted && ms < 2000; ++ms)
                 ZIRK_OS_Time_Sleep(1);
             EXPECT_GE(of(state).readFrames, wanted) << "the main mix stops while a port opens";
-            of(state).portOpen = of(state).portOpenResult == ZIRK_OK;
+            of(state).isPortOpen = of(state).portOpenResult == ZIRK_OK;
             if (of(state).whilePortOpens)
                 of(state).whilePortOpens(state, *id);
             return of(state).portOpenResult;
@@ -231,7 +231,7 @@ private:
             { return waitUntil([state, end = of(state).readFrames + frames] { return of(state).readFrames >= end; }); };
             const bool readsOn = of(state).readsPortToItsEnd;
             EXPECT_TRUE(!readsOn || playOn(4096));
-            of(state).portOpen = false;
+            of(state).isPortOpen = false;
             EXPECT_TRUE(!readsOn || playOn(1)) << "the device must still play after the port was closed";
             return of(state).portCloseResult;
         };
