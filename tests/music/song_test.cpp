@@ -12,9 +12,9 @@
 namespace
 {
 constexpr unsigned int kRows = 8;
-constexpr unsigned int kPatternFrames = kRows * 6 * 960; // in frames
+constexpr unsigned int kPatternFrames = kRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
 
-// A module with a note in every second row.
+// A module that plays its only pattern twice, with a note in every second row.
 std::string shortSong()
 {
     ModuleFile file;

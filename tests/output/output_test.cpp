@@ -1,4 +1,5 @@
-// How mixed blocks reach an output, and the outputs that need no device.
+// How mixed blocks reach an output, and the outputs that need no device. A direct output reads one block at a time from
+// the mixer, a buffered one reads any length from a ring buffer.
 #include "output/blockoutput.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"

@@ -17,7 +17,7 @@
 
 struct ScriptedDevice
 {
-    // The device's format; 0: as the mixer offers.
+    // The device's format; 0: the one that the mixer offers.
     int rate = 0;
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
@@ -29,9 +29,9 @@ struct ScriptedDevice
 
     // The device has one port, which is read after the main mix.
     int portRate = 48000;
-    int portFramesPerRead = 0; // 0: as many as of the main mix
-    Signal port;
-    int portStart = 0; // frame of `played` at which the port begins
+    int portFramesPerRead = 0; // 0: the same as framesPerRead
+    Signal port;               // what the port has played
+    int portStart = 0;         // frame of `played` at which the port begins
     ZIRK_RESULT portOpenResult = ZIRK_OK;
     ZIRK_RESULT portCloseResult = ZIRK_OK;
     bool readsPortToItsEnd = false;         // a buffered device reads the port to its end before closing it
@@ -43,8 +43,8 @@ struct ScriptedDevice
     int inputRate = 48000;
     Signal input;
     int framesPerUpdate = 512;
-    int recordedFrames = 0; // frames recorded so far
-    std::vector<float> ring;
+    int recordedFrames = 0;  // frames recorded so far
+    std::vector<float> ring; // the buffer from which the engine reads the recording; empty while nothing is recorded
 
     // Spatial objects: the last update of each one, and all that it has played.
     int maxObjects = 0;

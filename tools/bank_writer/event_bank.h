@@ -56,7 +56,8 @@ struct EventBank : BankBytes
         mKeys[keyOf(key)] = addSound(signal, rate);
     }
 
-    // --- Instruments.
+    // --- Instruments. Each function adds an instrument to an event and returns its number. The instrument plays when a
+    // clip (TriggerItem), a playlist, a parameter or EventItem::instruments refers to that number.
     uint32_t instrument(uint32_t waveform, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
@@ -95,7 +96,7 @@ struct EventBank : BankBytes
         return add(
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
-    // `values` are parameters of the inner event, which become the instrument's properties from 1000 on.
+    // `values` sets parameters of the inner event. Value n is property 1000 + n of the instrument.
     uint32_t nested(uint32_t inner, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
                     const std::vector<std::pair<uint32_t, float>> &values = {})
     {
