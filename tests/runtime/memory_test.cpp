@@ -169,15 +169,15 @@ TEST(MemPool, ASubPoolTakesLargeBlocksAndGivesThemBack)
         ASSERT_EQ(pool.init(nullptr, 8192, ZIRK_MEMPOOL_SUBPOOL, 0), ZIRK_OK);
         std::vector<void *> blocks;
         uint32_t usedBytes = MemPool::global().currentBytes();
-        int growths = 0;
+        int growthCount = 0;
         for (int i = 0; i < 1000; ++i)
         {
             blocks.push_back(pool.alloc(100));
             ASSERT_NE(blocks.back(), nullptr);
-            growths += MemPool::global().currentBytes() != usedBytes;
+            growthCount += MemPool::global().currentBytes() != usedBytes;
             usedBytes = MemPool::global().currentBytes();
         }
-        EXPECT_LE(growths, 1000 * 112 / 8192);
+        EXPECT_LE(growthCount, 1000 * 112 / 8192);
         EXPECT_EQ(pool.currentBytes(), 112000u);
         for (void *block : blocks)
             pool.free(block);
