@@ -119,6 +119,8 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
 
 TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 {
+    // Replaces a value in a valid file. Offsets: 0 magic, 4 sub-version, 8 number of sounds; 12, 16 and 20 sizes of the
+    // headers, names and data; 24 format, 28 data version, 32 flags, 68 first chunk of the first sound.
     const auto patched = [](SampleBank::Format format, size_t offset, auto value)
     {
         SampleBank bank{format};

@@ -1,6 +1,9 @@
 // MIDI songs that play with DLS banks. The waves of these banks are constant, so that the output is the gain of the
 // notes, or they are sines, so that the periods show the pitch.
 //
+// The numbers in control() are those of the MIDI standard: 0 and 32 bank, 1 modulation wheel, 7 volume, 10 pan, 11
+// expression, 64 pedal; 101, 100 and 6 set the range of the pitch bend.
+//
 // The numbers in `articulation` are those of the DLS standard. Destinations: 1 gain, 3 pitch, 0x104 frequency of the
 // LFO, 0x206 attack, 0x207 decay, 0x209 release and 0x20A sustain level of the volume envelope. Source 1 is the LFO.
 #include "support/dls_file.h"
@@ -89,6 +92,7 @@ int firstAudibleFrame(const Samples &samples)
     return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
 }
 
+// Converts a time to the unit of DLS files: 1/1200 of an octave relative to a second, in 1/65536.
 int32_t timecents(double seconds)
 {
     return int32_t(1200 * std::log2(seconds) * 65536);

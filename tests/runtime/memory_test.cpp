@@ -153,7 +153,7 @@ TEST(MemPool, AFixedBlockServesUntilItIsFull)
         ASSERT_LE(static_cast<char *>(block) + 1000, memory + 100 + 65536);
         blocks.push_back(block);
     }
-    EXPECT_GE(blocks.size(), 62u);
+    EXPECT_GE(blocks.size(), 62u); // 65 would fit if the pool needed no memory for itself
     EXPECT_EQ(pool.currentBytes(), blocks.size() * 1008);
     for (void *block : blocks)
         pool.free(block);

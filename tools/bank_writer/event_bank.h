@@ -118,6 +118,8 @@ struct EventBank : BankBytes
         return add(
             "SLNS", "SLNI", [&](uint32_t number) { return chunk("SLNB", id(number), milliseconds); }, event, item);
     }
+    // `what`: 0 stops the event `target` with a fade-out, 1 stops it immediately, 2 sets a parameter to `value`, 3 adds
+    // `value` to a parameter, 4 starts the event.
     uint32_t command(uint32_t what, uint32_t target, float value, const EventItem &event,
                      const InstrumentItem &item = {})
     {
