@@ -33,7 +33,7 @@ private:
     struct PostponedRelease
     {
         ZIRK::Sound *sound;
-        uint32_t number;
+        uint32_t number; // how many releases were postponed before this one
     };
     DynamicArray<PostponedRelease> mPostponedReleases; // the oldest first
     uint32_t mPostponedCount = 0;

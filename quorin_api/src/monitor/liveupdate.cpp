@@ -91,7 +91,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     mIsOldTool = packet.version < 3;
     ZIRK_TRY(sendIntroduction(client));
     mControllingClient = client;
-    ++mConnections;
+    ++mConnectionCount;
 
     // Asks the tool for its commands, and for its choice of monitoring packets.
     constexpr uint32_t kIntervalMs = 50;
@@ -203,13 +203,13 @@ void LiveUpdate::update()
     uint32_t connection;
     {
         const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
-        connection = mControllingClient ? mConnections : 0;
+        connection = mControllingClient ? mConnectionCount : 0;
     }
     if (connection != mReportedConnection)
         notifyHost(connection);
     const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
     // Does nothing for a new connection that isn't reported to the host yet.
-    if (!mControllingClient || mConnections != mReportedConnection)
+    if (!mControllingClient || mConnectionCount != mReportedConnection)
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSynced = std::exchange(mSynced, mIsOldTool || mToolMasterBus == masterBus);

@@ -54,8 +54,8 @@ private:
 
     // Guarded by the engine's API lock, which is held while packets are read.
     ProfileClient *mControllingClient = nullptr;
-    uint32_t mConnections = 0;  // number of connections accepted so far
-    uint32_t mMaxCommandID = 0; // the tool knows all commands below this number
+    uint32_t mConnectionCount = 0; // number of connections accepted so far
+    uint32_t mMaxCommandID = 0;    // the tool knows all commands below this number
     ZIRK_GUID mToolMasterBus = {};
     bool mIsOldTool = false; // too old to send the ID of its master bus. Its project is assumed to be the loaded one
     // Requests since the last pass. A repeated request is stored only once.
