@@ -66,9 +66,9 @@ void playingEvents(benchmark::State &state)
     {
         const double start = cpuSeconds();
         runtime->update();
-        const double middle = cpuSeconds();
+        const double afterRuntime = cpuSeconds();
         engine->update();
-        const double time = (middle - start) - (cpuSeconds() - middle);
+        const double time = (afterRuntime - start) - (cpuSeconds() - afterRuntime);
         pass += time;
         state.SetIterationTime(std::max(time, 1e-9));
     }

@@ -201,10 +201,10 @@ std::string frame(const char *name, const std::string &data, int version = 3)
 // Inserts a 0 after each 0xFF, as some programs write ID3 tags ("unsynchronisation").
 std::string unsynchronised(const std::string &bytes)
 {
-    std::string more;
+    std::string result;
     for (const char byte : bytes)
-        more += byte == '\xFF' ? std::string("\xFF\0", 2) : std::string(1, byte);
-    return more;
+        result += byte == '\xFF' ? std::string("\xFF\0", 2) : std::string(1, byte);
+    return result;
 }
 std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 {

@@ -7,9 +7,9 @@
 #include <random>
 #include <vector>
 
-using Numbers = Map<uint32_t, int>;
+using NumberMap = Map<uint32_t, int>;
 
-static std::vector<uint32_t> keysInOrder(Numbers &map)
+static std::vector<uint32_t> keysInOrder(NumberMap &map)
 {
     std::vector<uint32_t> keys;
     for (auto each = map.begin(); each.isValid(); each.advance())
@@ -20,7 +20,7 @@ static std::vector<uint32_t> keysInOrder(Numbers &map)
 TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
 {
     std::mt19937 random(1);
-    Numbers map;
+    NumberMap map;
     std::map<uint32_t, int> model;
     for (int step = 0; step < 100000; ++step)
     {
@@ -48,7 +48,7 @@ TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
 // The order of iteration depends only on the keys and on the history of the map. Callers rely on that.
 TEST(Map, IteratesByBucketAndInsertionOrder)
 {
-    Numbers map;
+    NumberMap map;
     for (uint32_t key : {1, 5, 9})
         map.insert(key, 1);
     map.remove(1);
@@ -61,7 +61,7 @@ TEST(Map, IteratesByBucketAndInsertionOrder)
 
 TEST(Map, ElementsMayBeRemovedDuringIteration)
 {
-    Numbers map;
+    NumberMap map;
     for (uint32_t key = 0; key < 100; ++key)
         map.insert(key * 3, int(key));
     for (auto each = map.begin(); each.isValid();)
@@ -85,7 +85,7 @@ TEST(Map, ElementsMayBeRemovedDuringIteration)
 TEST(Map, KeepsTheFirstValueOfAKey)
 {
     LogCapture log;
-    Numbers map, other;
+    NumberMap map, other;
     int existing = -1;
     EXPECT_EQ(map.findOrInsert(7, 1, &existing), ZIRK_OK);
     EXPECT_EQ(existing, 0);
@@ -106,7 +106,7 @@ TEST(Map, KeepsTheFirstValueOfAKey)
 
 TEST(Map, AllocatesOnlyWhenItDoubles)
 {
-    Numbers map;
+    NumberMap map;
     uint32_t usedBytes = MemPool::global().currentBytes();
     int allocations = 0;
     const auto fill = [&](uint32_t count)

@@ -160,9 +160,9 @@ TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
         rise[i] = float(i + 1) * kStep;
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
-    std::future<ZIRK_RESULT> suspended = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
+    std::future<ZIRK_RESULT> suspendResult = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
     const Samples rest = server.recordRemaining().left();
-    EXPECT_EQ(suspended.get(), ZIRK_OK);
+    EXPECT_EQ(suspendResult.get(), ZIRK_OK);
     heard.insert(heard.end(), rest.begin(), rest.end());
     const size_t pause = heard.size();
     EXPECT_LT(std::abs(heard.back()), 0.01f);

@@ -464,10 +464,10 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldData)
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     playOnPort(false);
     playOn(20 * 512);
-    for (const ZIRK_RESULT answer : {ZIRK_ERR_PLUGIN_OTHER, ZIRK_OK})
+    for (const ZIRK_RESULT openResult : {ZIRK_ERR_PLUGIN_OTHER, ZIRK_OK})
     {
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
-        device.portOpenResult = answer;
+        device.portOpenResult = openResult;
         device.port.samples.clear();
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         EXPECT_EQ(group->stop(), ZIRK_OK);
