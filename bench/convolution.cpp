@@ -10,7 +10,7 @@
 
 constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
-// Processor time for a second of sound, on all threads.
+// Returns the processor time for a second of sound, on all threads. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);

@@ -135,7 +135,7 @@ TEST(Metadata, TheLengthOfTextIncludesItsTerminator)
     {
         Metadata tags;
         ZIRK_TAG tag;
-        // The buffer may have held binary data before that begins with the same bytes.
+        // The tag first has binary data that begin with the same bytes. The terminator must replace what follows them.
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "1234567", length, ZIRK_TAGDATATYPE_BINARY, true), ZIRK_OK);
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, true), ZIRK_OK);
         ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
@@ -185,6 +185,7 @@ std::string id3v1(const char *title, int track, int genre)
     return "TAG" + padded(title, 30) + padded("", 30) + padded("", 30) + "1999" + padded("note", 28) + '\0' +
            char(track) + char(genre);
 }
+// Stores a number in four bytes, of which each holds `bits` bits: ID3 tags use 7 or 8.
 std::string number(uint32_t value, int bits)
 {
     std::string bytes;

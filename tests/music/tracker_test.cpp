@@ -64,7 +64,7 @@ std::vector<ModuleSample> levelAndSlope()
     return {level, slope};
 }
 
-// The volume at the end of a tick, 0 to 64.
+// The volume at the end of a tick, 0 to 64. The sample is at half of full scale, and a voice has the gain 0.5.
 double volume(const std::vector<float> &tick)
 {
     return std::hypot(tick[tick.size() - 2], tick[tick.size() - 1]) * 4 * 64;

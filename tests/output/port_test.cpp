@@ -412,7 +412,7 @@ TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
     }
 }
 
-// The machine sleeps while a controller plays.
+// For example, the machine goes to sleep and wakes again while a controller plays.
 TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
 {
     const struct
