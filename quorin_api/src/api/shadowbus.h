@@ -35,7 +35,7 @@ public:
     float mVolume = 1;
     bool mIsPaused = false;
     bool mIsMuted = false;
-    bool mIsLocked = false;           // by lockChannelGroup
+    bool mIsLocked = false;           // the host has called lockChannelGroup
     uint64_t mPortIndex = UINT64_MAX; // UINT64_MAX until the host sets it
     bool mIsLockApplied = false;      // the value of mIsLocked that the last pass has applied to the bus
 

@@ -17,7 +17,7 @@ struct BankLoadEntry
 
     Kind kind = Load;
     RuntimeBankModel *bank = nullptr;
-    ZIRK_RESULT result = ZIRK_OK; // of a Load request
+    ZIRK_RESULT result = ZIRK_OK; // the result of a Load request
 };
 
 class BankLoader

@@ -27,7 +27,7 @@ struct BankSource
     Location location = File;
     const char *path = nullptr;
     const void *memory = nullptr;
-    uint32_t length = 0; // of the memory, in bytes
+    uint32_t length = 0; // size of `memory` in bytes
     struct
     {
         void *userData;

@@ -70,7 +70,7 @@ private:
     OwnedCrit mLock; // guards the fields below. Must not be held while a file or sound is opened
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;       // requests for the next batches
-    IntrusiveList<SampleInstance, InLoader> mBatch;       // of one bank, in the order of its file
+    IntrusiveList<SampleInstance, InLoader> mBatch; // the rest of the current batch, in the order of the bank's file
     bool mIsLoadingBatch = false;
     const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch

@@ -69,7 +69,7 @@ public:
 
     class ShadowBank *mShadow = nullptr;         // the host's copy of the bank's state
     bool mIsRegistered = false;                  // whether the models are in the registry
-    bool mIsLoadCancelled = false;               // because an unload is queued. Guarded by the loader's lock
+    bool mIsLoadCancelled = false;               // an unload of the bank is queued. Guarded by the loader's lock
     DynamicArray<EventModel *> mDependentEvents; // events of other banks that play samples of this one
 
 private:

@@ -18,7 +18,7 @@ const char *kindName(Kind kind)
 // the next free entry plus one. Its generation is already that of its next handle.
 constexpr int kGenerationShift = 53;
 constexpr int kSpareHandles = 1024; // minimum number of free entries, so that a freed entry is not reused soon
-constexpr uint64_t kLastGeneration = 2047;
+constexpr uint64_t kMaxGeneration = 2047;
 
 // When a runtime is released, the next one may get the same index. This is the generation with which the handles of
 // that next runtime begin. The released runtime has never used it, so its old handles stay invalid.
@@ -26,7 +26,7 @@ static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
 static uint64_t nextGeneration(uint64_t generation)
 {
-    return generation % kLastGeneration + 1;
+    return generation % kMaxGeneration + 1;
 }
 
 ZIRK_RESULT HandleTable::open(int runtime, int bytes)
@@ -106,7 +106,7 @@ void HandleTable::remove(HandleTarget &object)
         return;
     const uint32_t entryNumber = entryNumberOf(object.mHandle);
     const uint64_t newGeneration = nextGeneration(object.mHandle >> 21);
-    mMaxReuseCount = std::max(mMaxReuseCount, (newGeneration + kLastGeneration - mFirstGeneration) % kLastGeneration);
+    mMaxReuseCount = std::max(mMaxReuseCount, (newGeneration + kMaxGeneration - mFirstGeneration) % kMaxGeneration);
     addFreeEntry(entryNumber, newGeneration);
     object.mHandle = 0;
     --mLiveCount;

@@ -111,7 +111,7 @@ private:
     int mPageCount = 0;
     int mLiveCount = 0;
     int mPeakCount = 0;
-    uint64_t mFirstGeneration = 1; // of all entries when the table was opened
+    uint64_t mFirstGeneration = 1; // the generation with which all entries began
     uint64_t mMaxReuseCount = 0;   // how often the most used entry has been freed
     uint32_t mFirstFree = 0;       // entry numbers: the ends of the list of free entries
     uint32_t mLastFree = 0;

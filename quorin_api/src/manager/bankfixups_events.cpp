@@ -73,7 +73,7 @@ private:
     }
 
     const OldBank &mOld;
-    Map<ZIRK_GUID, EventModel *> mEvents; // by the track's ID
+    Map<ZIRK_GUID, EventModel *> mEvents; // the event to which a track belongs, by the track's ID
 };
 
 // The ID of the seek modulator that is created for a parameter. It is calculated from the parameter's ID, so that all

@@ -107,6 +107,7 @@ private:
     ZIRK_RESULT updateBanks();
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);
+    // Converts the models of an old bank to the newest version, see manager/bankfixups.h.
     ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank);
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);

@@ -360,7 +360,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
                 return result;
             }
             result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
-            const DiskLoan loan;
+            const DiskLoan loan; // lets other threads read from the disk while this thread waits for them
             while (isBeingRead(*shadow.mBank))
                 ZIRK_OS_Time_Sleep(1);
         }

@@ -86,6 +86,6 @@ public:
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &duplicate);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
 
-    WaveformSource mSource;                   // in the bank that was the first to contain the model
-    DynamicArray<WaveformSource> mSourceList; // in all other loaded banks
+    WaveformSource mSource;                   // where the waveform is in the first bank that was loaded with it
+    DynamicArray<WaveformSource> mSourceList; // where it is in all other loaded banks
 };

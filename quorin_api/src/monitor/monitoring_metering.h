@@ -53,6 +53,6 @@ private:
 
     Manager *mManager = nullptr;
     PacketArray mRecords;
-    PacketArray mEffects, mLoudness, mSpectra, mResponses; // of the bus that is being written
+    PacketArray mEffects, mLoudness, mSpectra, mResponses; // values of effects on the bus that is being written
 };
 } // namespace Monitoring
