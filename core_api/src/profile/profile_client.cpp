@@ -248,7 +248,7 @@ ZIRK_RESULT ProfileClient::receiveThread(void *client)
     ProfileClient *const self = static_cast<ProfileClient *>(client);
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && !self->mDead)
-        result = self->receiveNext();
+        result = self->receiveNextPacket();
     if (result == ZIRK_ERR_FILE_EOF)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ProfileClient", __func__, "Socket disconnected\n");
     else if (result != ZIRK_OK)
@@ -259,7 +259,7 @@ ZIRK_RESULT ProfileClient::receiveThread(void *client)
 }
 
 // Receives one packet. Packets that nobody has requested are skipped.
-ZIRK_RESULT ProfileClient::receiveNext()
+ZIRK_RESULT ProfileClient::receiveNextPacket()
 {
     ProfilePacketHeader header;
     uint32_t bytesRead;
@@ -276,7 +276,7 @@ ZIRK_RESULT ProfileClient::receiveNext()
     if (module)
         ZIRK_ASSERT(header.size <= module->asyncPacketLimit(), ZIRK_ERR_INTERNAL_FAULT);
     else if (!isDataTypeRequested({header.type, header.subtype}))
-        return skip(header.size - sizeof header);
+        return skipBytes(header.size - sizeof header);
     OwnedPacket packet;
     const ZIRK_RESULT receiveResult = receivePayload(header, packet);
     ZIRK_REQUIRE(receiveResult == ZIRK_OK, receiveResult);
@@ -301,7 +301,7 @@ ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
     uint32_t intervalMs;
     memcpy(&intervalMs, bytes + 2, sizeof intervalMs);
     ZIRK_TRY(requestDataType({bytes[0], bytes[1]}, intervalMs));
-    return skip(header.size - sizeof header - sizeof bytes);
+    return skipBytes(header.size - sizeof header - sizeof bytes);
 }
 
 // Receives the rest of a packet. Allocates more memory only after more data have arrived. So a peer can't use up the
@@ -326,7 +326,7 @@ ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, Own
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ProfileClient::skip(uint32_t bytes)
+ZIRK_RESULT ProfileClient::skipBytes(uint32_t bytes)
 {
     uint8_t dropped[4096];
     uint32_t bytesRead;

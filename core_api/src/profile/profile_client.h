@@ -116,10 +116,10 @@ private:
 
     static ZIRK_RESULT receiveThread(void *client);
     static ZIRK_RESULT sendThread(void *client);
-    ZIRK_RESULT receiveNext();
+    ZIRK_RESULT receiveNextPacket();
     ZIRK_RESULT receiveRequest(const ProfilePacketHeader &header);
     ZIRK_RESULT receivePayload(const ProfilePacketHeader &header, OwnedPacket &packet);
-    ZIRK_RESULT skip(uint32_t bytes);
+    ZIRK_RESULT skipBytes(uint32_t bytes);
 
     static constexpr int kMaxRequests = 32;
 

@@ -186,7 +186,7 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
              {
                  const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
                  if (instrument && instrument->mWaveform)
-                     walk.note(load(instrument->mWaveform, loadedCount));
+                     walk.note(loadWaveform(instrument->mWaveform, loadedCount));
                  return false;
              });
     return walk.result();
@@ -194,7 +194,7 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 
 // Loads a waveform, unless one of the first `loadedCount` elements of mLoadedSamples has it already. If no loaded bank
 // contains the waveform, onBankLoaded tries again later.
-ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int loadedCount)
+ZIRK_RESULT EventModelAPIData::loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount)
 {
     WaveformResourceModel *waveform = mRuntime.models().find(id);
     if (!waveform)

@@ -109,7 +109,7 @@ private:
     ZIRK_RESULT createLoadedSamples();
     ZIRK_RESULT resolveSamples(); // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissingSamples();
-    ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int loadedCount);
+    ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
     ZIRK_RESULT replaceLostSamples();

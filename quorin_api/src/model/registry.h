@@ -194,7 +194,7 @@ private:
                              HotSwapLookup &lookup, ModelComparison &comparison);
     template <class Condition>
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
-    bool release(ModelBase *model);
+    bool release(ModelBase *model); // returns true if the model was removed
 
     Owner *mOwner = nullptr;
     mutable uint32_t mWalkCount = 0;

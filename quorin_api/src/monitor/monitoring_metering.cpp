@@ -98,7 +98,7 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
         bus.getMeteringInfo(&record.input, &record.output);
     }
     bus.eachEffect([&](EffectInstance &effect) { addEffect(effect, mEffects.count); });
-    write(record);
+    writeRecord(record);
 }
 
 // --- Effects. Levels are only measured for those that a tool has requested.
@@ -234,14 +234,14 @@ void MeteringBuilder::addEvent(EventContainer &event)
     sum.bus = input->mID;
     sum.event = model.mID;
     sum.output = {};
-    event.mPlaying.each([&](EventInstance *instance) { accumulate(*instance, sum); });
+    event.mPlaying.each([&](EventInstance *instance) { addInstanceToSum(*instance, sum); });
     for (float &level : sum.output.rmslevel)
         level = std::sqrt(level);
-    write(sum);
+    writeRecord(sum);
 }
 
 // Adds up the squares of the RMS levels, because the powers of sounds that play together add up.
-void MeteringBuilder::accumulate(EventInstance &instance, MeterRecord &sum)
+void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum)
 {
     sum.mixerInclusive += instance.mixerTimeInclusive();
     sum.mixerExclusive += instance.timeUsage().mixer;
@@ -281,7 +281,7 @@ void MeteringBuilder::accumulate(EventInstance &instance, MeterRecord &sum)
 
 // --- Output
 
-void MeteringBuilder::write(const MeterRecord &record)
+void MeteringBuilder::writeRecord(const MeterRecord &record)
 {
     const ZIRK_QUORIN_MEMORY_USAGE &memory = record.memory;
     uint16_t flags = 0;

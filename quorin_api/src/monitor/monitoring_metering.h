@@ -44,12 +44,12 @@ private:
 
     void addBus(BusInstance &bus, const ZIRK_GUID &event);
     void addEvent(EventContainer &event);
-    static void accumulate(EventInstance &instance, MeterRecord &sum);
+    static void addInstanceToSum(EventInstance &instance, MeterRecord &sum);
     void addEffect(EffectInstance &effect, uint32_t index);
     void addLoudness(EffectInstance &effect, uint32_t index);
     void addSpectrum(EffectInstance &effect, uint32_t index);
     void addResponse(EffectInstance &effect, uint32_t index);
-    void write(const MeterRecord &record);
+    void writeRecord(const MeterRecord &record);
 
     Manager *mManager = nullptr;
     PacketArray mRecords;
