@@ -236,9 +236,9 @@ public:
                                                    SequentialPlaylistOrder **order) override;
     InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
     InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
-    ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool timeLocked,
+    ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool isTimeLocked,
                                            TimelineSlot slot) override;
-    ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+    ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT truncateTriggers(ClockTime clock) override;
     void cancelPlannedEnds(ClockTime clock) override;

@@ -113,7 +113,7 @@ ZIRK_RESULT EventInstance::addParameterLayout(const Ref<ParameterLayoutModel> &i
 
 ZIRK_RESULT EventInstance::registerTriggers()
 {
-    const auto registerAll = [this](const DynamicArray<TriggerRecord> &clips, bool timeLocked, bool inTransition)
+    const auto registerAll = [this](const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool inTransition)
     {
         for (const TriggerRecord &clip : clips)
         {
@@ -124,7 +124,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
                 trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
-                trigger->isTimeLocked = timeLocked;
+                trigger->isTimeLocked = isTimeLocked;
             trigger->isOnTransitionTimeline = inTransition;
         }
         return ZIRK_OK;

@@ -74,7 +74,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 // --- The timeline enters the clip of an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                      bool timeLocked, TimelineSlot slot)
+                                                      bool isTimeLocked, TimelineSlot slot)
 {
     if (!isScheduling()) // this may happen in a live update
         return ZIRK_OK;
@@ -84,7 +84,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     TriggerState::Slot &slotState = trigger->slots[slot];
     if (slotState.isActive())
         return ZIRK_OK;
-    trigger->isTimeLocked = timeLocked;
+    trigger->isTimeLocked = isTimeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
@@ -106,10 +106,10 @@ ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime cloc
 {
     return managerOf(trigger).stopInstrument(
         trigger, slot,
-        {.clock = clock, .immediate = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
+        {.clock = clock, .cutsOff = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
-ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                                         TimelineSlot slot)
 {
     TriggerState *trigger = findTrigger(instrument);
@@ -120,7 +120,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
         return ZIRK_OK;
     slotState.visit.end = clock;
     const bool wasStoppedByConditions = std::exchange(slotState.wasStoppedByConditions, false);
-    if (trigger->mayPlay() || timeLocked)
+    if (trigger->mayPlay() || isTimeLocked)
         return stopInstruments(*trigger, clock, slot, false);
     if (wasStoppedByConditions) // instances that are scheduled for later must not begin, either
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);

@@ -146,7 +146,7 @@ ClockTime EventInstrumentInstance::getStopTime() const
     return end;
 }
 
-ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
@@ -154,7 +154,7 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     ZIRK_TRY(innerEventGroup()->getDelay(&start, &end));
     if (end && end <= clock)
         return ZIRK_OK;
-    const bool isCut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::Cut;
     const ClockTime stop = isCut ? earliestPossibleCut(clock) : clock; // a late cut fades out while the successor plays
     return mInnerEvent->setDelay(start, std::max(stop, start + 1), isCut, stop > clock ? kFadeClocks : 0);
 }

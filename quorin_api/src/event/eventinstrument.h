@@ -20,7 +20,7 @@ public:
 
     float playbackSpeed() const override;
     ClockTime getStopTime() const override;
-    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset) override
     {

@@ -87,8 +87,8 @@ public:
     // --- Triggers. The trigger of an instrument is active while the timeline is in the instrument's clip. Conditions
     // on parameters may still keep the instrument silent.
     virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                   bool timeLocked, TimelineSlot slot) = 0;
-    virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
+                                                   bool isTimeLocked, TimelineSlot slot) = 0;
+    virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool isTimeLocked,
                                                      TimelineSlot slot) = 0;
     // Called by a seek that is heard at that clock. Cancels instruments that were to begin later. Instruments that were
     // to end later now end at that clock.

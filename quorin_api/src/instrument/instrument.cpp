@@ -86,11 +86,11 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 {
     *isOver = false;
     const bool hasRelease = mModulators.anyModulatorHasRelease() || hasOwnRelease();
-    const bool immediate = how.immediate && !(how.mayRelease && (hasRelease || stopsByConditions()));
+    const bool cutsOff = how.cutsOff && !(how.mayRelease && (hasRelease || stopsByConditions()));
     const bool wasCut = mState == State::Cut;
-    if (mState == State::Idle || (wasCut && !immediate))
+    if (mState == State::Idle || (wasCut && !cutsOff))
         return ZIRK_OK;
-    if (!wasCut && !immediate && hasRelease)
+    if (!wasCut && !cutsOff && hasRelease)
     {
         mState = State::Releasing;
         ZIRK_TRY(mModulators.stop(how.clock ? how.clock : mParentClock));
@@ -100,14 +100,14 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
         ZIRK_TRY(release(how.clock));
 
     ClockTime end = how.clock ? how.clock : mParentClock;
-    if (mStart && mStart >= end && !hasBeenHeard() && (immediate || how.forceCancel))
+    if (mStart && mStart >= end && !hasBeenHeard() && (cutsOff || how.forceCancel))
         cancel();
     else
     {
         if (const ClockTime plannedEnd = getStopTime())
             end = std::min(end, plannedEnd);
-        ZIRK_TRY(setStopTime(std::max(mStart, end), immediate));
-        mState = immediate ? State::Cut : State::Stopping;
+        ZIRK_TRY(setStopTime(std::max(mStart, end), cutsOff));
+        mState = cutsOff ? State::Cut : State::Stopping;
     }
     *isOver = !wasCut && (mState == State::Cut || mState == State::Idle);
     return ZIRK_OK;
@@ -115,11 +115,11 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 
 // Most entries play to their own end. But a nested event with a release or with conditions may have no other end, so it
 // is stopped.
-ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
+ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool cutsOff)
 {
     bool isOver;
-    return !immediate && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isOver)
-                                                                  : setStopTime(clock, immediate);
+    return !cutsOff && (hasOwnRelease() || stopsByConditions()) ? stop({.clock = clock}, &isOver)
+                                                                : setStopTime(clock, cutsOff);
 }
 
 bool InstrumentInstance::cancelRelease(ClockTime clock)
@@ -347,7 +347,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
     if (active < limit)
         return ZIRK_OK;
     // If an earlier end is planned already, `stop` keeps it.
-    return stopInstance(*oldest, {.clock = clock, .immediate = true});
+    return stopInstance(*oldest, {.clock = clock, .cutsOff = true});
 }
 
 bool InstrumentInstanceManager::hasRelease() const
@@ -416,7 +416,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, T
             cancelInstance(*instance);
         }
         else if (state >= InstrumentInstance::State::Releasing)
-            failure.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
+            failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = isCut}));
     }
     return failure;
 }
@@ -584,7 +584,7 @@ ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &m
     const ClockTime clock = mClock + mEvent.scheduleDelay() + kFadeClocks;
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model)
-            failure.note(stopInstance(*instance, {.clock = clock, .immediate = true}));
+            failure.note(stopInstance(*instance, {.clock = clock, .cutsOff = true}));
     return failure;
 }
 

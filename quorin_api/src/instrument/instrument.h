@@ -66,9 +66,9 @@ struct InstrumentStart
 struct InstrumentStop
 {
     ClockTime clock = 0;      // 0: now
-    bool immediate = false;   // cuts the instrument off, instead of letting it play to its own end
-    bool mayRelease = false;  // with `immediate`: plays the release, if there is one
-    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`, even without `immediate`
+    bool cutsOff = false;     // cuts the instrument off, instead of letting it play to its own end
+    bool mayRelease = false;  // with `cutsOff`: plays the release, if there is one
+    bool forceCancel = false; // cancels the instrument if it has not begun by `clock`, even without `cutsOff`
 };
 
 class InstrumentInstance : public PlaybackPropertyOwner,
@@ -101,7 +101,7 @@ public:
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver` becomes true if this call has cut off or cancelled the instrument.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
-    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // for the entries of a playlist that is being stopped
+    ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff); // for the entries of a playlist that is being stopped
     void cancel();
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
     // of the mixer.
@@ -115,7 +115,7 @@ public:
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
     virtual ClockTime getStopTime() const = 0; // 0: no stop is planned
-    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
+    virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) = 0;
     // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
     // if this isn't possible.
     virtual bool cancelStop(ClockTime) { return false; }

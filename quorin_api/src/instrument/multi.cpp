@@ -155,12 +155,12 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool immediate)
+ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
 {
     mForbidsEndlessEntries = true;
     if (!mIsFinished)
         ZIRK_TRY(scheduleSequence(localClock)); // entries that begin before the stop are still heard
-    ZIRK_TRY(stopEntries(localClock, immediate));
+    ZIRK_TRY(stopEntries(localClock, cutsOff));
     mIsFinished = true;
     return ZIRK_OK;
 }

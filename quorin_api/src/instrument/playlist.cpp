@@ -76,12 +76,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     return scheduleEntry(entry, start);
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool immediate)
+ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool cutsOff)
 {
     cancelFrom(std::max(localClock, mLocalClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
-            ZIRK_TRY(child->stopEntry(std::max(localClock, child->startClock() + 1), immediate));
+            ZIRK_TRY(child->stopEntry(std::max(localClock, child->startClock() + 1), cutsOff));
     return ZIRK_OK;
 }
 
@@ -212,16 +212,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 
 // --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.
 
-ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
-    if (clock == mEffectiveStop && (mIsCutAtStop || !immediate))
+    if (clock == mEffectiveStop && (mIsCutAtStop || !cutsOff))
         return ZIRK_OK;
     if (mIsCutAtStop && clock < mStart)
     {
         cancel();
         return ZIRK_OK;
     }
-    mIsCutAtStop = immediate || mModel.mFlags & InstrumentModel::Cut;
+    mIsCutAtStop = cutsOff || mModel.mFlags & InstrumentModel::Cut;
     if (mIsCutAtStop)
         clock = earliestPossibleCut(clock);
     mPendingStop = clock;

@@ -16,7 +16,7 @@ public:
     ZIRK_RESULT init() { return setupChannelFormat(); }
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
     EndTime getEndTime() override;
@@ -40,14 +40,14 @@ protected:
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time, which is given on both clocks.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
-    virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) = 0;
+    virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
     // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
-    ZIRK_RESULT stopEntries(ClockTime localClock, bool immediate);
+    ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
     void cancelFrom(ClockTime localClock); // cancels entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
@@ -102,7 +102,7 @@ private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
-    ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
+    ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     void refreshLatestEntryEnd();
@@ -134,7 +134,7 @@ private:
     ZIRK_RESULT resetOwnProperties() override;
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
-    ZIRK_RESULT stopChildren(ClockTime localClock, bool immediate) override;
+    ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     template <class Add> void findSpawnsByInterval(ClockTime until, Add add);
     template <class Add> ZIRK_RESULT findSpawnsOnGrid(ClockTime until, Add add);

@@ -151,7 +151,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parentClock)
     return scheduleNext({.start = localClock});
 }
 
-ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool immediate)
+ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool cutsOff)
 {
     if (!mIsFinished)
         ZIRK_TRY(scheduleEntriesUpTo(localClock, toParentClock(localClock)));
@@ -160,7 +160,7 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
             child->cancelStop(std::max(localClock, mLocalClock));
-    ZIRK_TRY(stopEntries(localClock, immediate));
+    ZIRK_TRY(stopEntries(localClock, cutsOff));
     mIsFinished = true;
     return ZIRK_OK;
 }

@@ -41,12 +41,12 @@ ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
-    if (mStop && mStop <= clock && (mIsCutAtStop || !immediate))
+    if (mStop && mStop <= clock && (mIsCutAtStop || !cutsOff))
         return ZIRK_OK;
     mStop = clock;
-    mIsCutAtStop |= immediate;
+    mIsCutAtStop |= cutsOff;
     return ZIRK_OK;
 }
 

@@ -7,7 +7,7 @@ class SilenceInstrumentInstance final : public SoundInstrumentInstance
 public:
     using SoundInstrumentInstance::SoundInstrumentInstance;
     ClockTime getStopTime() const override { return mStop; }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
     EndTime getEndTime() override;
 

@@ -482,9 +482,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
     return mEnd.isCalculated() ? ZIRK_OK : setDelaysIfReady();
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
+ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
-    const bool isCut = immediate || isCutAtStop();
+    const bool isCut = cutsOff || isCutAtStop();
     if (isCut)
         clock = earliestPossibleCut(clock);
     // A repetition that is already mixed can't be the last one.

@@ -17,7 +17,7 @@ public:
 
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mEnd.stopClock(); }
-    ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *next, Ticks offset) override;
     ZIRK_RESULT fadeOut(bool skipsReleasing) override;

@@ -188,11 +188,11 @@ private:
                            const TickWindow &window) const;
     // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                    const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool entersMidClip,
-                                    TimelineSlot slot);
+                                    const DynamicArray<TriggerRecord> &instruments, bool isTimeLocked,
+                                    bool entersMidClip, TimelineSlot slot);
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
-    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
+    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool isTimeLocked,
                                 TimelineSlot slot);
     struct Splice // where an instrument begins a sound or nested event again, or continues it in its middle
     {
@@ -259,11 +259,11 @@ private:
     ZIRK_RESULT hotswapTransition(ClockTime horizon);
     ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
-                                   const DynamicArray<TriggerRecord> &clips, bool timeLocked);
+                                   const DynamicArray<TriggerRecord> &clips, bool isTimeLocked);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
-    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool timeLocked);
+    ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked);
     TickWindow scheduledWindow() const; // the part that is scheduled, but not heard yet
 
     // --- Markers.

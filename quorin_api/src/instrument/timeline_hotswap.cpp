@@ -108,7 +108,7 @@ TickWindow TimelineInstance::scheduledWindow() const
 }
 
 ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
-                                                 const DynamicArray<TriggerRecord> &clips, bool timeLocked)
+                                                 const DynamicArray<TriggerRecord> &clips, bool isTimeLocked)
 {
     FirstFailure result;
     for (const TriggerRecord &clip : clips)
@@ -119,19 +119,19 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
         const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0};
         const TriggerRecord &from = old == oldClips.end() ? noClip : *old;
         if (from.start != clip.start || from.length != clip.length)
-            result.note(timeLocked ? moveTimeLockedClip(from, clip) : moveTriggeredClip(from, clip));
+            result.note(isTimeLocked ? moveTimeLockedClip(from, clip) : moveTriggeredClip(from, clip));
     }
     return result;
 }
 
-ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool timeLocked)
+ZIRK_RESULT TimelineInstance::enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked)
 {
     const Scheduler scheduler = schedulerFor(clip, position, latestRecord(), scheduledWindow());
-    ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, kMainSlot));
+    ZIRK_TRY(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(clip.end()))
         return ZIRK_OK;
     return mEvent.deactivateTriggerForTimeline(clip.instrument, scheduler.mAnchor.clockAt(clip.end(), mCore.mRate),
-                                               timeLocked, kMainSlot);
+                                               isTimeLocked, kMainSlot);
 }
 
 // A time-locked sound always plays the part that belongs to the timeline's position. If a live update has moved the

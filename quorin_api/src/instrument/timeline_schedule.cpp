@@ -374,7 +374,7 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
 }
 
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                                  const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
+                                                  const DynamicArray<TriggerRecord> &instruments, bool isTimeLocked,
                                                   bool entersMidClip, TimelineSlot slot)
 {
     FirstFailure failure;
@@ -384,16 +384,16 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
         const bool beginsInWindow = window.contains(clip.start);
         // A relative jump may lead to the last tick before a loop. A triggered instrument isn't started for this one
         // tick, because the loop starts it again.
-        const Ticks ignoredTicks = timeLocked ? 0 : 1;
+        const Ticks ignoredTicks = isTimeLocked ? 0 : 1;
         if (beginsInWindow ||
             (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < end))
         {
             const Scheduler scheduler = schedulerFor(clip, beginsInWindow ? clip.start : window.start, anchor, window);
-            failure.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, timeLocked, slot));
+            failure.note(mEvent.activateTriggerForTimeline(clip.instrument, scheduler, isTimeLocked, slot));
         }
         if (window.contains(end))
             failure.note(mEvent.deactivateTriggerForTimeline(
-                clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate), timeLocked, slot));
+                clip.instrument, clockOfEnd(clip, end, anchor, mCore.mRate), isTimeLocked, slot));
     }
     return failure;
 }
@@ -472,11 +472,11 @@ ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 }
 
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
-                                              bool timeLocked, TimelineSlot slot)
+                                              bool isTimeLocked, TimelineSlot slot)
 {
     FirstFailure failure;
     for (const TriggerRecord &clip : instruments)
-        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
+        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
     return failure;
 }
 
@@ -485,10 +485,10 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;
-    const auto stop = [&](const TriggerRecord &clip, bool timeLocked)
+    const auto stop = [&](const TriggerRecord &clip, bool isTimeLocked)
     {
         const ClockTime clock = clockOfEnd(clip, from.position, from, mCore.mRate);
-        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, timeLocked, slot));
+        failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
     };
     for (const TriggerRecord &clip : mModel.timeLocked())
         stop(clip, true);

@@ -354,11 +354,11 @@ ZIRK_RESULT BusInstance::setVirtualMute(bool muted)
     return applyMute();
 }
 
-ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
+ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
 {
     if (shadow())
-        shadow()->setInheritedMute(inherited);
-    const bool isMuted = inherited || mVirtualMute || mModel.mAPIMute;
+        shadow()->setInheritedMute(inheritsMute);
+    const bool isMuted = inheritsMute || mVirtualMute || mModel.mAPIMute;
     // Authoring tools can mute a bus, too. This mutes the bus's group, but its inputs don't inherit it.
     const bool isGroupMuted = isMuted || mCore.isMutedByTool(mModel.mID);
     FirstFailure result;
@@ -544,8 +544,8 @@ ZIRK_RESULT BusInstance::updateMetering()
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     const bool isAllMetered = mCore.mMeterAll;
     const bool isFaderFirst = mPreFaderEffects.isEmpty(), isFaderLast = mPostFaderEffects.isEmpty();
-    const auto meterUsers = [](bool input, bool output)
-    { return (input ? EffectInstance::BusInput : 0u) | (output ? EffectInstance::BusOutput : 0u); };
+    const auto meterUsers = [](bool needsInput, bool needsOutput)
+    { return (needsInput ? EffectInstance::BusInput : 0u) | (needsOutput ? EffectInstance::BusOutput : 0u); };
     const uint32_t bothUsers = EffectInstance::BusInput | EffectInstance::BusOutput;
     if (!isFaderFirst)
         ZIRK_TRY(mPreFaderEffects.first()->setMetering(bothUsers, meterUsers(mIsMetered, isAllMetered)));

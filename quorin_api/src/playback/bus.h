@@ -157,7 +157,7 @@ private:
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
-    ZIRK_RESULT applyMuteState(bool inherited);
+    ZIRK_RESULT applyMuteState(bool inheritsMute);
     void setInheritedPaused(bool paused);
     ZIRK_RESULT updateMetering();
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }

@@ -3,7 +3,7 @@
 
 // --- The clock.
 
-ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliver)
+ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliversValues)
 {
     mState = State::Started;
     mStart = mPrevious = mCurrent = clock; // so that deltaTime() counts from the start in the first pass
@@ -11,7 +11,7 @@ ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliver)
     mGlobalStart = toGlobal(clock);
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->start());
-    if (deliver)
+    if (deliversValues)
         for (ModulatorInstance *modulator : mModulators)
         {
             bool stillActive;
@@ -108,22 +108,23 @@ bool ModulatorManager::anyModulatorHasRelease() const
     return false;
 }
 
-float ModulatorManager::deltaTime(bool global) const
+float ModulatorManager::deltaTime(bool onGlobalClock) const
 {
-    const ModulatorManager *clock = global && mGlobal ? mGlobal : this;
+    const ModulatorManager *clock = onGlobalClock && mGlobal ? mGlobal : this;
     return mState == State::Started ? 0 : float(secondsBetween(clock->mPrevious, clock->mCurrent));
 }
 
-double ModulatorManager::elapsedTime(bool global) const
+double ModulatorManager::elapsedTime(bool onGlobalClock) const
 {
     if (mCurrent <= mStart)
         return 0;
-    return global && mGlobal ? secondsBetween(mGlobalStart, mGlobal->mCurrent) : secondsBetween(mStart, mCurrent);
+    return onGlobalClock && mGlobal ? secondsBetween(mGlobalStart, mGlobal->mCurrent)
+                                    : secondsBetween(mStart, mCurrent);
 }
 
-double ModulatorManager::stopTimeElapsed(bool global) const
+double ModulatorManager::stopTimeElapsed(bool onGlobalClock) const
 {
-    return global && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
+    return onGlobalClock && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
 }
 
 // --- The base class of all modulators.

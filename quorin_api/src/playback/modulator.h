@@ -22,10 +22,13 @@ public:
         Stopped
     };
 
-    ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
+    ModulatorManager(uint32_t sampleRate, const ModulatorManager *globalManager)
+        : mRate(sampleRate), mGlobal(globalManager)
+    {
+    }
 
-    // Starts all modulators. With `deliver`, also sends their first values to the properties that they change.
-    ZIRK_RESULT start(ClockTime clock, bool deliver);
+    // Starts all modulators. With `deliversValues`, also sends their first values to the properties that they change.
+    ZIRK_RESULT start(ClockTime clock, bool deliversValues);
     // Moves the start to `clock`, for a sound that begins later. Until then, modulators keep their first values.
     void postpone(ClockTime clock);
     ZIRK_RESULT triggerRelease(ClockTime clock); // starts the release of envelopes; all other modulators continue
@@ -41,9 +44,9 @@ public:
 
     // Times in seconds, measured with the owner's clock or the global one. A float would be too coarse after some
     // hours.
-    float deltaTime(bool global) const; // time between the last two update passes
-    double elapsedTime(bool global) const;
-    double stopTimeElapsed(bool global) const; // time from the start to the stop
+    float deltaTime(bool onGlobalClock) const; // time between the last two update passes
+    double elapsedTime(bool onGlobalClock) const;
+    double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the stop
     // A release or stop may be scheduled ahead. Returns whether its time has come.
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
     // The same, but only for `stop`, not for `triggerRelease`.

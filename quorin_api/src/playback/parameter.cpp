@@ -260,9 +260,9 @@ ZIRK_RESULT ParameterLayoutInstance::updateControllers()
     return mParameter ? setControllerInputs(0, mParameter->effectiveValue()) : ZIRK_OK;
 }
 
-ZIRK_RESULT ParameterLayoutInstance::start(bool reevaluate)
+ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
 {
-    if (reevaluate && mEvent)
+    if (startsInstruments && mEvent)
         ZIRK_TRY(reevaluateInstruments(true));
     mIsStarted = true;
     return ZIRK_OK;

@@ -120,10 +120,10 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls these when it starts. refreshControllers activates the curves and gives them the parameter's
-    // value; then `start` starts the instruments whose conditions are met, if `reevaluate` is true.
+    // value; then `start` starts the instruments whose conditions are met, if `startsInstruments` is true.
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
-    ZIRK_RESULT start(bool reevaluate);
+    ZIRK_RESULT start(bool startsInstruments);
     void stop();
     // Called at creation, and when the parameter's bank was loaded again.
     void attachParameter(ParameterInstance &parameter);
