@@ -26,7 +26,7 @@ struct Graph
 {
     explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
     {
-        gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // the job list logs when it grows
+        gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // hides the messages that the job list logs when it grows
         generator = GraphRig::describe("source");
         generator.numinputbuffers = 0;
         generator.process = play;

@@ -19,7 +19,7 @@ public:
     {
         EventBank bank;
         EventItem event{.number = 100, .maxInstances = kEvents};
-        event.trackVolume = -6; // few buses of a game play at 0 dB
+        event.trackVolume = -6; // not 0 dB, so that the mixer scales the sound, as for most buses of a game
         const uint32_t tone = bank.waveform(constant(0.001f, 48000));
         event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
         event.sustainPoints = {4800};

@@ -74,7 +74,8 @@ public:
         float peak = 0;
         for (int channel = 0; channel < level.numchannels; ++channel)
             peak = std::fmax(peak, level.peaklevel[channel]);
-        const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
+        // One bar for each 2 dB above -40 dB.
+        const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0;
         char length[16] = "--:--";
         if (lengthMs != ~0u) // unknown for radio stations, for example
             std::snprintf(length, sizeof length, "%2u:%02u", lengthMs / 60000, lengthMs / 1000 % 60);

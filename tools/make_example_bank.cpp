@@ -131,7 +131,7 @@ void addWind(EventBank &bank, uint32_t bus)
     wind.trackProperties = {{.index = 0, .curves = {volumeCurve}}, {.index = 1, .curves = {pitchCurve}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {volumeCurve, pitchCurve})};
     wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 48000}};
-    wind.sustainPoints = {480}; // the playhead waits here
+    wind.sustainPoints = {480}; // the playhead waits here, so the event doesn't end by itself
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
 }
@@ -140,7 +140,7 @@ void addWind(EventBank &bank, uint32_t bus)
 void addPad(EventBank &bank, uint32_t bus)
 {
     EventItem pad{.number = 400, .inputBus = bus};
-    constexpr uint32_t kLowpass = 3, kCutoff = 1000; // its first parameter
+    constexpr uint32_t kLowpass = 3, kCutoff = 1000; // the type of the effect, and the index of its first parameter
     const uint32_t filter = bank.next();
     const uint32_t cutoffCurve = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
     bank.effect(kLowpass, {number(300.0f), number(1.0f)},
@@ -177,7 +177,7 @@ void addCalm(EventBank &bank, uint32_t world)
 void addBird(EventBank &bank, uint32_t bus)
 {
     EventItem bird{.number = 700, .inputBus = bus};
-    constexpr uint32_t kPan = 27, kPosition = 1001; // its second parameter
+    constexpr uint32_t kPan = 27, kPosition = 1001; // the type of the effect, and the index of its second parameter
     constexpr int kStereo = 1;
     const uint32_t panner = bank.next();
     bank.effect(

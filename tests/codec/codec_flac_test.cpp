@@ -1,4 +1,4 @@
-// FLAC is lossless: the expected samples are those that libFLAC's encoder got.
+// FLAC is lossless, so the expected samples are those that were passed to libFLAC's encoder.
 #include "codec/codec_flac.h"
 #include "codec/codec_test_support.h"
 #include "support/flac_file.h"
@@ -134,7 +134,7 @@ TEST(CodecFLAC, SurvivesDamage)
     EXPECT_EQ(cut->setPosition(0, 40000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(cut.read(10, 10), "") << "the file ends before this position";
 
-    // A damaged block in the middle costs at most itself and the block next to it.
+    // If a block in the middle is damaged, at most this block and the one next to it may be lost.
     std::string damaged = file;
     for (size_t i = file.size() / 2; i < file.size() / 2 + 50; ++i)
         damaged[i] = char(damaged[i] ^ 0x5A);

@@ -76,7 +76,7 @@ TEST(CodecMPEG, AgreesWithAnIndependentDecoderOnRareFeatures)
                 {
                     const bool mixed = blockType == 4;
                     if (mixed && version == 0 && rate == 2)
-                        continue; // no standard defines the frequency bands of these
+                        continue; // no standard defines the frequency bands of mixed blocks at this rate
                     if (mixed && version != 3 && modeExtension > 0 && modeExtension & 1)
                         // Libmpg123 is no reference here: it takes the intensity positions of the wrong bands, as if
                         // the block had eight long bands, not six.
@@ -186,7 +186,7 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     std::string other = file;
     for (size_t i = 0; i + 1 < other.size(); ++i)
         if (other[i] == '\xFF' && other[i + 1] == '\xFB')
-            other[i + 1] = '\xFF'; // says layer I
+            other[i + 1] = '\xFF'; // now the frame headers claim to be layer I
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
@@ -227,7 +227,7 @@ TEST(CodecMPEG, FollowsAndReportsAChangeOfTheSampleRate)
     EXPECT_EQ(*static_cast<float *>(tag.data), 48000);
 }
 
-// Like a network stream: only the bytes that were read last can be read again.
+// The file behaves like a network stream: only the bytes that were read last can be read again.
 TEST(CodecMPEG, PlaysFilesThatCannotSeek)
 {
     for (const char *options : {"--cbr -b 320 -t", "-V 4"})

@@ -123,12 +123,13 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
     }
 }
 
-// The positions in the pages of such a file count from the start of the whole recording, not from 0.
+// When a piece is cut out of a longer file, the positions in its pages still count from the start of the longer file.
 TEST(CodecOggVorbis, SeeksExactlyInAPieceOfALongerFile)
 {
     std::string file = makeOgg(tones(2, 200000), 44100);
     size_t page = 0;
-    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0) // keeps the headers
+    // Skips the pages with the headers, whose position is 0.
+    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0)
         page = file.find("OggS", page + 1);
     file.erase(page, file.find("OggS", page + 1) - page);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
@@ -321,8 +322,8 @@ TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
 }
 
-// Radio stations chain songs like this. The sound has the rate of the first link; the others are resampled to it. Their
-// Vorbis block lengths may differ, too.
+// Radio stations send songs as links of one stream. The sound has the rate of the first link, and the others are
+// resampled to that rate. Their Vorbis block lengths may differ, too.
 TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirst)
 {
     const auto link = [](int rate, int serial)

@@ -65,7 +65,7 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryFormat)
         EXPECT_EQ(OpenCodec(other, CodecPlaylist::getDescription()).result, ZIRK_ERR_FORMAT) << other;
 }
 
-// A plain list of file names has no signature. The codec can recognise it only by the extension of its name.
+// A plain list of file names has no signature. The codec can recognise such a file only by its extension.
 TEST(CodecPlaylist, RecognisesAPlainListByItsFileExtension)
 {
     const struct

@@ -58,7 +58,8 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(allAsText(fresh), "");
 }
 
-// Compares the list with a plain one, for names that differ only in case and for tags added one by one or as a list.
+// Compares the list with a vector that is searched from its start. Some names differ only in case, and tags are added
+// one by one or as a list.
 TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 {
     struct PlainTag

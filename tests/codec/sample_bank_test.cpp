@@ -150,7 +150,8 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
         {"names too short for all sounds", patched(PCM16, 16, 4), ZIRK_ERR_FILE_LOAD, ""},
         {"no data", patched(PCM16, 20, 0), ZIRK_ERR_FILE_LOAD, "header->dataChunkSizeBytes > 0"},
         {"an old format", patched(PCM16, 24, 5), ZIRK_ERR_FILE_VERSION, "legacy compression format 5"},
-        {"a format of another platform", patched(PCM16, 24, 13), ZIRK_ERR_NOT_SUPPORTED, "compression format 13 on this"},
+        {"a format of another platform", patched(PCM16, 24, 13), ZIRK_ERR_NOT_SUPPORTED,
+         "compression format 13 on this"},
         {"an unknown format", patched(PCM16, 24, 48), ZIRK_ERR_NOT_SUPPORTED, "compression format 48 on this"},
         {"data not interleaved", patched(PCM16, 32, 2), ZIRK_ERR_FILE_VERSION, "legacy non interleaved"},
         {"a chunk longer than the headers", patched(PCM16, 68, 9u << 25 | 20000 << 1), ZIRK_ERR_FILE_LOAD, ""},
@@ -255,7 +256,7 @@ TEST(SampleBank, PlaysOnAfterAFailedSeekToADamagedSound)
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(testSignal(1, 100), 48000), pcmBankSound(testSignal(2, 100), 48000)};
     std::string file = bank.bytes();
-    file[72] |= 3; // the highest bits of the position of its data
+    file[72] |= 3; // the highest bits of the position of the second sound's data
     OpenBank codec(file);
     EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
     EXPECT_EQ(codec->setPosition(1, 0, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);

@@ -219,8 +219,8 @@ TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
     file.close();
 }
 
-// This server ignores the requested range and sends the file from its start. The client must not take that for the
-// range.
+// This server ignores the requested range and sends the file from its start. The client must not take these bytes for
+// the range.
 TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 {
     HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", noise(50'000)));

@@ -47,7 +47,8 @@ std::string writeTemporary(const Bytes &bytes)
     return path;
 }
 
-// A host's file system over one block of memory. With `asynchronous` it answers from a thread of its own.
+// A host's file system, in which each file has the same content. With `asynchronous`, a thread of the host answers the
+// reads.
 struct HostFiles
 {
     explicit HostFiles(Bytes content, bool asynchronous = false) : bytes(std::move(content))
@@ -254,7 +255,7 @@ TEST(File, StaysWithinItsOffsetAndLength)
     }
 }
 
-// Positions are unsigned 32-bit numbers. A larger file appears to end at the last one.
+// Positions are unsigned 32-bit numbers. A larger file appears to end at the highest position.
 TEST(File, ReadsUpToFourGigabytes)
 {
     struct Case
@@ -452,7 +453,7 @@ TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int target : {0, 5000}) // without and with a seek of the source
+    for (const int target : {0, 5000}) // 0: the source needs no seek; 5000: it does
     {
         uint8_t byte = 0;
         file.cancel();

@@ -52,7 +52,7 @@ public:
     }
     ZIRK_RESULT openBytes(const std::string &bytes, ZIRK_MODE mode, ZIRK::Sound **sound)
     {
-        mBytes.push_back(bytes); // must stay: a stream opens the song from this memory, though it plays without it
+        mBytes.push_back(bytes); // a stream needs this memory until it is open
         info.cbsize = sizeof(info);
         info.length = unsigned(bytes.size());
         return engine->createSound(mBytes.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
@@ -293,7 +293,7 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalHoldsThem)
     EXPECT_GT(countNotesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
-// The second and the third note start at the same time, and each cuts the one before, as they share a key group. The
+// All notes share a key group, so each cuts the one before. The second and the third note start at the same time. The
 // first note must still fade out without a click.
 TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
 {
@@ -379,9 +379,9 @@ TEST(Midi, ASeekSoundsAsIfTheSongHadPlayed)
 {
     DlsFile bank = bankWith({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
     bank.instruments[0].articulation = {{0, 0, 0x207, timecents(1)},
-                                        {0, 0, 0x20A, 0}, // a decay to silence
+                                        {0, 0, 0x20A, 0}, // the sustain level is 0, so the note decays to silence
                                         {0, 0, 0x104, 0},
-                                        {1, 0, 3, 50 * 65536}}; // and a vibrato
+                                        {1, 0, 3, 50 * 65536}}; // a vibrato
     MidiFile song;
     MidiTrack &track = song.track();
     for (int i = 0; i < 40; ++i)
@@ -498,7 +498,7 @@ TEST(Midi, NaNSamplesAreSilent)
     DlsWaveFile wave = constantWave();
     wave.tag = 3; // IEEE floats
     wave.bits = 32;
-    // The bank writer turns this value into 0x7FC00000, a NaN.
+    // DlsFile writes this value as 0x7FC00000, which is a NaN.
     wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f);
     MidiFile song;
     song.track().note(0, 480, 60).end(960);

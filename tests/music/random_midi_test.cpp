@@ -48,7 +48,7 @@ struct Note
     bool isOver = false;   // it has faded out
     double releaseMs = -1; // ms since the release began; -1 while the note is held
     double phase = 0, pitch = 1;
-    // For left and right; a gain of -1: the first step sets it without a ramp.
+    // For left and right. -1: the note is new, and its first step sets the gain without a ramp.
     double gains[2] = {-1, -1}, targets[2] = {};
     int ramp = 0;
 

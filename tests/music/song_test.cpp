@@ -293,8 +293,8 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
     }
 }
 
-// When the speed changes just after the start, more frames are decoded already than the song's new length up to there.
-// No note may be lost.
+// At the start, the engine has already decoded some frames ahead. When the speed rises, these frames are too many. No
+// note may be lost.
 TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
 {
     ModuleFile file;
@@ -324,8 +324,8 @@ TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
     sound->release();
 }
 
-// An offline engine has no device that sets the pace, so the mixer waits for the seek. The host may change the speed
-// while the background thread is still seeking.
+// An offline engine has no device, so the mixer can wait for the seek. The host may change the speed while the
+// background thread is still seeking.
 TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
 {
     constexpr int kOrders = 40, kOrderMs = 7680, kTargetOrder = 30;
@@ -416,7 +416,7 @@ TEST(Song, ReportsTheRowThatIsHeard)
     sound->release();
 }
 
-// A short silence needs no seek when the sound becomes audible again. A seek would cut the notes that still sound.
+// After a short silence, the engine must continue the song without a seek, which would cut the notes that still sound.
 TEST(Song, KeepsItsNotesWhileItIsVirtual)
 {
     ModuleFile file;

@@ -197,7 +197,7 @@ TEST(Tracker, EffectsMovePitches)
          linear({0, -24, -48, -64, -64})},
     };
     for (const Effect &effect : effects)
-        expectTicks(effect, 2, 25, rate); // within 25 Hz: the slope is measured from floats, 1/128 per frame
+        expectTicks(effect, 2, 25, rate); // 25 Hz, because the measured slope is not exact
 }
 
 // The second half of the sample is silent. The second row sets an offset into that half, or beyond the end, but has no
@@ -316,7 +316,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
                 rows.push_back(position);
             previousPosition = position;
         }
-        // The last entry may only say where the song would continue after its end.
+        // The last entry of test.rows may be the row with which the song would continue after its end.
         EXPECT_TRUE(rows == test.rows || std::equal(rows.begin(), rows.end(), test.rows.begin())) << test.name;
     }
 }
@@ -430,7 +430,7 @@ TEST(Tracker, RefusesWhatIsNoModule)
     }
 }
 
-// A file that is cut off before its patterns is refused.
+// A file that is cut off within its samples plays. One that is cut off before its patterns is refused.
 TEST(Tracker, TruncatedFilesPlayAsFarAsTheyGo)
 {
     ModuleFile file;

@@ -751,7 +751,7 @@ TEST_F(SpatialDevice, GroupsKeepTheirPortsOnAnotherDevice)
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(attach(speech, ZIRK_PORT_TYPE_PASSTHROUGH), ZIRK_OK);
     ASSERT_EQ(system->detachChannelGroupFromPort(music), ZIRK_OK);
-    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // the remaining port becomes the output's first one
+    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // on the new device, the port of `speech` is the first one
 
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);

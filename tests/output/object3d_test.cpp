@@ -1,4 +1,4 @@
-// Voices of 3D objects, which a device with a few objects of its own takes over, or which are panned to the speakers.
+// Voices of 3D objects. A device can play a few of them as spatial objects; the mixer pans the others to the speakers.
 #include "dsp/object3d.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -112,8 +112,8 @@ TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// One read may cover several blocks, with the end of one sound and the start of the next. A sound that breaks off fades
-// out.
+// One read of the device may cover several blocks, with the end of one sound and the start of the next. A sound that
+// ends suddenly fades out.
 TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;

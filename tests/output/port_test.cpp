@@ -112,7 +112,7 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
 TEST_F(PortTest, APortThatFailsToCloseIsDisconnected)
 {
     LogCapture log;
-    device.portRate = 24000; // so that the port has a resampler
+    device.portRate = 24000; // not the mixer's rate, so that the port has a resampler
     playOnPort(false);
     device.portCloseResult = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_ERR_PLUGIN_OTHER);
@@ -486,7 +486,7 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
     const struct
     {
         ZIRK_SPEAKERMODE mode;
-        int channels, fullRangeChannels; // all channels; those without the low frequencies
+        int channels, fullRangeChannels; // `fullRangeChannels`: without the low-frequency channel
     } cases[] = {{ZIRK_SPEAKERMODE_STEREO, 2, 2}, {ZIRK_SPEAKERMODE_5POINT1, 6, 5}, {ZIRK_SPEAKERMODE_7POINT1, 8, 7}};
     for (const auto &c : cases)
         for (const bool fromAll : {false, true})

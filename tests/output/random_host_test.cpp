@@ -495,7 +495,7 @@ TEST(Outputs, MayChangeAtAnyMoment)
                 ++found;
             return found;
         };
-        // The only assertion that may fail here is that against a callback inside another one.
+        // The only assertion that may fail here is the one that refuses a callback inside another callback.
         EXPECT_EQ(count("assertion"), count("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
     }
 }

@@ -119,7 +119,7 @@ TEST(GuidFromName, IsThe128BitFnv1aHashOfTheName)
         const char *guid; // the bytes in memory
     } cases[] = {
         {u"", "8dc595627521b8624201bb072e27626c"},        // the published offset basis
-        {u"\u00e91", "6d7535323fe806b8777275c0f5b07b65"}, // from a plain Python form of the published algorithm
+        {u"\u00e91", "6d7535323fe806b8777275c0f5b07b65"}, // computed with a Python version of the published algorithm
     };
     for (const auto &c : cases)
     {

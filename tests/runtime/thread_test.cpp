@@ -208,7 +208,7 @@ TEST(InternalThread, IsKnownByItsOwner)
         EXPECT_FALSE(isInternalThread(other));
         return ZIRK_OK;
     };
-    Thread threads[2]; // of the same type
+    Thread threads[2]; // two threads of the same type
     for (Thread &thread : threads)
         EXPECT_EQ(thread.initThread("looks", checkOwner, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, &owner, false),
                   ZIRK_OK);

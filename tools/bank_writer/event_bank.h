@@ -300,7 +300,7 @@ struct EventBank : BankBytes
     uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
-        mStrips[number]; // none yet
+        mStrips[number]; // creates an empty list
         for (uint32_t vca : controlledBy)
             mStrips[vca].push_back(number);
         mControllers[number] = controlledBy;
@@ -326,7 +326,7 @@ struct EventBank : BankBytes
         constexpr uint32_t kType = 27;
         const auto number = [](float value) { return ::bytes(0u, value); };
         const auto choice = [](int value) { return ::bytes(1u, value); };
-        const std::string place = ::bytes(3u, uint16_t(0)); // none yet
+        const std::string place = ::bytes(3u, uint16_t(0)); // no 3D position: the runtime sets it
         constexpr int kSurround = 2, kTwoPoints = 1, kAllSpeakers = 0xFFF, kLinearSquared = 0;
         return effect(kType,
                       {choice(kSurround), number(0), number(0), number(360), number(0), number(0), choice(kTwoPoints),
@@ -445,7 +445,7 @@ struct EventBank : BankBytes
     static std::string publicId(uint32_t number);
 
 private:
-    static constexpr uint32_t kBypassed = 1; // a flag of effects
+    static constexpr uint32_t kBypassed = 1; // flag of EffectItem
 
     // since() returns bytes that files have from version `first` on, before() bytes that only older files have.
     template <class... T> std::string since(uint32_t first, const T &...each) const
@@ -604,7 +604,7 @@ private:
     std::map<uint32_t, std::vector<uint32_t>> mControllers; // the VCAs that control each VCA
     std::map<uint32_t, uint32_t> mParameters;               // the parameter of each parameter layout
     std::map<uint32_t, uint32_t> mSpeakerModes;             // the speaker mode of the sound that reaches each effect
-    std::map<uint32_t, float> mWeights;                     // of instruments
-    std::map<uint32_t, uint32_t> mModes;                    // of waveforms
+    std::map<uint32_t, float> mWeights;                     // the weights of instruments in playlists
+    std::map<uint32_t, uint32_t> mModes;                    // the `mode` of each waveform
     uint32_t mNext = 10000;
 };

@@ -89,7 +89,7 @@ struct TransitionTimelineItem
 {
     using Pairs = std::vector<std::pair<uint32_t, uint32_t>>;
 
-    uint32_t length = 0; // 0: there is none
+    uint32_t length = 0; // 0: the transition has no timeline
     uint32_t leadIn = 0, leadOut = 0;
     std::vector<TriggerItem> triggered = {}, timeLocked = {};
     Pairs fadeOut = {}, fadeIn = {};
@@ -100,7 +100,7 @@ struct TransitionTimelineItem
 struct TransitionItem
 {
     uint32_t number;
-    uint32_t destination; // a marker
+    uint32_t destination; // number of a marker
     uint32_t start, end;
     std::string conditions = ::bytes(0u);
     uint32_t flags = 0;
@@ -164,14 +164,14 @@ struct InstrumentItem
 {
     float volume = 0;
     float pitch = 0;
-    int loopCount = 0;  // passes after the first one; -1: without end
+    int loopCount = 0;  // how often the sound is repeated; -1: without end
     uint32_t flags = 0; // 1: cut off at the end of the clip
     float probability = 100;
     uint32_t startOffset = 0;
     bool isEntry = false; // an entry of a playlist plays on the track of that playlist
     std::string conditions = ::bytes(0u);
     std::vector<PropertyItem> properties = {};
-    float weight = 1;                         // as an entry of a playlist
+    float weight = 1;                         // how often a random playlist chooses the instrument, relative to others
     uint32_t track = 0;                       // 0: the master track
     float distance = 0;                       // from the event; if not 0, the instrument has a 3D position of its own
     float minimumDelay = 0, maximumDelay = 0; // ms
@@ -200,7 +200,7 @@ struct ScattererItem
 // --- Values.
 struct ModulatorItem
 {
-    std::vector<PropertyItem> properties = {}; // of its own
+    std::vector<PropertyItem> properties = {}; // properties of the modulator itself
     uint32_t number = 0;
 };
 

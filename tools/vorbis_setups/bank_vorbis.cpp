@@ -88,7 +88,7 @@ std::string BankVorbis::codecData(int frequency, int length) const
     put(data, setupHash());
     put(data, uint32_t(0));
     LibvorbisDecoder decoder(*this);
-    SeekEntry reached = {}; // the last packet that begins no later than `second`
+    SeekEntry reached = {}; // the last packet that begins before the time `second`, or exactly then
     SeekEntry next = {};
     long previous = 0;
     uint32_t second = 1;
