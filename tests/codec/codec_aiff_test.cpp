@@ -46,7 +46,7 @@ ZIRK_RESULT open(const std::string &bytes)
 }
 } // namespace
 
-TEST(CodecAIFF, ReadsTheFilesOfAnotherProgramBitForBit)
+TEST(CodecAIFF, ReadsFilesFromSoXBitForBit)
 {
     for (const char *type : {"aiff", "aiffc"})
         for (const int channels : {1, 2, 6})

@@ -36,7 +36,7 @@ ZIRK_RESULT open(const std::string &file, ZIRK_MODE mode = 0)
 }
 } // namespace
 
-TEST(CodecFLAC, GivesWhatWasEncodedBitForBit)
+TEST(CodecFLAC, ReturnsTheEncodedSamplesBitForBit)
 {
     for (const FlacOptions &c :
          {FlacOptions{.channels = 1, .bits = 8, .rate = 8000}, FlacOptions{.channels = 2, .bits = 16},
@@ -115,7 +115,7 @@ TEST(CodecFLAC, StreamsFilesOfUnknownLengthAndWithoutSeeks)
     EXPECT_TRUE(stream.read(1000) == packed(samples, 16));
 }
 
-TEST(CodecFLAC, SurvivesDamage)
+TEST(CodecFLAC, PlaysTheIntactPartsOfDamagedFiles)
 {
     const std::vector<int32_t> samples = someSamples(2, 16, 40960);
     const std::string file = makeFlac(samples), expected = packed(samples, 16);

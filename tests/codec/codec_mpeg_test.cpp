@@ -141,7 +141,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
     }
 }
 
-TEST(CodecMPEG, KnowsItsLength)
+TEST(CodecMPEG, ReportsTheLengthOfTheFile)
 {
     const std::string constant = lame("--cbr -b 128 -t", 2, 150000), variable = lame("-V 4");
     const uint32_t frames = uint32_t(decodeIndependently(constant).size()) / 2 / 1152;

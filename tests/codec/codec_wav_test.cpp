@@ -63,7 +63,7 @@ struct Points : SyncPointOwner
 };
 } // namespace
 
-TEST(CodecWav, GivesPlainSamplesBitForBit)
+TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
 {
     struct Case
     {
@@ -253,7 +253,7 @@ TEST(CodecWav, RefusesWhatItCannotPlay)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(CodecWav, SurvivesWrongChunkSizes)
+TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
 {
     const std::string head = format(1, 1, 8000, 16);
     const std::string data = chunk("data", someBytes(64));

@@ -78,7 +78,7 @@ Samples part(const Signal &signal, size_t position, size_t count)
 } // namespace
 
 // Vorbis must agree with libvorbis to 1e-5; ADPCM, ZADPCM and PCM must be exact.
-TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
+TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
 {
     const struct
     {
@@ -251,7 +251,7 @@ TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
 
 // The seek to the second sound fails. The decoder must not have switched to that sound's format already: its stereo
 // frames would overflow the buffer for mono.
-TEST(SampleBank, PlaysOnAfterAFailedSeekToADamagedSound)
+TEST(SampleBank, ContinuesToPlayAfterAFailedSeekToADamagedSound)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(testSignal(1, 100), 48000), pcmBankSound(testSignal(2, 100), 48000)};

@@ -99,7 +99,7 @@ TEST(DynamicArray, RefusesInvalidPositionsAndSizes)
     EXPECT_TRUE(log.contains("DynamicArray::last: Empty array accessed\n"));
 }
 
-TEST(LocalArray, AllocatesOnlyWhenItOutgrowsTheStack)
+TEST(LocalArray, AllocatesOnlyWhenItOutgrowsItsBufferOnTheStack)
 {
     const uint32_t before = MemPool::global().currentBytes();
     {

@@ -8,7 +8,7 @@
 #include <vector>
 
 // Compares the list with a plain vector that is sorted with std::stable_sort.
-TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
+TEST(PlayingChannels, StaySortedWhileChannelsStartAndStop)
 {
     constexpr int kChannels = 50;
     PlayingChannels playing;

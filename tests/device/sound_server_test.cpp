@@ -117,7 +117,7 @@ int firstAudibleFrame(const Samples &samples)
 }
 } // namespace
 
-TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
+TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
 {
     SoundServer server;
     LogCapture log;

@@ -342,7 +342,7 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     EXPECT_EQ(NetFile(sandbox.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
 }
 
-TEST(FileNet, AsksThroughAProxy)
+TEST(FileNet, RequestsFilesThroughAProxy)
 {
     HttpServer proxy(respond(kOk, "Content-Length: 5\r\n", "audio"));
     ASSERT_EQ(ZIRK_Net_SetProxy(("you:word@127.0.0.1:" + std::to_string(proxy.port())).c_str()), ZIRK_OK);
@@ -368,7 +368,7 @@ TEST(FileNet, RetriesAForbiddenRequestUnderACommonClientName)
 
 // --- Titles
 
-TEST(FileNet, TakesTitlesOutOfTheAudio)
+TEST(FileNet, SeparatesStationTitlesFromTheAudio)
 {
     const std::string audio = noise(10'000);
     const std::string headers = "icy-metaint:700\r\nicy-name:  A station\r\nICY-BR:64\r\nice-genre: Jazz\r\n"
@@ -537,7 +537,7 @@ TEST(FileNet, AReadReturnsOnceItsOwnBytesHaveArrived)
 
 // --- The sockets themselves
 
-TEST(Sockets, ListenAcceptAndSayWhenTheyWouldWait)
+TEST(Sockets, ListenAcceptAndReportThatACallWouldBlock)
 {
     LogCapture log;
     ZIRK_OS_SOCKET listener = ZIRK_OS_NO_SOCKET;

@@ -288,7 +288,7 @@ TEST(File, ReadsUpToFourGigabytes)
     }
 }
 
-TEST(File, SwapsAndDeciphersElements)
+TEST(File, SwapsBytesAndDecrypts)
 {
     // The cipher reverses the bits of each byte, and combines it with the next character of the key by XOR.
     const uint8_t stored[] = {0x01, 0x02, 0x03, 0x04, 0x80, 0x00};

@@ -124,7 +124,7 @@ template <class Sample> void expectRoundTrip(size_t blockLength, bool twice)
 }
 } // namespace
 
-TEST(ITCompression, GivesBackWhatWasPacked)
+TEST(ITCompression, ReturnsThePackedSamples)
 {
     for (const bool twice : {false, true})
     {

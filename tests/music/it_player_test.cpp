@@ -90,7 +90,7 @@ ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sa
 }
 } // namespace
 
-TEST(ITPlayer, ChangesVolumes)
+TEST(ITPlayer, CommandsChangeTheVolume)
 {
     const struct
     {
@@ -119,7 +119,7 @@ TEST(ITPlayer, ChangesVolumes)
 }
 
 // Linear periods have 64 steps per semitone. Those in units of the clock are compared with their formula.
-TEST(ITPlayer, ChangesPitches)
+TEST(ITPlayer, CommandsChangeThePitch)
 {
     // Converts a period in units of the clock to semitones above middle C, whose period is 1712.
     const auto clock = [](double period) { return 12 * std::log2(1712 / period); };
@@ -150,7 +150,7 @@ TEST(ITPlayer, ChangesPitches)
     }
 }
 
-TEST(ITPlayer, ChangesPans)
+TEST(ITPlayer, CommandsChangeThePan)
 {
     const struct
     {
@@ -244,7 +244,7 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
     }
 }
 
-TEST(ITPlayer, RepeatsRows)
+TEST(ITPlayer, CommandsRepeatRows)
 {
     ITFile file = oneChannel({". . . SB0", "", ". . . SB2"});
     file.speed = 1;

@@ -336,7 +336,7 @@ TEST(Midi, ANoteInItsAttackIsNotStolenAsTheQuietest)
 }
 
 // At half speed the song takes twice the time until it loops, without a gap.
-TEST(Midi, LoopsWhenItIsOver)
+TEST(Midi, LoopsAtItsEndAtAnySpeed)
 {
     for (const float speed : {1.0f, 2.0f, 0.5f})
     {

@@ -117,7 +117,7 @@ constexpr int commandNumber(char c)
 }
 } // namespace
 
-TEST(Tracker, EffectsMoveVolumes)
+TEST(Tracker, EffectsChangeTheVolume)
 {
     const Effect effects[] = {
         {"MOD set", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
@@ -152,7 +152,7 @@ TEST(Tracker, EffectsMoveVolumes)
         expectTicks(effect, 1, 0.01, volume);
 }
 
-TEST(Tracker, EffectsMovePitches)
+TEST(Tracker, EffectsChangeThePitch)
 {
     const auto periods = [](std::vector<int> list)
     {
@@ -398,7 +398,7 @@ TEST(Tracker, ASeekToAnOrderUsesItsTempoAndTime)
     }
 }
 
-TEST(Tracker, RefusesWhatIsNoModule)
+TEST(Tracker, RefusesFilesThatAreNotModules)
 {
     struct Case
     {

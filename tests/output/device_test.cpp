@@ -205,7 +205,7 @@ TEST_F(SoundDevice, AServerThatAnswersLateIsFoundWithoutANotification)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "the host has chosen this output";
 }
 
-TEST_F(SoundDevice, PlaysOnWhileTheSearchForDevicesHangs)
+TEST_F(SoundDevice, ContinuesToPlayWhileTheSearchForDevicesHangs)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
@@ -550,7 +550,7 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     EXPECT_NEAR((heard[999] - heard[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
 }
 
-TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
+TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
 {
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
@@ -580,7 +580,7 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     sounds[0]->unlock(data, none, length, noLength);
 }
 
-TEST_F(SoundDevice, PlaysOnWhenTheHeadsetThatRecordsIsPulledOut)
+TEST_F(SoundDevice, ContinuesToPlayWhenTheHeadsetThatRecordsIsPulledOut)
 {
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});

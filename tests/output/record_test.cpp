@@ -83,7 +83,7 @@ TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
     EXPECT_NEAR(periods(heard.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
-TEST_F(RecordTest, RecordsOnWhenTheFrequencyOfTheSoundChanges)
+TEST_F(RecordTest, ContinuesToRecordWhenTheFrequencyOfTheSoundChanges)
 {
     LogCapture log;
     device.input = numbered(20000);

@@ -114,7 +114,7 @@ TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
     }
 }
 
-TEST(ProfileLink, AToolThatStopsSendingOrReadingBlocksNothing)
+TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
 {
     constexpr int kPackets = 100;
     constexpr size_t kSize = 100'000;

@@ -43,7 +43,7 @@ TEST(ArgumentText, ShowsOutParametersWithTheirValue)
     EXPECT_EQ(asText(static_cast<const int *>(nullptr)), "(nil)");
 }
 
-TEST(ArgumentText, CutsWithinTheBuffer)
+TEST(ArgumentText, CutsLongTextAtTheEndOfTheBuffer)
 {
     const int values[] = {1, 22, 3};
     EXPECT_EQ(asText(values, 3), "{1,22,3}");

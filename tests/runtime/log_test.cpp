@@ -119,7 +119,7 @@ static ZIRK_RESULT needPositive(int count)
     return ZIRK_OK;
 }
 
-TEST(Checks, SayWhatFailedAndReturnIt)
+TEST(Checks, LogTheFailureAndReturnIt)
 {
     LogCapture log(0x804);
     EXPECT_EQ(tryResult(ZIRK_ERR_FILE_MISSING), ZIRK_ERR_FILE_MISSING);
@@ -144,7 +144,7 @@ TEST(Log, ContinuesInANewFile)
     EXPECT_EQ(contents(next), "[LOG] " + padded("work", 40) + "second\n");
 }
 
-TEST(DebugOutput, WritesAtOnceWhateverTheSettings)
+TEST(DebugOutput, WritesImmediatelyWhateverTheSettings)
 {
     LogCapture log(0);
     testing::internal::CaptureStderr();

@@ -185,7 +185,7 @@ TEST(MemPool, ASubPoolTakesLargeBlocksAndGivesThemBack)
     EXPECT_EQ(MemPool::global().currentBytes(), before);
 }
 
-TEST(MemPool, AlignsAsAsked)
+TEST(MemPool, AlignsBlocksAsRequested)
 {
     MemPool pool;
     const std::pair<int, uintptr_t> cases[] = {{-1, 8}, {0, 8}, {8, 8}, {16, 16}, {64, 64}, {4096, 4096}};

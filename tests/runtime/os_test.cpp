@@ -36,7 +36,7 @@ template <class Question> bool answerOnAnotherThread(Question question)
 }
 } // namespace
 
-TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
+TEST(CriticalSection, BelongsToAThreadUntilTheThreadHasLeftAsOftenAsItEntered)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
