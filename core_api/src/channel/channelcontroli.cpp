@@ -135,7 +135,7 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
 }
 
-ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,
+ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride,
                                                   bool store)
 {
     mPannedInputs = 0;
@@ -145,19 +145,19 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
         return mMixMatrix.release(MemPool::global());
 
     const auto isChannelCount = [](int n) { return n > 0 && n <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(isChannelCount(outChannels) && isChannelCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(isChannelCount(outChannels) && isChannelCount(inChannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, rowStride), ZIRK_ERR_BAD_FLOAT);
 
     // The stored matrix has a row for each output, and at least as many columns as rows. Columns without an input are
     // 0.
     if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels != mMixMatrix.numout())
         ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
-    return mMixMatrix.set(matrix, outChannels, inChannels, inChannelHop);
+    return mMixMatrix.set(matrix, outChannels, inChannels, rowStride);
 }
 
-ZIRK_RESULT ChannelControlI::getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop)
+ZIRK_RESULT ChannelControlI::getMixMatrix(float *matrix, int *outChannels, int *inChannels, int rowStride)
 {
-    return mMixMatrix.get(matrix, outChannels, inChannels, inChannelHop);
+    return mMixMatrix.get(matrix, outChannels, inChannels, rowStride);
 }
 
 ZIRK_RESULT ChannelControlI::applyStoredMatrix()

@@ -139,8 +139,8 @@ public:
     virtual ZIRK_RESULT setMixLevelsInput(float *levels, int count);
     // With `store`, the matrix becomes the host's matrix of this channel or group. Without, the mixer uses it only
     // until the stored matrix is sent again.
-    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
-    virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
+    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store) = 0;
+    virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int rowStride);
 
     // Clocks are in samples with 20 fractional bits. getDSPClock may be called on any thread, also inside a mixer
     // block.
@@ -291,7 +291,7 @@ protected:
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     // Returns the number of source channels for setPan, which first mixes more than two of them down to stereo.
     virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
-    ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
+    ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
     // Whether a group above is in 3D mode. That group pans a mono signal, so this channel or group is not panned
     // itself.
@@ -320,7 +320,7 @@ protected:
 private:
     ZIRK_RESULT resolveIndex(int *index, int tailIndex);
     float faderLevel() const;
-    ZIRK_RESULT updateObjectPanLevel(DSPI &dsp);
+    ZIRK_RESULT updateObjectPannerLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();
     ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float max);

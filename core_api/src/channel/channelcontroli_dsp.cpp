@@ -108,7 +108,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (head || tail)
         ZIRK_TRY(setChainEnds(head, tail));
     if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-        ZIRK_TRY(updateObjectPanLevel(*dsp));
+        ZIRK_TRY(updateObjectPannerLevel(*dsp));
     return queueForUpdate();
 }
 
@@ -238,7 +238,7 @@ float ChannelControlI::faderLevel() const
 // An object panner sends its signal directly to a 3D object of the output. The signal bypasses all faders after the
 // unit, so the unit itself must apply their level. In a group, this function sets the unit's parameter for the output
 // gain. In a channel, the host uses this parameter, so the unit gets the level by an event.
-ZIRK_RESULT ChannelControlI::updateObjectPanLevel(DSPI &dsp)
+ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
 {
     double level = 1;
     for (int i = 0; i < mNumDSPs && unitAt(i) != &dsp; ++i)
@@ -278,7 +278,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             if (dsp == mFader)
                 applyFader();
             if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
-                ZIRK_TRY(updateObjectPanLevel(*dsp));
+                ZIRK_TRY(updateObjectPannerLevel(*dsp));
             if (dsp->mGainParameter < 0 || dsp->mJob.is(DSP_BYPASS))
                 continue;
             void *data = nullptr;

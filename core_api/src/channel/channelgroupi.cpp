@@ -351,7 +351,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     // The group was silent and still is, so the channels below get no new level, and the next update could skip them.
     // But the change may mean that a sidechain uses their signal again, and then they need voices.
     if (wasSilent && mAudibility == 0)
-        mSystem->mPlaying.queueAll();
+        mSystem->mPlaying.queueAllChannels();
     return ZIRK_OK;
 }
 
@@ -450,15 +450,15 @@ ZIRK_RESULT ChannelGroupI::getPanInputs(int *channels)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
+ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store)
 {
-    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
     if (store)
     {
         mMatrixInputs = matrix ? inChannels : 0;
         ZIRK_TRY(applyFormat());
     }
-    return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop,
+    return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, rowStride,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
                   : ZIRK_OK;
 }

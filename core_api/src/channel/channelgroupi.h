@@ -65,7 +65,7 @@ public:
     ZIRK_RESULT isPlaying(bool &playing) override;
     ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
                                    float surroundRight, float backLeft, float backRight) override;
-    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
     ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
     ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;

@@ -723,10 +723,10 @@ ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
     return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
 }
 
-ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
+ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store)
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
     // The host may connect more units to the fader of a mono sound. So that the sound's matrix fits them, too, the
     // fader mixes all its inputs to mono.
     int channels = 0;
@@ -737,7 +737,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     // becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
-    return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, rampSamples(), true);
+    return mFader->setMixMatrix(matrix, outChannels, inChannels, rowStride, rampSamples(), true);
 }
 
 ZIRK_RESULT ChannelI::sendMixToFader()

@@ -106,7 +106,7 @@ public:
     ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
                                    float surroundRight, float backLeft, float backRight) override;
     ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
-    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
+    ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
     // Refuses free slots, which the host can get from System::getChannel: their chain must stay empty.
     ZIRK_RESULT addDSP(int index, DSPI *dsp) override

@@ -367,7 +367,7 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
     while (mRingPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
         File *const file = stream.mCodec->mFile;
-        const uint32_t bytes = stream.fileBytesFor(stream.mBlockLength);
+        const uint32_t bytes = stream.fileBytesForBlock(stream.mBlockLength);
         if (file && file->isStarving(bytes))
         {
             if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveCalls * playedFrames))

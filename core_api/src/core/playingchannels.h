@@ -69,7 +69,7 @@ public:
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
     // Makes the next update pass visit all channels. Any thread may call this.
-    void queueAll() { mAllQueued = true; }
+    void queueAllChannels() { mAllQueued = true; }
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
     // Whether the channel is silent and must not get a real voice even when one is free. The host's settings decide

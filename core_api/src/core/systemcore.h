@@ -299,9 +299,9 @@ public:
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the group that has played last comes first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
-    AudioEvent mBlockMixed;                   // wakes the stream thread after each block, while mHasShortRings is set
-    std::atomic<bool> mHasShortRings = false; // a stream with a short ring buffer is playing
-    AudioEvent mStreamsRunLow;                // wakes a second thread to refill streams when the stream thread is late
+    AudioEvent mBlockMixed; // wakes the stream thread after each block, while mHasShortStreamRings is set
+    std::atomic<bool> mHasShortStreamRings = false; // a stream with a short ring buffer is playing
+    AudioEvent mStreamsRunLow; // wakes a second thread to refill streams when the stream thread is late
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     HostFileSystem mHostFileSystem;               // CRIT_SETTINGS; read it through hostFileSystem()

@@ -84,7 +84,7 @@ ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
 {
     mDecodePosition = position;
-    mFile.moveTo(mSound->mData);
+    mFile.setMemory(mSound->mData);
     ZIRK_TRY(mCodec->reset());
     return mCodec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
 }
@@ -176,7 +176,7 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t fra
 // Decodes `*frames` frames, with all loops on the way. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
-    mFile.moveTo(mSound->mData); // see SoundI::copyHostData
+    mFile.setMemory(mSound->mData); // see SoundI::copyDataFromHost
     uint32_t framesDone = 0;
     uint32_t roundStart = 0; // frame in the buffer at which the current round of the loop starts
     int emptyReads = 0;

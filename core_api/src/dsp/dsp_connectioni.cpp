@@ -74,9 +74,9 @@ ZIRK_RESULT DSPConnectionI::getMix(float &volume)
     return withQueueLocked([&] { return getMember<&DSPConnectionI::mVolumeUser>(*this, volume); });
 }
 
-ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop)
+ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int rowStride)
 {
-    return withQueueLocked([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, hop); });
+    return withQueueLocked([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, rowStride); });
 }
 
 ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE &type)
@@ -192,8 +192,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
 // --- Matrix. It has one row for each output channel, and one column for each input channel. It gets at least as many
 // columns as rows, so that the input may have more channels later.
 
-ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
-                                         bool queued)
+ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
+                                         uint32_t ramp, bool queued)
 {
     const bool preallocated = mFlags & CONNECTION_PREALLOCATED;
     if (preallocated)
@@ -220,22 +220,22 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
                 return mSystem->post(RemoveMatrixCmd{this, mVolumeUser, ramp});
             });
     const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(hasFiniteGains(matrix, outchannels, inchannels, hop), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasFiniteGains(matrix, outchannels, inchannels, rowStride), ZIRK_ERR_BAD_FLOAT);
     if (queued)
-        return postMatrix(matrix, outchannels, inchannels, hop, ramp);
-    ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, hop, ramp));
+        return postMatrix(matrix, outchannels, inchannels, rowStride, ramp);
+    ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, rowStride, ramp));
     if (preallocated)
         ZIRK_TRY(mMixMatrixUser.copy(mSystem->mDSPLevelsPool, mMixMatrix));
     return ZIRK_OK;
 }
 
 // Whether `kept`, the present matrix, equals the given one. Setting that would change nothing.
-static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
+static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int rowStride)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
         return false;
-    const int stride = hop ? hop : inchannels;
+    const int stride = rowStride ? rowStride : inchannels;
     for (int out = 0; out < kept.numout(); ++out)
         for (int in = 0; in < kept.numin(); ++in)
             if (kept.at(out, in) != (in < inchannels ? matrix[out * stride + in] : 0.0f))
@@ -245,14 +245,15 @@ static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchan
 
 // Posts the change to the mixer. Allocates the memory before it takes the lock, since the mixer may have to wait for
 // the lock.
-ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
+ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
+                                       uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
     bool isUnchanged = false, fits = false;
     ZIRK_TRY(withQueueLocked(
         [&]
         {
-            isUnchanged = isSameMatrix(user, matrix, outchannels, inchannels, hop);
+            isUnchanged = isSameMatrix(user, matrix, outchannels, inchannels, rowStride);
             fits = user.mData && std::max(inchannels, outchannels) == user.numin() && outchannels == user.numout();
             return ZIRK_OK;
         }));
@@ -264,7 +265,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
     GainBlock gains(pool), userGains(pool);
     ZIRK_TRY(gains.alloc(outchannels, columns));
     MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
-    ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
+    ZIRK_TRY(copy.set(matrix, outchannels, inchannels, rowStride));
     if (!fits)
         ZIRK_TRY(userGains.alloc(outchannels, columns));
     return withQueueLocked(
@@ -272,7 +273,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         {
             if (!fits)
                 user = {int16_t(columns), int16_t(outchannels), userGains.exchange(user.mData)};
-            ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
+            ZIRK_TRY(user.set(matrix, outchannels, inchannels, rowStride));
             ZIRK_TRY(mSystem->post(SetMatrixCmd{this, gains.get(), int16_t(columns), int16_t(outchannels), ramp}));
             gains.exchange(nullptr);
             return ZIRK_OK;
@@ -288,9 +289,10 @@ void DSPConnectionI::storeMatrixAsRampStart()
         std::swap(mMixMatrixBefore, mMixMatrix);
 }
 
-ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
+ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride,
+                                         uint32_t ramp)
 {
-    if (isSameMatrix(mMixMatrix, matrix, outchannels, inchannels, hop))
+    if (isSameMatrix(mMixMatrix, matrix, outchannels, inchannels, rowStride))
     {
         if (!ramp)
             snapToTarget();
@@ -303,7 +305,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     storeMatrixAsRampStart();
     if (!fits(mMixMatrix))
         ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
-    ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
+    ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, rowStride));
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
@@ -359,7 +361,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool getterValues)
     }
     mFlags = 0;
     mFromSilence = false;
-    mMixedInputs = 0;
+    mMixedInputChannels = 0;
     clearSoundHistory(); // the next sound needs no ramp from an earlier level
     resetEnvelope();
     snapToTarget();
@@ -406,7 +408,7 @@ void DSPConnectionI::unlink()
         snapToTarget();
         return ZIRK_OK;
     }
-    mMixedOutputs = int16_t(outchannels);
+    mMixedOutputChannels = int16_t(outchannels);
     if (mPendingRamp)
         mRampCount = std::exchange(mPendingRamp, 0);
     else if (!mRampCount)
@@ -421,7 +423,7 @@ void DSPConnectionI::unlink()
         length -= ramp;
     }
     if (!mHasNewMatrix)
-        mMixedInputs = int16_t(inchannels);
+        mMixedInputChannels = int16_t(inchannels);
     if (mEnvelopeVolume == mEnvelopeTarget)
         mEnvelopeRampCount -= std::min(mEnvelopeRampCount, length);
 
@@ -485,7 +487,7 @@ static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int in
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
-    const int inputs = mHasNewMatrix && mMixedInputs ? mMixedInputs : inchannels;
+    const int inputs = mHasNewMatrix && mMixedInputChannels ? mMixedInputChannels : inchannels;
     fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inputs);
     if (inputs != inchannels)
         adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inputs);
@@ -694,5 +696,5 @@ void DSPConnectionI::storeGainsAsRampStart(const float *gains, int outchannels, 
         return snapToTarget();
     start.set(gains, outchannels, inchannels, kKernelStride);
     mVolumePrevious = 1;
-    mMixedInputs = int16_t(inchannels);
+    mMixedInputChannels = int16_t(inchannels);
 }

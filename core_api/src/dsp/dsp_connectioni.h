@@ -49,13 +49,15 @@ public:
     ZIRK_RESULT setMix(float volume, const MixChange &change);
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
-    // `hop` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default gains.
-    ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
-    ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
+    // `rowStride` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default
+    // gains.
+    ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp,
+                             bool queued);
+    ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int rowStride)
     {
-        return setMixMatrix(matrix, outchannels, inchannels, hop, kRampSamples, true);
+        return setMixMatrix(matrix, outchannels, inchannels, rowStride, kRampSamples, true);
     }
-    ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop);
+    ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int rowStride);
     ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE &type);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void *&userdata);
@@ -153,8 +155,8 @@ public:
     uint32_t mMutedFrames = 0;  // number of frames that the next mix() calls leave out, after the clock was stopped
     bool mFromSilence = false;  // the next ramp starts at 0
     bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
-    int16_t mMixedInputs = 0;   // channel counts of the last mix; 0 when unknown
-    int16_t mMixedOutputs = 0;
+    int16_t mMixedInputChannels = 0; // channel counts of the last mix; 0 when unknown
+    int16_t mMixedOutputChannels = 0;
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
@@ -170,8 +172,8 @@ public:
 private:
     template <class Use> ZIRK_RESULT withQueueLocked(Use use);
     ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
-    ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
-    ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
+    ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
+    ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,

@@ -21,10 +21,10 @@ ZIRK_RESULT DSPFader::create()
 
 void DSPFader::resetInternal(FaderReset what)
 {
-    mConnection->reset(what != FaderReset::Sound, what == FaderReset::All);
+    mConnection->reset(what != FaderReset::Ramps, what == FaderReset::All);
     mFadeGain = 1.0f;
     mFadePointData.mSettled = false; // the host may have added fade points already
-    if (what != FaderReset::Sound)
+    if (what != FaderReset::Ramps)
     {
         mFadePointData.mHasNewOwner = false;
         mClockSource = nullptr;
@@ -84,10 +84,10 @@ ZIRK_RESULT DSPFader::setMix(float level, const MixChange &change)
     return mConnection->setMix(level, change);
 }
 
-ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
+ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
                                    bool queued)
 {
-    return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
+    return mConnection->setMixMatrix(matrix, outChannels, inChannels, rowStride, ramp, queued);
 }
 
 ZIRK_RESULT DSPFader::refreshMix()
@@ -400,7 +400,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     }
 
     const int inputs = out->buffernumchannels[0];
-    const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
+    const int inputsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inputs;
     // The input has fewer channels than before. The old matrix can't be applied to it, so there can't be a ramp from
     // that matrix.
     if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
@@ -416,7 +416,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kAsBus;
     }
     else if (length && !inputsIdle) // usually mix() sets this, but it is not called if the signal passes unchanged
-        mConnection->mMixedInputs = int16_t(inputs);
+        mConnection->mMixedInputChannels = int16_t(inputs);
     if (channels == kAsBus)
         requestBusFormat(out);
     else if (channels != inputs || mConnection->hasMatrix())
@@ -483,7 +483,7 @@ struct DSPFader::Callbacks
     }
     static ZIRK_RESULT reset(ZIRK_DSP_STATE *state)
     {
-        unit(state).resetInternal(FaderReset::Sound);
+        unit(state).resetInternal(FaderReset::Ramps);
         return ZIRK_OK;
     }
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,

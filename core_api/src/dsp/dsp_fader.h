@@ -13,9 +13,9 @@ constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock w
 // What a reset of the fader clears. Each value also clears what the values before it clear.
 enum class FaderReset
 {
-    Sound, // ramps, and the current volume of the envelope
-    Play,  // the settings of one play of the channel: level, matrix, clocks and delays in the mixer
-    All    // the copies of these settings that getters return
+    Ramps,        // ramps, and the current volume of the envelope
+    PlaySettings, // the settings of one play of the channel: level, matrix, clocks and delays in the mixer
+    All           // the copies of these settings that getters return
 };
 
 class DSPFader final : public DSPI
@@ -48,7 +48,8 @@ public:
     // head of the channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
-    ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
+    ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
+                             bool queued);
     // Starts a ramp from silence to the level that was set last.
     ZIRK_RESULT refreshMix();
 

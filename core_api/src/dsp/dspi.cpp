@@ -212,7 +212,7 @@ ZIRK_RESULT DSPI::resetMidSound()
     for (const DSPConnectionI *input : mJob.mInputs)
         if (input->wasMixedIn(lastTick) && input->mInputUnit->mLastOutput.mTick == lastTick &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
-            ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, lastTick + 1, input->mMixedOutputs));
+            ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, lastTick + 1, input->mMixedOutputChannels));
     return ZIRK_OK;
 }
 
@@ -288,7 +288,7 @@ void DSPI::setMonitored(bool monitored)
 {
     mJob.set(DSP_MONITORED, monitored);
     if (mOwner)
-        mSystem->mPlaying.queueAll();
+        mSystem->mPlaying.queueAllChannels();
 }
 
 ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)

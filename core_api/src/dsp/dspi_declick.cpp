@@ -47,7 +47,7 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
     const LastFrames &sourceFrames = connection.mInputUnit->mLastOutput;
     // If both units were reset, the units above them have already faded out the sound.
     if (mHasRun || sourceFrames.mTick != LastFrames::kNever)
-        addDeclickFrames(connection.applyGains(sourceFrames, connection.mMixedOutputs), lastTick);
+        addDeclickFrames(connection.applyGains(sourceFrames, connection.mMixedOutputChannels), lastTick);
 }
 
 // Lets a new input that is already playing fade in: subtracts its last frames from the declick frames. `source` is the
@@ -173,7 +173,7 @@ static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
 // Returns what the unit above receives through `output` if the input of this unit is `frames`.
 static LastFrames framesAfterOutput(const DSPI &unit, const DSPConnectionI &output, const LastFrames &frames)
 {
-    return output.applyGains(framesAfterFader(unit, frames), output.mMixedOutputs);
+    return output.applyGains(framesAfterFader(unit, frames), output.mMixedOutputChannels);
 }
 
 static float loudness(const LastFrames &frames)
@@ -238,7 +238,8 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     const bool wasMainConnection = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
     if (wasMainConnection && connection.wasMixedIn(mJob.mTick))
     {
-        source.mLevelBeforeMove = levelInMix(connection.applyGains(source.mLastOutput, connection.mMixedOutputs));
+        source.mLevelBeforeMove =
+            levelInMix(connection.applyGains(source.mLastOutput, connection.mMixedOutputChannels));
         source.mTickBeforeMove = source.mJob.mTick;
     }
     fadeOutInput(connection);
@@ -439,7 +440,7 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
         firstFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
     const uint32_t lastTick = unit.previousTick(tick);
     ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
-    return unit.addDeclickFrames(connection.applyGains(firstFrames, connection.mMixedOutputs), lastTick, -1);
+    return unit.addDeclickFrames(connection.applyGains(firstFrames, connection.mMixedOutputChannels), lastTick, -1);
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the

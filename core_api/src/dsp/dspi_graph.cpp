@@ -124,7 +124,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     {
         mHasExtraOutputs = hasExtraOutputs;
         if (mOwner) // virtual channels that feed the unit may now need a real voice
-            mSystem->mPlaying.queueAll();
+            mSystem->mPlaying.queueAllChannels();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
     if (connection->isBranch() && connection->isStandard())
@@ -403,16 +403,16 @@ ZIRK_RESULT DSPI::inheritLastOutput(uint32_t lastTick)
     mJob.mWasChainHead = false; // as the head of a chain, the unit had another output
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == lastTick)
-            ZIRK_TRY(
-                addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs), lastTick));
+            ZIRK_TRY(addDeclickFrames(input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels),
+                                      lastTick));
     if (mHasDeclickFrames)
         mLastOutput = mDeclickFrames;
     // From now on, the sounds from the host's connections pass through this unit, too.
     for (const DSPConnectionI *input : mJob.mInputs)
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasMixedIn(lastTick) &&
             input->mInputUnit->mLastOutput.mTick == lastTick)
-            ZIRK_TRY(mLastOutput.add(*mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputs),
-                                     lastTick));
+            ZIRK_TRY(mLastOutput.add(
+                *mSystem, input->applyGains(input->mInputUnit->mLastOutput, input->mMixedOutputChannels), lastTick));
     return ZIRK_OK;
 }
 

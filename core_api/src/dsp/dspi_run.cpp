@@ -601,7 +601,7 @@ ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, D
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     // 0 means unknown: the output is smooth already, and the connections must not crossfade it again.
     for (DSPConnectionI *connection : mOutputs)
-        connection->mMixedOutputs = 0;
+        connection->mMixedOutputChannels = 0;
     return ZIRK_OK;
 }
 
@@ -711,7 +711,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     const DSPBufferHandle &mixed = unit.mOutputBuffer;
     return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() &&
            !isResuming() && !entersMidSound(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixedOutputs == mixed.mNumChannels &&
+           connection.mMixedOutputChannels == mixed.mNumChannels &&
            levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels;
 }
 
@@ -759,7 +759,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const Window window = soundWindow(length);
     MixMode mode = MixMode::ADD;
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
-    const int channelsBefore = std::exchange(connection.mMixedOutputs, int16_t(input.mNumChannels));
+    const int channelsBefore = std::exchange(connection.mMixedOutputChannels, int16_t(input.mNumChannels));
     const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
     if (entry.isCrossfade()) [[unlikely]]
         ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
@@ -768,7 +768,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 
     if (mode == MixMode::SHARE)
     {
-        connection.mMixedInputs = int16_t(output.mNumChannels);
+        connection.mMixedInputChannels = int16_t(output.mNumChannels);
         return ZIRK_OK;
     }
     const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;

@@ -25,11 +25,11 @@ ZIRK_RESULT MixMatrix::release(MemPool &pool)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels, int hop)
+ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels, int rowStride)
 {
     ZIRK_REQUIRE(mData, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(source, ZIRK_ERR_BAD_ARGUMENT);
-    const int stride = hop ? hop : inChannels;
+    const int stride = rowStride ? rowStride : inChannels;
     for (int out = 0; out < mNumOut; ++out)
     {
         float *row = mData + out * mNumIn;
@@ -40,7 +40,7 @@ ZIRK_RESULT MixMatrix::set(const float *source, int outChannels, int inChannels,
     return ZIRK_OK;
 }
 
-ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels, int hop) const
+ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels, int rowStride) const
 {
     if (!destination)
     {
@@ -54,9 +54,9 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
     if (!*inChannels)
         *inChannels = mNumIn;
     const auto isCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels) && hop >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
 
-    const int stride = hop ? hop : *inChannels;
+    const int stride = rowStride ? rowStride : *inChannels;
     for (int out = 0; out < *outChannels; ++out)
         for (int in = 0; in < *inChannels; ++in)
             destination[out * stride + in] = at(out, in);
@@ -77,9 +77,9 @@ ZIRK_RESULT MixMatrix::copy(MemPool &pool, const MixMatrix &source)
     return ZIRK_OK;
 }
 
-bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop)
+bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int rowStride)
 {
-    const size_t stride = hop ? hop : inChannels;
+    const size_t stride = rowStride ? rowStride : inChannels;
     for (int out = 0; out < outChannels; ++out)
         if (!std::all_of(matrix + out * stride, matrix + out * stride + inChannels,
                          [](float gain) { return std::isfinite(gain); }))

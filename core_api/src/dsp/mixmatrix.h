@@ -20,11 +20,11 @@ struct MixMatrix
     ZIRK_RESULT alloc(MemPool &pool, int outChannels, int inChannels);
     ZIRK_RESULT release(MemPool &pool);
 
-    // Copies the caller's matrix. `hop` is the distance between its rows; 0: inChannels. The dimensions of this
+    // Copies the caller's matrix. `rowStride` is the distance between its rows; 0: inChannels. The dimensions of this
     // MixMatrix don't change: missing gains become 0, and additional ones are ignored.
-    ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int hop);
+    ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int rowStride);
     // With a null `destination`, only returns the dimensions. Counts of 0 are replaced by the dimensions.
-    ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int hop) const;
+    ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int rowStride) const;
     ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);
 
     int numout() const { return mNumOut; }
@@ -41,8 +41,8 @@ struct MixMatrix
     float *mData = nullptr; // mNumOut rows of mNumIn gains
 };
 
-// Whether all gains of a caller's matrix are finite. `hop` is as in MixMatrix::set.
-bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
+// Whether all gains of a caller's matrix are finite. `rowStride` is as in MixMatrix::set.
+bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int rowStride);
 
 // Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
 // so clear the kernel matrix first. If `isRaw` is set, the channels stand for no speakers, and channel n goes to

@@ -255,7 +255,8 @@ void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second
     second += gainB * scale * level;
 }
 
-void Pan::panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const
+void Pan::panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
+                         float level) const
 {
     direction = normalise(direction);
     if (mRing.count == 0)
@@ -263,7 +264,7 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
         if (!hasStereo())
         {
             for (int channel : mMono)
-                column[channel * hop] += level;
+                column[channel * rowStride] += level;
             return;
         }
         // A wider source is panned closer to the middle.
@@ -274,41 +275,41 @@ void Pan::panToDirection(bool normalised, int hop, float *column, float directio
         panPair(false, mPairs[0], left, right,
                 std::asin(std::sin(direction * kRadiansPerDegree) * narrowing) * kDegreesPerRadian, level);
         for (int channel : mStereoLeft)
-            column[channel * hop] += left;
+            column[channel * rowStride] += left;
         for (int channel : mStereoRight)
-            column[channel * hop] += right;
+            column[channel * rowStride] += right;
         return;
     }
     if (mRing.count == 1)
     {
-        column[mRing[0].channel * hop] += level;
+        column[mRing[0].channel * rowStride] += level;
         return;
     }
     if (extent >= 360)
     {
         for (const Speaker &speaker : mRing)
-            column[speaker.channel * hop] += level / std::sqrt(float(mRing.count));
+            column[speaker.channel * rowStride] += level / std::sqrt(float(mRing.count));
         return;
     }
     if (extent > 0)
-        return panArc(normalised, hop, column, direction, extent, level);
+        return panArc(normalised, rowStride, column, direction, extent, level);
 
     for (const Pair &pair : mPairs)
     {
         if (!isInArc(direction, pair.first.angle, pair.second.angle))
             continue;
-        return panPair(normalised, pair, column[pair.first.channel * hop], column[pair.second.channel * hop], direction,
-                       level);
+        return panPair(normalised, pair, column[pair.first.channel * rowStride],
+                       column[pair.second.channel * rowStride], direction, level);
     }
     if (!mHasGap)
         return;
     for (const Arc &half : mGapHalves)
         if (isInArc(direction, half.first.angle, half.second.angle))
-            column[half.first.channel * hop] += level;
+            column[half.first.channel * rowStride] += level;
 }
 
 // Pans a source that covers an arc. Each pair of speakers plays the part of the arc that lies between them.
-void Pan::panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const
+void Pan::panArc(bool normalised, int rowStride, float *column, float direction, float extent, float level) const
 {
     float gains[kMaxChannels] = {};
     const float start = normalise(direction - extent / 2);
@@ -340,7 +341,7 @@ void Pan::panArc(bool normalised, int hop, float *column, float direction, float
             level /= std::sqrt(power);
     }
     for (const Speaker &speaker : mRing)
-        column[speaker.channel * hop] += gains[speaker.channel] * level;
+        column[speaker.channel * rowStride] += gains[speaker.channel] * level;
 }
 
 void Pan::sumMono(float *gains, float lfeGain, float level) const
@@ -366,11 +367,12 @@ void Pan::sumMono(float *gains, float lfeGain, float level) const
         gains[mLfeChannel] += lfeGain * level;
 }
 
-void Pan::sumMonoToSurround(int hop, float *matrix, float direction, float extent, float lfeGain, float level) const
+void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float extent, float lfeGain,
+                            float level) const
 {
-    panToDirection(true, hop, matrix, direction, extent, level);
+    panToDirection(true, rowStride, matrix, direction, extent, level);
     if (mLfeChannel >= 0)
-        matrix[mLfeChannel * hop] += lfeGain * level;
+        matrix[mLfeChannel * rowStride] += lfeGain * level;
 }
 
 void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, float level) const
@@ -421,7 +423,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
 }
 
 // Scales the gains so that their total power is that of `level`, and adds them to the column.
-static void addNormalizedGains(int count, const float *gains, int hop, float *column, float level)
+static void addNormalizedGains(int count, const float *gains, int rowStride, float *column, float level)
 {
     float power = 0;
     for (int i = 0; i < count; ++i)
@@ -430,11 +432,11 @@ static void addNormalizedGains(int count, const float *gains, int hop, float *co
         return;
     level /= std::sqrt(power);
     for (int i = 0; i < count; ++i)
-        column[i * hop] += gains[i] * level;
+        column[i * rowStride] += gains[i] * level;
 }
 
-void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
-                              float level) const
+void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, float extent, float rotation,
+                              float lfeGain, float level) const
 {
     float *const left = matrix;
     float *const right = matrix + 1;
@@ -442,8 +444,8 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
     {
         for (int channel : mMono)
         {
-            left[channel * hop] += level * kHalfPower;
-            right[channel * hop] += level * kHalfPower;
+            left[channel * rowStride] += level * kHalfPower;
+            right[channel * rowStride] += level * kHalfPower;
         }
     }
     else
@@ -455,13 +457,13 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
         const float border = normalise(rotation - direction);
         const float scale = extent / 360;
         const auto panWhole = [&](float *column, float centre)
-        { panToDirection(true, hop, column, direction + scale * centre, 180 * scale, level); };
+        { panToDirection(true, rowStride, column, direction + scale * centre, 180 * scale, level); };
         const auto panTwoParts = [&](float *column, float centre1, float width1, float centre2, float width2)
         {
             float gains[kMaxChannels] = {};
             panToDirection(false, 1, gains, direction + scale * centre1, scale * width1, level * width1 / 180);
             panToDirection(false, 1, gains, direction + scale * centre2, scale * width2, level * width2 / 180);
-            addNormalizedGains(mChannels, gains, hop, column, level);
+            addNormalizedGains(mChannels, gains, rowStride, column, level);
         };
         if (border < 0)
         {
@@ -479,13 +481,13 @@ void Pan::sumStereoToSurround(int hop, float *matrix, float direction, float ext
     }
     if (mLfeChannel >= 0)
     {
-        left[mLfeChannel * hop] += lfeGain * level * kHalfPower;
-        right[mLfeChannel * hop] += lfeGain * level * kHalfPower;
+        left[mLfeChannel * rowStride] += lfeGain * level * kHalfPower;
+        right[mLfeChannel * rowStride] += lfeGain * level * kHalfPower;
     }
 }
 
-void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
-                  float level) const
+void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, float direction, float extent,
+                  float rotation, float level) const
 {
     const int count = mRing.count;
     const float scale = extent / 360;
@@ -515,7 +517,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
         float *column = matrix + mRing[i].channel;
         if (std::fabs(angle) <= 150)
         {
-            target.panToDirection(true, hop, column, direction + scale * angle, 0, level);
+            target.panToDirection(true, rowStride, column, direction + scale * angle, 0, level);
             continue;
         }
         // The back corresponds to both ends of the narrowed source. A speaker that is close to the back is played at
@@ -525,11 +527,11 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
         float gains[kMaxChannels] = {};
         target.panToDirection(false, 1, gains, direction + scale * angle, 0, weight);
         target.panToDirection(false, 1, gains, direction + scale * otherEnd, 0, 1 - weight);
-        addNormalizedGains(target.mChannels, gains, hop, column, bothEndsLevel);
+        addNormalizedGains(target.mChannels, gains, rowStride, column, bothEndsLevel);
     }
 }
 
-void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
+void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float *matrix, int flags, float direction,
                       float extent, float rotation, float lfeGain, float level)
 {
     const int sourceLfe = source.mLfeChannel;
@@ -540,22 +542,22 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matr
     if (target.mRing.count == 0 && !target.hasStereo())
     {
         for (int channel : target.mMono)
-            source.sumMono(matrix + channel * hop, 0, level);
+            source.sumMono(matrix + channel * rowStride, 0, level);
         if (upmixGain != 0)
-            source.sumMono(matrix + targetLfe * hop, 0, upmixGain * level);
+            source.sumMono(matrix + targetLfe * rowStride, 0, upmixGain * level);
     }
     else if (source.mRing.count)
     {
-        source.sumRing(target, hop, matrix, flags, direction, extent, rotation, level);
+        source.sumRing(target, rowStride, matrix, flags, direction, extent, rotation, level);
         if (upmixGain != 0)
-            source.sumMono(matrix + targetLfe * hop, 0, upmixGain * level);
+            source.sumMono(matrix + targetLfe * rowStride, 0, upmixGain * level);
     }
     else if (source.hasStereo())
     {
         for (int i = 0; i < source.mStereoLeft.count; ++i)
         {
             const int left = source.mStereoLeft[i];
-            target.sumStereoToSurround((source.mStereoRight[i] - left) * hop, matrix + left, direction, extent,
+            target.sumStereoToSurround((source.mStereoRight[i] - left) * rowStride, matrix + left, direction, extent,
                                        rotation, upmixGain, level);
         }
     }
@@ -563,52 +565,52 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matr
     {
         for (int channel : source.mMono)
         {
-            target.panToDirection(true, hop, matrix + channel, direction, extent, level);
+            target.panToDirection(true, rowStride, matrix + channel, direction, extent, level);
             if (targetLfe >= 0)
-                matrix[targetLfe * hop + channel] += upmixGain * level;
+                matrix[targetLfe * rowStride + channel] += upmixGain * level;
         }
     }
 
     if (sourceLfe < 0)
         return;
     if (targetLfe >= 0)
-        matrix[targetLfe * hop + sourceLfe] += lfeGain * level;
+        matrix[targetLfe * rowStride + sourceLfe] += lfeGain * level;
     else
-        target.panToDirection(true, hop, matrix + sourceLfe, direction, extent, lfeGain * level);
+        target.panToDirection(true, rowStride, matrix + sourceLfe, direction, extent, lfeGain * level);
 }
 
-void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int hop, float *matrix, float gain)
+void Pan::getDefaultMatrix(const Pan &source, const Pan &target, int rowStride, float *matrix, float gain)
 {
     if (&source == &target)
     {
         for (int channel = 0; channel < source.mChannels; ++channel)
-            matrix[channel * hop + channel] += gain;
+            matrix[channel * rowStride + channel] += gain;
     }
     else if (target.mRing.count == 0 && !target.hasStereo())
     {
         for (int channel : target.mMono)
-            source.sumMono(matrix + channel * hop, 1, gain);
+            source.sumMono(matrix + channel * rowStride, 1, gain);
     }
     else if (target.mRing.count == 0)
     {
         for (int i = 0; i < target.mStereoLeft.count; ++i)
         {
             const int left = target.mStereoLeft[i];
-            source.sumStereo((target.mStereoRight[i] - left) * hop, matrix + left * hop, 0, 1, gain);
+            source.sumStereo((target.mStereoRight[i] - left) * rowStride, matrix + left * rowStride, 0, 1, gain);
         }
     }
     else if (source.mRing.count == 0 && source.hasStereo() && target.mFrontLeft >= 0 && target.mFrontRight >= 0)
     {
         for (int i = 0; i < source.mStereoLeft.count; ++i)
         {
-            matrix[target.mFrontLeft * hop + source.mStereoLeft[i]] += gain;
-            matrix[target.mFrontRight * hop + source.mStereoRight[i]] += gain;
+            matrix[target.mFrontLeft * rowStride + source.mStereoLeft[i]] += gain;
+            matrix[target.mFrontRight * rowStride + source.mStereoRight[i]] += gain;
         }
     }
     else
     {
         const bool bothHaveLfe = source.mLfeChannel >= 0 && target.mLfeChannel >= 0;
-        sumSurround(source, target, hop, matrix, 0, 0, 360, 0, bothHaveLfe ? 1 : 0, gain);
+        sumSurround(source, target, rowStride, matrix, 0, 0, 360, 0, bothHaveLfe ? 1 : 0, gain);
     }
 }
 

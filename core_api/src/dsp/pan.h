@@ -3,8 +3,8 @@
 // direction, spread over an arc, or converted from another layout.
 //
 // Directions are in degrees: 0 is in front, positive is to the right. An extent is the width of the arc that a source
-// covers, also in degrees. All functions add their gains to the matrix instead of replacing its content. `hop` is the
-// distance between the gains of two output channels in the matrix.
+// covers, also in degrees. All functions add their gains to the matrix instead of replacing its content. `rowStride` is
+// the distance between the gains of two output channels in the matrix.
 #pragma once
 #include "core/speakers.h"
 
@@ -30,26 +30,28 @@ public:
     bool hasStereo() const { return mStereoLeft.count != 0; }
     bool hasMono() const { return mMono.count != 0; }
 
-    // --- For one source channel. `column` gets one gain for each channel of the layout, at the distance `hop`.
-    void panToDirection(bool normalised, int hop, float *column, float direction, float extent, float level) const;
+    // --- For one source channel. `column` gets one gain for each channel of the layout, at the distance `rowStride`.
+    void panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
+                        float level) const;
     void sumMono(float *gains, float lfeGain, float level) const;
-    void sumMonoToSurround(int hop, float *matrix, float direction, float extent, float lfeGain, float level) const;
+    void sumMonoToSurround(int rowStride, float *matrix, float direction, float extent, float lfeGain,
+                           float level) const;
 
     // For two source channels. `position` is from -100 (left) to 100 (right). The gains of the right channel start at
     // `offset`.
     void sumStereo(int offset, float *gains, float position, float lfeGain, float level) const;
     // For two source channels: the left one has column 0 of the matrix, the right one column 1.
-    void sumStereoToSurround(int hop, float *matrix, float direction, float extent, float rotation, float lfeGain,
+    void sumStereoToSurround(int rowStride, float *matrix, float direction, float extent, float rotation, float lfeGain,
                              float level) const;
 
     // Flag for sumSurround(): `rotation` turns all source speakers by the same angle. Without the flag, it turns each
     // speaker by the same number of speakers.
     static constexpr int kKeepSpeakerAngles = 1;
     // Pans the channels of `source` to `target`, one column each.
-    static void sumSurround(const Pan &source, const Pan &target, int hop, float *matrix, int flags, float direction,
-                            float extent, float rotation, float lfeGain, float level);
+    static void sumSurround(const Pan &source, const Pan &target, int rowStride, float *matrix, int flags,
+                            float direction, float extent, float rotation, float lfeGain, float level);
     // Calculates the gains that convert one layout to another without panning.
-    static void getDefaultMatrix(const Pan &source, const Pan &target, int hop, float *matrix, float gain);
+    static void getDefaultMatrix(const Pan &source, const Pan &target, int rowStride, float *matrix, float gain);
 
     // Curves for the gain of a source at a distance.
     enum Rolloff
@@ -102,9 +104,9 @@ private:
     ZIRK_RESULT createRing(List<Speaker> &speakers);
     static void panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level);
     // Pans each ring speaker of this layout to `target`, one column each.
-    void sumRing(const Pan &target, int hop, float *matrix, int flags, float direction, float extent, float rotation,
-                 float level) const;
-    void panArc(bool normalised, int hop, float *column, float direction, float extent, float level) const;
+    void sumRing(const Pan &target, int rowStride, float *matrix, int flags, float direction, float extent,
+                 float rotation, float level) const;
+    void panArc(bool normalised, int rowStride, float *column, float direction, float extent, float level) const;
 
     int mChannels = 0;
     int mLfeChannel = -1;

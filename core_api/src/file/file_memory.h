@@ -11,7 +11,7 @@ public:
     ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size) override;
     ZIRK_RESULT copyHostMemory(uint32_t offset, uint32_t size) override;
     // Call this after the host has moved the block: the same bytes are now at `memory`.
-    void moveTo(const void *memory) { mMemory = static_cast<const uint8_t *>(memory); }
+    void setMemory(const void *memory) { mMemory = static_cast<const uint8_t *>(memory); }
 
 protected:
     ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) override;

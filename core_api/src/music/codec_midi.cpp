@@ -73,9 +73,9 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
 // Opens the bank that the host has set (dlsname), or the standard bank of Windows.
 ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
 {
-    const bool ignoreFileSystem = exinfo && exinfo->ignoresetfilesystem;
+    const bool ignoreHostFileCallbacks = exinfo && exinfo->ignoresetfilesystem;
     if (exinfo && exinfo->dlsname)
-        return DLSBank::acquire(mSystem, exinfo->dlsname, ignoreFileSystem, &mBank);
+        return DLSBank::acquire(mSystem, exinfo->dlsname, ignoreHostFileCallbacks, &mBank);
     const char *const folder = std::getenv("windir");
     ZIRK_RESULT result = ZIRK_ERR_PLUGIN_NEEDS_RESOURCE;
     for (const char *path : {"/system32/drivers/gm.dls", "/system32/drivers/etc/gm.dls"})

@@ -32,13 +32,13 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
+ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreHostFileCallbacks, DLSBank **bank)
 {
     // The songs share this memory, so memory tracking must not count it for one of them.
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
     DLSBank *found = nullptr;
     ZIRK_TRY(findOrCreate(system, name, &found));
-    const ZIRK_RESULT result = found->openOnce(ignoreFileSystem);
+    const ZIRK_RESULT result = found->openOnce(ignoreHostFileCallbacks);
     if (result != ZIRK_OK)
     {
         found->release();
@@ -72,20 +72,20 @@ DLSBank::~DLSBank()
         mCodec->release();
 }
 
-ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
+ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
 {
     const DiskLoan loan; // another thread may hold the lock while it reads the file
     const CritScope loading(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))
-        mResult = open(ignoreFileSystem);
+        mResult = open(ignoreHostFileCallbacks);
     return mResult;
 }
 
 // The file stays open, because the next song may need other waves.
-ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
+ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
-    info.ignoresetfilesystem = ignoreFileSystem;
+    info.ignoresetfilesystem = ignoreHostFileCallbacks;
     File *file = nullptr;
     bool network = false;
     ZIRK_TRY(mSystem->createDiskFile(mName.get(), &info, &file, &network));

@@ -12,7 +12,7 @@ class DLSBank : public ListNode<DLSBank>
 public:
     // Gets the bank with this file name. The first caller opens the file; callers on other threads wait until it is
     // open. Returns ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if the file doesn't exist.
-    static ZIRK_RESULT acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank);
+    static ZIRK_RESULT acquire(SystemCore *system, const char *name, bool ignoreHostFileCallbacks, DLSBank **bank);
     void release();
 
     const DynamicArray<DLSInstrument> &instruments() const { return mCodec->mInstruments; }
@@ -29,8 +29,8 @@ private:
     // Gets the bank with this file name from SystemCore::mDLSBanks, or adds a new one.
     static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **bank);
     bool removeUser(); // returns true for the last user, who must free the bank
-    ZIRK_RESULT openOnce(bool ignoreFileSystem);
-    ZIRK_RESULT open(bool ignoreFileSystem);
+    ZIRK_RESULT openOnce(bool ignoreHostFileCallbacks);
+    ZIRK_RESULT open(bool ignoreHostFileCallbacks);
     Owned<MusicSample> loadWave(int index);
 
     SystemCore *mSystem = nullptr;

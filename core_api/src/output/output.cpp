@@ -138,10 +138,10 @@ ZIRK_RESULT Output::stop()
     ZIRK_TRY(result);
     freeObjects3D();
     SystemCrit ports{mSystem, CRIT_PORTS};
-    FirstFailure closed;
+    FirstFailure closeResult;
     for (OutputPort *port : mSystem->mPortList)
-        closed.note(closeport(port));
-    return closed;
+        closeResult.note(closeport(port));
+    return closeResult;
 }
 
 // An output with threads of its own ends them in its `stop` callback. Until then these threads wake the mixer thread,
@@ -199,7 +199,8 @@ namespace
 class MixBlock
 {
 public:
-    MixBlock(const SystemCore *system, TimeStamp *meter) : mOuterSystem(SystemCore::markMixing(system)), mMeter(meter)
+    MixBlock(const SystemCore *system, TimeStamp *meter)
+        : mPreviousSystem(SystemCore::markMixing(system)), mMeter(meter)
     {
         ZIRK_OS_MixBlockBegin(&mState);
         if (mMeter)
@@ -210,11 +211,11 @@ public:
         if (mMeter)
             mMeter->stampOut(kMeterSmoothing);
         ZIRK_OS_MixBlockEnd(mState);
-        SystemCore::markMixing(mOuterSystem);
+        SystemCore::markMixing(mPreviousSystem);
     }
 
 private:
-    const SystemCore *const mOuterSystem;
+    const SystemCore *const mPreviousSystem;
     TimeStamp *mMeter;
     unsigned int mState;
 };
@@ -362,7 +363,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
         logMixError(result);
         std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
     }
-    if (mSystem->mHasShortRings)
+    if (mSystem->mHasShortStreamRings)
         mSystem->mBlockMixed.signal();
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);
     return ZIRK_OK;

@@ -74,11 +74,11 @@ void Sample::moveDataTo(LateFree &memory)
     memory.add(std::move(mMemory), mDataBytes);
 }
 
-ZIRK_RESULT Sample::copyHostData()
+ZIRK_RESULT Sample::copyDataFromHost()
 {
     for (int i = 0; i < mNumSubSounds; ++i)
         if (mSubSound[i])
-            ZIRK_TRY(mSubSound[i]->copyHostData());
+            ZIRK_TRY(mSubSound[i]->copyDataFromHost());
     if (mData && !mMemory)
     {
         AlignedArray<uint8_t> copy = makeAlignedArray<uint8_t>(mDataBytes, MEMORY_SAMPLE_DATA);

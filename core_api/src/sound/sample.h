@@ -21,7 +21,7 @@ public:
     // Plays the samples where they are in the host's memory. The engine must not write there, nor read outside of it.
     void setBufferMemory(const void *memory) { mData = memory; }
 
-    ZIRK_RESULT copyHostData() override;
+    ZIRK_RESULT copyDataFromHost() override;
     ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;

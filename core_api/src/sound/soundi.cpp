@@ -634,7 +634,7 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     if (sort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    mSystem->mPlaying.queueAll(); // updates skip virtual channels without sync points: now they must visit them
+    mSystem->mPlaying.queueAllChannels(); // updates skip virtual channels without sync points: now they must visit them
     return ZIRK_OK;
 }
 

@@ -59,7 +59,7 @@ public:
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
     // Called before the host frees the memory from which the sound plays: makes a copy, from which playback continues.
-    virtual ZIRK_RESULT copyHostData() = 0;
+    virtual ZIRK_RESULT copyDataFromHost() = 0;
 
     // Default settings for channels that play the sound. When a channel starts, it holds lockSettings() while it copies
     // them, so that it never gets only half of a change.

@@ -88,7 +88,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     ZIRK_TRY(mCodec->getWaveFormat(index, &format));
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
-    clearEndMarks();
+    clearPlayedAndEnded();
     setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoopMode, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
@@ -128,7 +128,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     if (mode & kLoopModes)
         mHostLoopMode = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
-        clearEndMarks();
+        clearPlayedAndEnded();
     return ZIRK_OK;
 }
 
@@ -145,7 +145,7 @@ bool Stream::isReadInBackground() const
     return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->isWorkingOn(*mAsyncData);
 }
 
-ZIRK_RESULT Stream::copyHostData()
+ZIRK_RESULT Stream::copyDataFromHost()
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_NOT_YET_READY);
     for (;; ZIRK_OS_Time_Sleep(1))
@@ -263,7 +263,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool isPla
     return result;
 }
 
-uint32_t Stream::fileBytesFor(uint32_t samples) const
+uint32_t Stream::fileBytesForBlock(uint32_t samples) const
 {
     return mBlockBytes ? mBlockBytes : samples * bytesPerFrame();
 }
@@ -351,7 +351,7 @@ uint32_t Stream::startPosition() const
 }
 
 // Removes all marks that the stream was played or has reached its end.
-void Stream::clearEndMarks()
+void Stream::clearPlayedAndEnded()
 {
     if (mRing)
         mRing->mRingEnd = SoundData::kNoEnd;
@@ -386,7 +386,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
         return ZIRK_OK;
     }
-    clearEndMarks();
+    clearPlayedAndEnded();
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
     ZIRK_TRY(callSeekCallback(position, unit));

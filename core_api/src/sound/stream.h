@@ -15,7 +15,7 @@ public:
     ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
-    ZIRK_RESULT copyHostData() override;
+    ZIRK_RESULT copyDataFromHost() override;
 
     // Decodes the next `samples` frames of the stream into the ring, from frame `offset` of the ring on. After the end
     // of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end replaces a
@@ -25,7 +25,7 @@ public:
     // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
-    uint32_t fileBytesFor(uint32_t samples) const;
+    uint32_t fileBytesForBlock(uint32_t samples) const;
     // Replaces the whole contents of the ring: fills it from the current position on. If the ring can hold the whole
     // stream, always starts from the beginning of the stream.
     ZIRK_RESULT flush(Loop &loop);
@@ -91,7 +91,7 @@ private:
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
-    void clearEndMarks();
+    void clearPlayedAndEnded();
 
     Loop mFilledLoop;
     bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one

@@ -134,7 +134,7 @@ static void run(SystemCore *, const ResetCmd &command)
 
 static void run(SystemCore *, const ResetFaderCmd &command)
 {
-    command.mFader->resetInternal(FaderReset::Play);
+    command.mFader->resetInternal(FaderReset::PlaySettings);
 }
 
 static void run(SystemCore *, const SetPitchCmd &command)

@@ -353,7 +353,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
             voice->mLastRound = round;
         --remaining;
         if (!isFree)
-            hasShortRings |= mHasShortRings; // this voice can't be asked now, so the last answer stays
+            hasShortRings |= mHasShortStreamRings; // this voice can't be asked now, so the last answer stays
         else if (!voice->mIsStopped)
         {
             list.leave();
@@ -363,7 +363,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
             list.enter();
         }
     }
-    mHasShortRings = hasShortRings;
+    mHasShortStreamRings = hasShortRings;
     markFinishedStreams();
     mHasStreams = mStreamSoundList.first() || mIsClosing;
     return ZIRK_OK;

@@ -69,7 +69,7 @@ ZIRK_RESULT SoundLoader::copyBankData(ZIRK::Sound *sound) const
     SoundI *object;
     ZIRK_TRY(SystemI::validate(mSystem, &system, &scope));
     ZIRK_TRY(SoundI::validate(sound, &object, nullptr));
-    return object->copyHostData();
+    return object->copyDataFromHost();
 }
 
 // Returns false if another thread is still opening or reading the sound.
