@@ -48,7 +48,7 @@ enum ControlFlag : uint32_t
     kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
     kGroupPaused = 0x10,        // the group or one above it is paused
-    kGroupAlwaysUpdate = 0x40,  // a return bus: each update passes the group's audibility to its return units
+    kGroupAlwaysUpdate = 0x40,  // the group contains return units, which need its audibility in each update
     kGroupQueuedAgain = 0x80,   // queueForUpdate() was called: the group stays on the update list for one more update
     kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or its delay window is not open
     kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
@@ -56,7 +56,7 @@ enum ControlFlag : uint32_t
     kChannelStarting = 0x10000,            // from playSound or playDSP to the first unpause
     kChannelMadeReal = 0x80000,            // the virtual voice has become real in this update, and fades in
     kChannelUsesReserve = 0x100000,        // may take one of the source units that the pool keeps in reserve
-    kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its sort key was computed
+    kChannelOutsideDelayWindow = 0x200000, // was outside its delay window when its importance was last computed
     kChannelIsNew = 0x800000               // from playSound or playDSP to the end of the next update
 };
 
@@ -113,7 +113,7 @@ public:
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
     virtual ZIRK_RESULT getPaused(bool &paused);
 
-    // With `force`, overall gain and audibility are updated even when the volume did not change.
+    // If `force` is true, overall gain and audibility are updated even when the volume did not change.
     virtual ZIRK_RESULT setVolume(bool force, float volume) = 0;
     virtual ZIRK_RESULT setVolumeRamp(bool ramp);
     virtual ZIRK_RESULT getVolumeRamp(bool *ramp);
@@ -137,8 +137,9 @@ public:
                                            float surroundLeft, float surroundRight, float backLeft,
                                            float backRight) = 0;
     virtual ZIRK_RESULT setMixLevelsInput(float *levels, int count);
-    // With `store`, the matrix becomes the host's matrix of this channel or group. Without, the mixer uses it only
-    // until the stored matrix is sent again.
+    // If `store` is true, the matrix becomes the host's matrix of this channel or group. If it is false, the mixer uses
+    // the matrix only until the stored matrix is sent again. `rowStride` is the distance between two rows in memory, in
+    // floats; 0: inChannels.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int rowStride, bool store) = 0;
     virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int rowStride);
 
@@ -172,8 +173,8 @@ public:
     virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
-    // Sets mGeometryOcclusion. With `setTarget`, it then stays at this value until walls are tested again. Without, it
-    // continues to move towards its old target.
+    // Sets mGeometryOcclusion. If `setTarget` is true, the occlusion stays at this value until the walls are tested
+    // again. If it is false, the occlusion continues to move towards its old target.
     virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
     virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
     virtual ZIRK_RESULT set3DSpread(float angle);
@@ -195,7 +196,7 @@ public:
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     // Makes the next update visit the channel or group.
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
-    // Called in each update of a group: queues the group for the next update, too, if its levels are still changing.
+    // Called in each update of a group: queues the group again, for the next update, if its levels can still change.
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
     // Sets flags that say what has changed, and queues the channel or group, so that the next update handles them.
@@ -212,15 +213,16 @@ public:
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
     // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionSetIn3D ? mOcclusion : Occlusion{}; }
-    // Gain of the direct path after the host's occlusion and that of walls. Unlike the other 3D gains, it doesn't
-    // depend on m3DLevel.
+    // Gain of the direct path after the host's occlusion and that of walls. This gain is heard in full: m3DLevel
+    // doesn't weaken the occlusion.
     float directGain() const { return hostOcclusion().directGain() * mGeometryOcclusion.directGain(); }
     void setHostOcclusion(float direct, float reverb)
     {
         mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
         mIsOcclusionSetIn3D = is3D();
     }
-    // The product of all 3D gains: cone, rolloff and occlusion.
+    // The product of all 3D gains: cone, rolloff and occlusion. Used only for the audibility, by which the most
+    // important voices are chosen. Here m3DLevel also weakens the occlusion, unlike in directGain().
     float gain3D() const
     {
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directGain()) *
@@ -242,7 +244,8 @@ public:
     float reverbWet(int instance) const { return mReverbWet[instance]; }
     // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // True after the end of the delay window, and before its start, except in the last kVoiceLeadMs before the start.
+    // True outside the delay window. It is already false kVoiceLeadMs (100 ms) before the start, so that the channel
+    // gets a voice in time.
     bool isOutsideDelayWindow() const;
     // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
@@ -260,14 +263,14 @@ public:
 
     float mVolume = 1;
     float mPitch = 1;
-    // The volume, times the loudest volume of the fade that is still to come, times the gains that units in the chain
-    // report.
+    // The volume, times the highest volume that the fade points reach from now on, times the gains that units in the
+    // chain report.
     float mOverallGain = 1;
     // Some units in the chain also send their signal elsewhere, and report a gain for this send (linear_gain_additive).
     // These are the sums for the units after the fader, and for those before it.
     float mPostFaderSendGain = 0;
     float mPreFaderSendGain = 0;
-    float mFadeRatio = 1; // current volume of the fade, divided by its loudest volume that is still to come
+    float mFadeRatio = 1; // current volume of the fade, divided by the highest volume that it reaches from now on
 
     OcclusionRequest mOcclusionRequest;
 
@@ -283,13 +286,14 @@ protected:
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyDoppler() = 0;
 
-    // Computes levels, doppler factor and panning matrix from the 3D settings. With `force`, tests all walls again, and
-    // the occlusion jumps to the result.
+    // Computes levels, doppler factor and panning matrix from the 3D settings. If `force` is true, tests all walls
+    // again, and the occlusion jumps to the result.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
-    // Returns the number of source channels for setPan, which first mixes more than two of them down to stereo.
+    // Returns the number of source channels. setPan() needs this number: it first mixes more than two channels down to
+    // stereo.
     virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
@@ -312,7 +316,7 @@ protected:
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
 
-    // The delay window, on the parent's clock; 0 for an end that is not set.
+    // The delay window, on the parent's clock. 0: no start, or no end, is set.
     uint64_t mDelayStart = 0;
     uint64_t mDelayEnd = 0;
     bool mDelayStopChannels = false; // at mDelayEnd, channels stop instead of falling silent
@@ -320,6 +324,7 @@ protected:
 private:
     ZIRK_RESULT resolveIndex(int *index, int tailIndex);
     float faderLevel() const;
+    // Tells an object panner in the chain the level of all faders after it, because its signal bypasses them.
     ZIRK_RESULT updateObjectPannerLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();

@@ -1,6 +1,6 @@
-// Finds out how much the walls of all geometry objects occlude a sound on its way to the listener. Such a line test
-// runs on the calling thread, or later on the geometry thread: while sources and listener move, each channel needs a
-// new test in each update.
+// Finds out how much the walls of all geometry objects occlude a sound on its way to the listener. A line test finds
+// the walls between two points. When the result is needed immediately, the test runs on the calling thread. Playing
+// sounds need a new test in each update while they or the listener move: these tests run on the geometry thread.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
@@ -23,7 +23,8 @@ public:
     ZIRK_RESULT create(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
     // Called before an object is freed. Also runs an update of the system, so that the change is heard immediately.
     void remove(GeometryI *geometry);
-    // Called when an object has changed: the next line test updates it. The caller holds the geometry lock.
+    // Called when an object has changed: the next line test first updates the object's box in mTree. The caller holds
+    // the geometry lock.
     void queueUpdate(GeometryI *geometry);
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 

@@ -21,7 +21,7 @@ void DSPCodec::prepareRelease()
 {
     if (!mCodec)
         return;
-    mCodec->unbind();
+    mCodec->unbind();        // detaches it from the codec of the last sound
     mCodec->mFile = nullptr; // otherwise the codec would free mFile, which is a member of this unit
     mCodec->release();
     mCodec = nullptr;
@@ -33,8 +33,9 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
-    // The caller passes mCodec if the sound's own codec can't tell how much memory is needed, because it only reads a
-    // container. Then `info` has the block length of the last sound. The wave format has that of the new sound.
+    // Some codecs only read a container, and can't tell how much memory decoding needs. For their sounds, the caller
+    // passes the unit's own codec, mCodec. In this case info.blockLength is still the block length of the previous
+    // sound. The block length of the new sound is in the wave format.
     if (codec == mCodec)
         info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
@@ -46,7 +47,7 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
     const bool decodesInBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = decodesInBlocks ? info.blockLength : 0;
-    if (decodesInBlocks) // stores the rest of a decoded block if a read ends inside the block, at a loop point
+    if (decodesInBlocks) // keeps the rest of a decoded block when a read ends inside the block, at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
     return allocateBuffer(decodesInBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
@@ -54,7 +55,7 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 {
     ZIRK_TRY(DSPSource::setSound(sound));
-    ZIRK_TRY(mCodec->unbind());
+    ZIRK_TRY(mCodec->unbind()); // detaches it from the codec of the last sound
     Codec &source = *sound->mCodec;
     const ZIRK_CODEC_WAVEFORMAT &format = mCodec->mWaveFormat;
     ZIRK_TRY(source.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
@@ -76,7 +77,8 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    // applyLoopChanges() now finds a changed loop, and checks the new position, which may lie after the loop.
+    // The new position may lie after the end of the loop. With an empty mLoop, the next applyLoopChanges() treats the
+    // loop as changed, and therefore checks the position.
     mLoop = {};
     return decodeFrom(frameOf(position));
 }
@@ -157,9 +159,10 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `roundFrames` frames before frame `framesDone` of the buffer are one whole round of the loop. Copies them as
-// the next rounds, as many as are wanted and fit. In a short loop, seeking and decoding for each round would take the
-// mixer longer than the round lasts. Returns the new number of frames in the buffer.
+// The last `roundFrames` frames before frame `framesDone` of the buffer are one whole round of the loop. Copies this
+// round again and again, until the buffer has no room for another one or the loop count is reached. In a short loop,
+// seeking and decoding for each round would take the mixer longer than the round lasts. Returns the new number of
+// frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
     const size_t bytes = size_t(roundFrames) * frameBytes();
@@ -176,7 +179,8 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t fra
 // Decodes `*frames` frames, with all loops on the way. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
-    mFile.setMemory(mSound->mData); // see SoundI::copyDataFromHost
+    // The sound's data may be at another address than in the last block: see SoundI::copyDataFromHost.
+    mFile.setMemory(mSound->mData);
     uint32_t framesDone = 0;
     uint32_t roundStart = 0; // frame in the buffer at which the current round of the loop starts
     int emptyReads = 0;
@@ -225,7 +229,7 @@ const DSPRegistration *DSPCodec::getDescription()
         .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPCodec *>(DSPI::from(state))->createInternal(); },
         .process = process,
     };
-    static constexpr DSPResamplerSetup setup = {}; // allocates no buffer, since createCodec() does so
+    static constexpr DSPResamplerSetup setup = {}; // allocates no buffer: createCodec() does that
     static constexpr DSPRegistration registration = {
         .mDescription = &description,
         .mInstanceSize = sizeof(DSPCodec),

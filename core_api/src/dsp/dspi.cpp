@@ -84,8 +84,8 @@ ZIRK_RESULT DSPI::release()
         return ZIRK_OK;
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
     const WeakRef self(this);
-    // A pool may release its units on a thread that opens sounds, which must not touch the channels. No channel plays
-    // these units, so nothing must be stopped.
+    // Stops the channel that plays the unit. No channel plays the units of a pool, so there is nothing to stop for
+    // them. A pool may also release them on a thread that opens sounds, and such a thread must not touch the channels.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
         ZIRK_TRY(mSystem->stopDSP(this)); // a callback of the host may now release the unit, or insert it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
@@ -171,8 +171,9 @@ ZIRK_RESULT DSPI::resetByHost()
 }
 
 // Does the unit's output reach the head of a graph, either of the mixer's graph or of one that a host plays? A unit
-// whose clock is stopped also counts. The search first goes up the tree, which is up to date even if a chain has just
-// changed. Above the tree, it follows the parents of the clocks, as they were in the last block.
+// whose clock is stopped also counts. The search first goes up the tree of channels and groups, which is up to date
+// even if a chain has just changed. From the top of this tree, it follows DSPClock::mParent, which is from the last
+// block.
 static bool isMixed(const DSPI &unit)
 {
     TreeWalk above(&unit);
@@ -196,7 +197,7 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
         if (!mStartsMidSound && !isPassThrough())
             ZIRK_TRY(resetMidSound());
     }
-    else if (!mStartsMidSound) // otherwise a playing sound is about to fade into the unit
+    else if (!mStartsMidSound) // if it is set, the history is still needed: a playing sound will fade into the unit
         clearChainHistory();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;

@@ -141,6 +141,7 @@ ZIRK_RESULT FileThread::threadFunction()
             return wakeupThread();
         }
         mFillStartMs = nowMs();
+        // Does one fill, and doesn't wait for a source that has no data yet.
         mustRetry |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
         mFillStartMs = 0;
     }

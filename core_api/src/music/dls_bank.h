@@ -11,7 +11,8 @@ class DLSBank : public ListNode<DLSBank>
 {
 public:
     // Gets the bank with this file name. The first caller opens the file; callers on other threads wait until it is
-    // open. Returns ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if the file doesn't exist.
+    // open. Returns ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if the file doesn't exist. If `ignoreHostFileCallbacks` is true, the
+    // file is read from the disk even if the host has set its own file callbacks with System::setFileSystem.
     static ZIRK_RESULT acquire(SystemCore *system, const char *name, bool ignoreHostFileCallbacks, DLSBank **bank);
     void release();
 

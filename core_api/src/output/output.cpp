@@ -19,7 +19,7 @@
 // device thread pauses between these calls, so that the update gets processor time.
 constexpr uint32_t kFailurePauseMs = 5;
 
-// ---- Functions for the description's callbacks. ----
+// ---- Functions that an output plugin can call. ----
 
 static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)
 {
@@ -106,9 +106,9 @@ ZIRK_RESULT Output::start()
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
         for (Object3DVoice *voice : mSystem->mObject3DList)
             ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
-        // Each voice has a ring of slots, one for each block that is mixed ahead. The mixer writes its next block to
-        // the first slot. Before that block, the device reads the blocks that are still in the ring buffer. These have
-        // the last slots.
+        // Each voice has one slot for each block that is mixed ahead. The mixer continues at slot 0. The blocks that
+        // are still in the output's ring buffer are older: they are in the last slots, and the device reads these
+        // first.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
         const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
         const uint32_t position = (length - (ring ? ring->bufferedFrames() : 0)) % length;
@@ -144,8 +144,9 @@ ZIRK_RESULT Output::stop()
     return closeResult;
 }
 
-// An output with threads of its own ends them in its `stop` callback. Until then these threads wake the mixer thread,
-// so that one is closed last. If `stop` fails, the failure is only logged, so that another output can start.
+// An output with threads of its own ends them in its `stop` callback. Until then, these threads wake the mixer thread.
+// Therefore the mixer thread is closed last. If `stop` fails, the failure is only logged, so that another output can
+// start.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
@@ -313,7 +314,8 @@ ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uin
     return result;
 }
 
-// Renders floats, in the device's channels and at the mixer's rate.
+// Gets the next frames of the mix as floats, in the device's channels and at the mixer's rate. With a ring buffer,
+// reads frames that the mixer thread has already mixed. Without one, mixes a block now.
 ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 {
     DownMix *downMix = mSystem->mDownMix;
@@ -352,7 +354,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     return remapChannelOrder(buffer, int(frames), mChannels, mSystem->channelOrder(mChannelOrder));
 }
 
-// Mixes one block of the graph, and calls the host before and after. If that fails, the block is silent.
+// Mixes one block of the graph, and calls the host before and after. If the mixing fails, the block is silent.
 ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
 {
     ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
@@ -363,6 +365,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
         logMixError(result);
         std::fill_n(buffer, size_t(length) * uint32_t(mSystem->mSpeakerModeChannels), 0.0f);
     }
+    // The ring buffers of some streams are so short that the stream thread must refill them after each block.
     if (mSystem->mHasShortStreamRings)
         mSystem->mBlockMixed.signal();
     mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTMIX);

@@ -81,6 +81,8 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
 
 ZIRK_RESULT Stream::updateSubSound(int index)
 {
+    // The text in the log names two flags that mean the same as mIsStopped: the voice has finished, or has never
+    // played.
     ZIRK_ASSERT_TEXT(mSubSoundParent && mVoice->mIsStopped,
                      "(mFlags & ZIRK_SOUND_FLAG_THREADFINISHED) || !(mFlags & ZIRK_SOUND_FLAG_PLAYED)",
                      ZIRK_ERR_INTERNAL_FAULT);
@@ -265,6 +267,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool isPla
 
 uint32_t Stream::fileBytesForBlock(uint32_t samples) const
 {
+    // Before the first block, nothing was measured: assumes that the data is not compressed.
     return mBlockBytes ? mBlockBytes : samples * bytesPerFrame();
 }
 

@@ -24,7 +24,7 @@ public:
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool isPlaying = false);
     // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
-    // Estimates how many bytes of the file must have arrived before this number of samples can be decoded.
+    // Estimates how many bytes of the file must have arrived before the next block of `samples` samples can be decoded.
     uint32_t fileBytesForBlock(uint32_t samples) const;
     // Replaces the whole contents of the ring: fills it from the current position on. If the ring can hold the whole
     // stream, always starts from the beginning of the stream.

@@ -74,6 +74,7 @@ static void run(SystemCore *system, const DisconnectAllCmd &command)
 
 static void run(SystemCore *, const RemoveChainCmd &command)
 {
+    // Removes the units from mTop down to mBottom from their chain, mBottom included.
     command.mTop->removeToInclusiveInternal(command.mBottom);
 }
 
@@ -149,7 +150,7 @@ static void run(SystemCore *, const SetWetDryCmd &command)
 
 static void run(SystemCore *, const ReplaceSourceCmd &command)
 {
-    command.mOld->replaceInput(command.mNew, command.mActive);
+    command.mOld->replaceInput(command.mNew, command.mActive); // mNew takes the place of mOld in the graph
     command.mNew->mJob.set(DSP_REPLACE_QUEUED, false);
 }
 
@@ -160,7 +161,7 @@ static void run(SystemCore *system, const SleepCmd &command)
 
 static void run(SystemCore *, const WakeCmd &command)
 {
-    command.mUnit->markGraphChanged();
+    command.mUnit->markGraphChanged(); // also wakes the sleeping voice to which the unit belongs
 }
 
 // Calls run() with the type of command that has this ID.
