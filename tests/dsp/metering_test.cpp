@@ -34,7 +34,7 @@ static void updateMeters(GraphRig &rig)
     SystemCrit lock(&rig, CRIT_METERING);
     for (DSPMeteringContext *context : rig.mMeteringList)
         for (DSPMeter *meter : {&context->mInput, &context->mOutput})
-            DSPI::cacheAndResetMeteringInfo(*meter, rig.mMixerClock);
+            DSPI::cacheAndResetMeteringInfo(*meter, rig.mMixerBlockNumber);
 }
 
 TEST(Metering, CoversAllBlocksSinceTheLastUpdate)

@@ -84,7 +84,7 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
             EXPECT_NEAR(out[last], float(last) * speed, 1e-3);
             for (int i = played; i < 400; ++i)
                 ASSERT_EQ(out[i], 0.0f) << "frame " << i;
-            ++rig.mMixerClock;
+            ++rig.mMixerBlockNumber;
             EXPECT_TRUE(rig.unit->isAvailable());
         }
 }
@@ -244,7 +244,7 @@ TEST(CodecPool, HandsOutEachUnitOnce)
     units[1]->markFreeAfterBlock();
     units[1]->releasePoolSlot();
     EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
-    ++rig.mMixerClock;
+    ++rig.mMixerBlockNumber;
     EXPECT_EQ(rig.pool.alloc(&other), ZIRK_OK);
     EXPECT_EQ(other, units[1]);
 

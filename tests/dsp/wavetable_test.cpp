@@ -214,13 +214,13 @@ TEST(WaveTable, IsAvailableFromTheNextBlockOn)
     for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
     {
         Playback playback(count(0, 1000));
-        playback.rig.mMixerClock = blocks;
+        playback.rig.mMixerBlockNumber = blocks;
         playback.play(64);
         playback.unit->markFreeAfterBlock();
         EXPECT_FALSE(playback.unit->isAvailable()) << blocks;
-        ++playback.rig.mMixerClock;
+        ++playback.rig.mMixerBlockNumber;
         EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
-        playback.rig.mMixerClock += 1ull << 33;
+        playback.rig.mMixerBlockNumber += 1ull << 33;
         EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
     }
 }

@@ -97,7 +97,7 @@ public:
         SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);
         flushDSPQueueCmd(false);
         SystemCrit graph(this, CRIT_DSP_GRAPH);
-        const uint32_t tick = mMixerClock++;
+        const uint32_t tick = mMixerBlockNumber++;
         mJobs.prepare(head, mDSPBlockSize, tick);
         premix.leave();
         DSPBufferHandle mixed;

@@ -84,11 +84,11 @@ void BoxTree::build(const Box *boxes, int firstBox, int endBox)
         mNodes[self].endBox = endBox;
     else
     {
-        Box centres; // of the boxes' centres, all multiplied by 2
+        Box centreBounds; // the box around the centres of all boxes; all values are doubled
         for (int i = firstBox; i < endBox; ++i)
             if (const Box &box = boxes[mOrder[i]]; !box.isEmpty())
-                centres.add(box.min + box.max);
-        const ZIRK_VECTOR side = centres.max - centres.min;
+                centreBounds.add(box.min + box.max);
+        const ZIRK_VECTOR side = centreBounds.max - centreBounds.min;
         float ZIRK_VECTOR::*const axis = side.x >= side.y && side.x >= side.z ? &ZIRK_VECTOR::x
                                          : side.y >= side.z                   ? &ZIRK_VECTOR::y
                                                                               : &ZIRK_VECTOR::z;

@@ -310,7 +310,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;
     if (paused && !(mFlags & kGroupPaused))
-        mPausedAt = mSystem->mMixerClock;
+        mPausedAt = mSystem->mMixerBlockNumber;
     setFlag(kGroupPaused, paused);
     markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)

@@ -102,7 +102,7 @@ public:
     bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
     // True if at least one block has been mixed since the pause began. Then the group is silent, and levels may jump.
     // Before that, the host may still undo the pause without a gap in the sound.
-    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
+    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerBlockNumber; }
 
 private:
     void setClock(const DSPClock &clock);

@@ -263,7 +263,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
 
     if (makeVirtual)
     {
-        const uint32_t currentBlock = mSystem->mMixerClock;
+        const uint32_t currentBlock = mSystem->mMixerBlockNumber;
         if (!has(kVoiceGoingVirtual))
         {
             mFadeOutStartBlock = currentBlock;

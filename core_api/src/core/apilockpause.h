@@ -20,7 +20,7 @@ public:
     explicit APILockPause(SystemCore *system) : mSystem(system)
     {
         if (system->mReconfigureThread || system->isInUserCallback() || system->isInMixerThread() ||
-            system->isMixing() || OpeningScope::isInside(system) || FileCallbackScope::isInside(system))
+            system->isMixing() || UnlockedUseScope::isInside(system) || FileCallbackScope::isInside(system))
             return;
         mKeepOpen.emplace(system); // before the lock is released: another thread might close the system then
         system->leaveCrit(CRIT_API);
@@ -39,5 +39,6 @@ public:
 
 private:
     SystemCore *const mSystem;
-    std::optional<OpeningScope> mKeepOpen; // keeps the system from being closed; empty if the API lock was not released
+    // Keeps the system from being closed. Empty if the API lock was not released.
+    std::optional<UnlockedUseScope> mKeepOpen;
 };

@@ -149,7 +149,7 @@ void StreamCrit::leave()
 ZIRK_RESULT SystemCore::enterMainUpdateLock()
 {
     if (gUserCallback[mSystemIndex] == MUST_NOT_WAIT || isReconfiguring())
-        return refuseLock();
+        return reportRefusedLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
     const bool isInFileCallback = FileCallbackScope::isInside(this);
@@ -164,7 +164,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
     return ZIRK_ERR_NOT_INITIALISED;
 }
 
-ZIRK_RESULT SystemCore::refuseLock() const
+ZIRK_RESULT SystemCore::reportRefusedLock() const
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
              "Cannot call blocking API commands from the callback on this thread.\n");
@@ -184,7 +184,7 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
     {
         result = ZIRK_OS_CriticalSection_TryEnter(lock, &entered);
         if (result == ZIRK_OK && !entered && nowMs() - start > kFileCallbackTimeoutMs)
-            result = refuseLock();
+            result = reportRefusedLock();
         if (result != ZIRK_OK || entered)
             break;
         uint32_t none = 0;
@@ -210,7 +210,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
                 return ZIRK_OK;
         }
         if (mStopsOutput)
-            return refuseLock();
+            return reportRefusedLock();
         ZIRK_REQUIRE(!mIsClosing, ZIRK_ERR_NOT_INITIALISED);
     }
 }
@@ -227,20 +227,20 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
-// Without `refuseBlocking`, the callback may call the API. So the API lock is taken now: if a call inside the callback
-// took it, that would break the order of locks. With `refuseBlocking`, other threads may be waiting for this one, so it
-// must not wait for the API lock.
-ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
+// If the callback may call the API (`mustNotWait` is false), this function enters the API lock already now: a call
+// inside the callback might enter it too late in the order of locks. If `mustNotWait` is true, other threads may be
+// waiting for this thread, so it must not wait for the API lock.
+ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
     ZIRK_ASSERT_TEXT(callback == NO_CALLBACK, "mUserCallbackThreadId == 0", ZIRK_ERR_INTERNAL_FAULT);
-    if (!refuseBlocking)
+    if (!mustNotWait)
         ZIRK_TRY(enterMainUpdateLock());
-    callback = refuseBlocking ? MUST_NOT_WAIT : MAY_WAIT;
+    callback = mustNotWait ? MUST_NOT_WAIT : MAY_WAIT;
     const ZIRK_RESULT result =
-        reportUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(refuseBlocking)));
+        reportUserCallback(INTERNAL_ENTERUSERCALLBACK, reinterpret_cast<void *>(uintptr_t(mustNotWait)));
     if (result != ZIRK_OK)
-        endUserCallback();
+        clearUserCallback();
     return result;
 }
 
@@ -248,21 +248,21 @@ ZIRK_RESULT SystemCore::leaveUserCallback()
 {
     ZIRK_ASSERT_TEXT(isInUserCallback(), "mUserCallbackThreadId != 0", ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = reportUserCallback(INTERNAL_LEAVEUSERCALLBACK, nullptr);
-    ZIRK_TRY(endUserCallback());
+    ZIRK_TRY(clearUserCallback());
     return result;
 }
 
-ZIRK_RESULT SystemCore::endUserCallback()
+ZIRK_RESULT SystemCore::clearUserCallback()
 {
     const UserCallback ended = std::exchange(gUserCallback[mSystemIndex], NO_CALLBACK);
     return ended == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::reportUserCallback(uint32_t type, void *refuseBlocking)
+ZIRK_RESULT SystemCore::reportUserCallback(uint32_t type, void *mustNotWait)
 {
     uint64_t thread = 0;
     ZIRK_TRY(ZIRK_OS_Thread_GetCurrentID(&thread));
-    return callInternalCallback(type, reinterpret_cast<void *>(thread), refuseBlocking);
+    return callInternalCallback(type, reinterpret_cast<void *>(thread), mustNotWait);
 }
 
 bool SystemCore::isInUserCallback() const
@@ -280,29 +280,29 @@ bool SystemCore::holdsAPILock() const
 bool SystemCore::isInsideCall() const
 {
     return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isReconfiguring() ||
-           OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
+           UnlockedUseScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
-static constinit thread_local uint8_t gOpeningDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
+static constinit thread_local uint8_t gUnlockedUseDepth[ZIRK_SYSTEMI_MAX] = {}; // nesting depth of this thread's scopes
 
-OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
+UnlockedUseScope::UnlockedUseScope(SystemCore *system) : mSystem(system)
 {
-    // Must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mOpening. So either this
-    // thread sees that the system is closing, or close() sees this thread and waits.
-    ++mSystem->mOpening;
-    const bool isInner = gOpeningDepth[mSystem->mSystemIndex]++;
+    // Must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mUnlockedUseCount. So either
+    // this thread sees that the system is closing, or close() sees this thread and waits.
+    ++mSystem->mUnlockedUseCount;
+    const bool isInner = gUnlockedUseDepth[mSystem->mSystemIndex]++;
     mIsRefused = !isInner && mSystem->mIsClosing;
 }
 
-OpeningScope::~OpeningScope()
+UnlockedUseScope::~UnlockedUseScope()
 {
-    --gOpeningDepth[mSystem->mSystemIndex];
-    --mSystem->mOpening;
+    --gUnlockedUseDepth[mSystem->mSystemIndex];
+    --mSystem->mUnlockedUseCount;
 }
 
-bool OpeningScope::isInside(const SystemCore *system)
+bool UnlockedUseScope::isInside(const SystemCore *system)
 {
-    return gOpeningDepth[system->mSystemIndex];
+    return gUnlockedUseDepth[system->mSystemIndex];
 }
 
 FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)

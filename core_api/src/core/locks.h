@@ -8,8 +8,9 @@
 // DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
 // DSP_GRAPH while it renders a block, so nothing that runs inside a block may post a command or take the API lock. The
 // update pass (System::update) takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A
-// host's callback that holds the API lock may wait for the mixer or for a background thread. So the mixer and the
-// background threads must not hold the API lock when they call the host.
+// host's callback that holds the API lock may wait for the mixer or for a background thread. If that thread waited for
+// the API lock in order to call the host, both would wait for ever. So the mixer and the background threads call the
+// host without the API lock.
 //
 // CLOCKS, RANDOM and SETTINGS may be entered while any other lock is held.
 //
@@ -17,16 +18,16 @@
 enum Crit : int
 {
     CRIT_DSP_USER = 0,           // System::lockDSP: keeps the mixer from starting its next block
-    CRIT_DSP_QUEUE = 1,          // the mixer's command queue, the graph as host threads see it, pooled connections
+    CRIT_DSP_QUEUE = 1,          // the mixer's command queue (core/dspqueue.h) and the pool of connections
     CRIT_DSP_PREMIX = 2,         // executing commands and preparing the job list, at the start of a block
-    CRIT_DSP_GRAPH = 3,          // the graph while the mixer reads it
+    CRIT_DSP_GRAPH = 3,          // the DSP graph, while the mixer runs it or executes commands that change it
     CRIT_DSP_CODECPOOL = 4,      // the creation of codec pools
     CRIT_FADEPOINTS = 5,         // the fade points of all faders, and their pool
     CRIT_PENDING_PARAMETERS = 6, // parameter changes that the next update pass hands to the units
     CRIT_METERING = 7,           // the level meters of all units
     CRIT_STREAM_CHANNEL = 8,     // the voices that play streams
-    CRIT_STREAM_UPDATE = 9,      // a stream's ring buffer, codec and file. Each stream has its own lock (StreamCrit).
-                                 // This one guards the codecs of samples that hosts read with Sound::readData.
+    CRIT_STREAM_UPDATE = 9,      // the codecs of samples that hosts read with Sound::readData. The lock of each stream
+                                 // (StreamCrit: ring buffer, codec and file) has the same place in the order.
     CRIT_STREAM_LIST = 10,       // the lists of playing streams and their voices
     CRIT_NET_METADATA = 11,      // tags that arrive in network streams
     CRIT_SOUND = 12,             // the sound lock: while a thread holds it, the handles of sounds stay valid

@@ -30,7 +30,7 @@ struct SpeakerConfiguration
 // then empty.
 const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 
-// Two channels that stand for no speakers, for units that mix music.
+// Two channels that don't belong to speakers. Units that mix music use this mode.
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
 // Channel orders that sounds can have besides the public values of ZIRK_CHANNELORDER.
@@ -46,8 +46,8 @@ ZIRK_SPEAKERMODE speakerModeFromChannels(int channels);
 // Converts a mask with one bit for each speaker to a mask with one bit for each channel of the mode.
 uint32_t speakerMaskToChannelMask(uint32_t mask, ZIRK_SPEAKERMODE mode);
 
-// Converts a horizontal direction to a number that grows clockwise from 0, at 45 degrees to the left, to 8 after a full
-// circle; 4 is a half circle. Cheaper than an angle, and sorts in the same order. `x` points to the right, `z` to the
+// Converts a horizontal direction to a number that sorts like its angle, but costs less. The number is 0 at 45 degrees
+// to the left of the front, and grows clockwise, by 2 for each quarter of a circle. `x` points to the right, `z` to the
 // front.
 float pseudoAngle(float x, float z);
 

@@ -68,7 +68,7 @@ constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 enum InternalCallbackType : uint32_t
 {
     INTERNAL_MIXBLOCK = 0x100001,
-    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, refuseBlocking (see enterUserCallback)
+    INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, mustNotWait (see enterUserCallback)
     INTERNAL_LEAVEUSERCALLBACK = 0x100004, // thread id
     INTERNAL_SOUNDCREATED = 0x100008,      // sound
     INTERNAL_DSPINITIALISED = 0x100010     // unit
@@ -86,8 +86,8 @@ struct Listener
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mPreviousForward = {};
     ZIRK_VECTOR mRight = {1, 0, 0};
-    bool mMoved = false; // since the last update
-    bool mRotated = false;
+    bool mMoved = false;   // true if the listener has moved since the last update pass
+    bool mRotated = false; // true if the listener has turned since the last update pass
 };
 
 class SystemCore : public ThreadOwner
@@ -104,7 +104,8 @@ public:
     // --- Locks. core/locks.h lists what each one guards and in which order they nest.
     ZIRK_RESULT enterCrit(int crit);
     ZIRK_RESULT leaveCrit(int crit);
-    // Enters the API lock. Returns ZIRK_ERR_NOT_INITIALISED while another thread closes the system.
+    // Enters the API lock, which the names of these functions call the main update lock. Returns
+    // ZIRK_ERR_NOT_INITIALISED while another thread closes the system.
     ZIRK_RESULT enterMainUpdateLock();
     // Enters the API lock or the lock of the event runtime, for a call of the host. Inside a file callback, returns
     // ZIRK_ERR_WRONG_THREAD when the lock isn't free after 200 ms, since the thread that holds the lock may be waiting
@@ -112,21 +113,23 @@ public:
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
     // Must be called before and after each callback of the host. During the callback, this thread holds the API lock.
-    // With `refuseBlocking` the thread doesn't hold the lock, and calls inside the callback that need the lock fail.
-    ZIRK_RESULT enterUserCallback(bool refuseBlocking);
+    // With `mustNotWait`, the thread doesn't hold the API lock, because other threads may be waiting for this thread.
+    // Calls inside the callback that need the API lock then fail.
+    ZIRK_RESULT enterUserCallback(bool mustNotWait);
     ZIRK_RESULT leaveUserCallback();
-    bool isInUserCallback() const; // true if the calling thread is inside one
+    bool isInUserCallback() const; // true if the calling thread is inside a callback of the host
     // Whether the calling thread is inside a call of the API or inside a callback. It must not close the system then.
     bool isInsideCall() const;
-    bool holdsAPILock() const; // true if the calling thread does
+    bool holdsAPILock() const; // true if the calling thread holds the API lock
     // Whether the calling thread holds one of the locks for rendering. That is the mixer, or a thread that has stopped
     // the mixer with lockDSP.
     bool isInMixerThread() const;
     // Marks the calling thread as one that mixes for an output of `system`, and returns the previous mark. Null removes
-    // the mark. A call that stops the output holds the API lock and waits for all such threads. So callbacks on these
-    // threads must not wait for the API lock meanwhile, and must not stop the output themselves.
+    // the mark. A call that stops the output holds the API lock and waits for all such threads. If a callback on a
+    // marked thread needs the API lock meanwhile, or tries to stop the output, the engine returns
+    // ZIRK_ERR_WRONG_THREAD.
     static const SystemCore *markMixing(const SystemCore *system);
-    bool isMixing() const;
+    bool isMixing() const; // true if markMixing() has marked the calling thread for this system
     // Locks the DSP graph, so that the mixer can't run or change it.
     ZIRK_RESULT lockDSPGraph();
     ZIRK_RESULT unlockDSPGraph();
@@ -162,7 +165,8 @@ public:
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    // Returns `order`, or 0 (don't reorder channels) if the mixer is in raw mode, where channels stand for no speakers.
+    // Returns `order`, a ZIRK_CHANNELORDER. In raw mode, where channels don't belong to speakers, returns 0: channels
+    // are not reordered.
     uint32_t channelOrder(uint32_t order) const;
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // The host's settings for files. Any thread may call this.
@@ -227,9 +231,9 @@ public:
     std::atomic<uint64_t> mReconfigureThread = 0;
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
-    std::atomic<int> mOpening = 0;          // number of threads inside an OpeningScope
-    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. Host threads
-    // then sleep for kFileCallbackPauseMs without the API lock, so that the file callback can take it.
+    std::atomic<int> mUnlockedUseCount = 0; // number of threads inside an UnlockedUseScope
+    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. While one
+    // waits, each host thread that leaves the API lock sleeps for kFileCallbackPauseMs, so that the callback gets it.
     mutable std::atomic<uint32_t> mFileCallbackWaitsSinceMs = 0;
     static constexpr uint32_t kFileCallbackPauseMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
@@ -239,11 +243,11 @@ public:
     int mDSPSampleRate = 48000;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mSpeakerModeChannels = 0;
-    uint32_t mDSPBlockSize = 512;          // frames
-    uint32_t mDSPBufferLength = 2048;      // frames: block size x number of blocks
-    uint32_t mBlocksAhead = 4;             // the most blocks that the mixer may be ahead of the device
-    int mDSPBufferChannels = 2;            // number of channels for which each buffer of mDSPBufferPool has room
-    std::atomic<uint64_t> mMixerClock = 1; // number of the current block; its lower 32 bits are the graph's tick
+    uint32_t mDSPBlockSize = 512;                // frames
+    uint32_t mDSPBufferLength = 2048;            // frames: block size x number of blocks
+    uint32_t mBlocksAhead = 4;                   // the most blocks that the mixer may be ahead of the device
+    int mDSPBufferChannels = 2;                  // number of channels for which each buffer of mDSPBufferPool has room
+    std::atomic<uint64_t> mMixerBlockNumber = 1; // number of the current block; its lower 32 bits are the graph's tick
 
     // The output, and the stages between the mixer and the output.
     Output *mOutput = nullptr;
@@ -255,9 +259,10 @@ public:
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
-    Relaxed<bool> mIsOpeningPort;        // while a port is being opened, the device may know it before mPortList does
-    OwnedArray<char> mMixFileName;       // file name from the host, for outputs that write files; null for the default
-    int mMixFiles = 0;                   // number of files that the outputs have begun; none of them may be overwritten
+    // True while a port is being opened. Its device may ask for the port's signal before the port is in mPortList.
+    Relaxed<bool> mIsOpeningPort;
+    OwnedArray<char> mMixFileName; // file name from the host, for outputs that write files; null for the default
+    int mMixFiles = 0;             // number of files that the outputs have begun; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
@@ -265,8 +270,8 @@ public:
     DSPBufferPool mDSPBufferPool;              // only for the mixer
     FadePointPool mFadePointPool;              // CRIT_FADEPOINTS
     ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
-    MemPool mDSPCachePool;                     // memory that is only needed for a short time
-    MemPool mDSPLevelsPool;                    // sample buffers and matrices
+    MemPool mDSPCachePool;                     // not a cache: memory that is only needed for a short time
+    MemPool mDSPLevelsPool;                    // not only levels: sample buffers and matrices
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
     SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
@@ -296,7 +301,7 @@ public:
     SoundGroupI *mMasterSoundGroup = nullptr;
     IntrusiveList<SoundGroupI, InSystem> mSoundGroups; // API lock
     IntrusiveList<SoundI, InSystem> mSounds;           // CRIT_SOUNDGROUP
-    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the group that has played last comes first
+    IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; groups that fade channels above their limit
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
     AudioEvent mBlockMixed; // wakes the stream thread after each block, while mHasShortStreamRings is set
@@ -324,7 +329,8 @@ public:
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // by the host: then only reverb zones are heard
+    // True if the host has removed this reverb. Then it is only heard inside 3D reverbs (ReverbI).
+    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {};
     IntrusiveList<ReverbI> mReverb3DList;
 
     // Spatial objects: CRIT_OBJECT3D.
@@ -352,10 +358,12 @@ protected:
 private:
     void freeLocks();
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
-    ZIRK_RESULT endUserCallback();
-    ZIRK_RESULT reportUserCallback(uint32_t type, void *refuseBlocking);
-    bool isReconfiguring() const; // the calling thread
-    ZIRK_RESULT refuseLock() const;
+    // Ends what enterUserCallback() has begun: clears this thread's mark, and leaves the API lock if it was entered.
+    ZIRK_RESULT clearUserCallback();
+    ZIRK_RESULT reportUserCallback(uint32_t type, void *mustNotWait);
+    bool isReconfiguring() const; // true if the calling thread is mReconfigureThread
+    // Logs that this thread can't get the API lock, and returns ZIRK_ERR_WRONG_THREAD.
+    ZIRK_RESULT reportRefusedLock() const;
     ZIRK_RESULT enterMainUpdateLockWhileMixing();
 
     // The thread that holds one of the locks for rendering (CRIT_DSP_USER, CRIT_DSP_PREMIX, CRIT_DSP_GRAPH), and how
@@ -406,16 +414,16 @@ private:
 
 // Must exist while a thread uses the system without the API lock, for example to open a sound, which may take long.
 // close() waits until all these scopes have ended. Scopes that begin after that are refused.
-class OpeningScope
+class UnlockedUseScope
 {
 public:
-    explicit OpeningScope(SystemCore *system);
-    ~OpeningScope();
-    OpeningScope(const OpeningScope &) = delete;
-    OpeningScope &operator=(const OpeningScope &) = delete;
+    explicit UnlockedUseScope(SystemCore *system);
+    ~UnlockedUseScope();
+    UnlockedUseScope(const UnlockedUseScope &) = delete;
+    UnlockedUseScope &operator=(const UnlockedUseScope &) = delete;
 
     bool isRefused() const { return mIsRefused; }
-    static bool isInside(const SystemCore *system); // the calling thread
+    static bool isInside(const SystemCore *system); // true if the calling thread has such a scope
 
 private:
     SystemCore *const mSystem;
@@ -431,7 +439,7 @@ public:
     ~FileCallbackScope();
     FileCallbackScope(const FileCallbackScope &) = delete;
 
-    static bool isInside(const SystemCore *system); // the calling thread
+    static bool isInside(const SystemCore *system); // true if the calling thread has such a scope
 
 private:
     const SystemCore *const mSystem;

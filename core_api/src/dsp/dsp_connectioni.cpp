@@ -141,7 +141,8 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &change)
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
     const bool hasSoundStarted = !mInputUnit || (mInputUnit->ranInLastBlock() && !mInputUnit->mJob.is(DSP_IDLE));
-    if (fromSilence && hasSoundStarted) // a sound that has not started yet keeps its attack
+    // A sound that has not started yet gets no ramp from silence, which would soften its attack.
+    if (fromSilence && hasSoundStarted)
     {
         mFromSilence = true;
         mHasNewMatrix = false;
@@ -168,8 +169,8 @@ void DSPConnectionI::snapToTarget()
 
 [[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
-    const bool wasHeard = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
-    if (!wasHeard)
+    const bool keepsRamp = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
+    if (!keepsRamp)
     {
         // If a sound was paused while its level was 0, it resumes in its middle. It has to ramp up from silence, or it
         // would click.
@@ -230,7 +231,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Whether `kept`, the present matrix, equals the given one. Setting that would change nothing.
+// Whether `kept`, the present matrix, equals the given one. Then there is no need to set it.
 static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int rowStride)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
@@ -309,7 +310,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (hasOtherSize) // there is no ramp between matrices of different sizes: the sound ramps up from silence
+    else if (hasOtherSize) // here, no ramp leads from the old matrix to one of another size: the sound fades in
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -452,8 +453,9 @@ void DSPConnectionI::unlink()
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
-    // Only a connection inside a fader or panner gets here, during a ramp between matrices with different numbers of
-    // rows. The default gains then convert the output of the matrix to `outchannels` channels.
+    // A connection inside a fader or panner has no output unit. After its matrix was removed, the ramp starts with the
+    // old matrix, which may have another number of rows. The default gains then convert the output of the old matrix to
+    // `outchannels` channels.
     if (!mOutputUnit && matrix.numout() != outchannels)
         return addThroughDefaultMix(gains, isRaw, outchannels, matrix.numout(), columns, level,
                                     [&](int out, int in) { return matrix.at(out, in); });
@@ -463,8 +465,9 @@ void DSPConnectionI::unlink()
 }
 
 // Called when the input had `inputsBefore` channels and now has `inchannels`. Changes the gains so that they first
-// convert the new input to `inputsBefore` channels. A signal that was mono is now the same on both front channels, so
-// only that pair is converted to mono: any other conversion would lose a part of the signal.
+// convert the new input to `inputsBefore` channels. If the input was mono, its signal is now on both front channels, at
+// 0.707 each. Their sum, times 0.707, has the old level again. So the new input is converted to stereo, and both
+// channels get the gains of the old mono channel, times 0.707.
 static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
 {
     const bool wasMono = inputsBefore == 1 && !isRaw;
@@ -482,8 +485,8 @@ static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int in
     }
 }
 
-// Fills the kernel matrix with the gains at the current point of the ramp. They include the level, but not the
-// envelope.
+// Gets the gains at the current point of the ramp, in the layout of the mix kernels (rows of kKernelStride). They
+// include the level, but not the envelope.
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
@@ -496,16 +499,16 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
 {
     const int ownChannels = outChannels(sourceFrames.mNumChannels);
-    LastFrames frame;
-    frame.mNumChannels = channels ? channels : ownChannels;
-    const bool isSteady = frame.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
-    if (isSteady && !mMixMatrix.mData) // the most frequent case
+    LastFrames result;
+    result.mNumChannels = channels ? channels : ownChannels;
+    const bool isRampFree = result.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
+    if (isRampFree && !mMixMatrix.mData) // the most frequent case
     {
-        frame = sourceFrames;
-        frame.scale(mVolumePrevious * mEnvelopeVolume);
-        return frame;
+        result = sourceFrames;
+        result.scale(mVolumePrevious * mEnvelopeVolume);
+        return result;
     }
-    if (isSteady && frame.frames() > 1 && sourceFrames.frames() > 1)
+    if (isRampFree && result.frames() > 1 && sourceFrames.frames() > 1)
     {
         const int columns = std::min(sourceFrames.mNumChannels, mMixMatrix.numin());
         const float *row = mMixMatrix.mData;
@@ -514,16 +517,16 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
             Float4 sum = {};
             for (int in = 0; in < columns; ++in)
                 sum += row[in] * loadLanes<Float4>(&sourceFrames.mSamples[in * LastFrames::kMaxFrames]);
-            storeLanes(&frame.mSamples[out * LastFrames::kMaxFrames], sum * (mVolumePrevious * mEnvelopeVolume));
+            storeLanes(&result.mSamples[out * LastFrames::kMaxFrames], sum * (mVolumePrevious * mEnvelopeVolume));
         }
-        return frame;
+        return result;
     }
     float gains[kKernelSize];
-    fillCurrentGains(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels,
+    fillCurrentGains(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, result.mNumChannels,
                      sourceFrames.mNumChannels);
-    frame.mix(sourceFrames, gains, frame.mNumChannels);
-    frame.scale(mEnvelopeVolume);
-    return frame;
+    result.mix(sourceFrames, gains, result.mNumChannels);
+    result.scale(mEnvelopeVolume);
+    return result;
 }
 
 static bool isDiagonal(const float *kernelMatrix, int channels)

@@ -149,7 +149,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     if (!context)
         return;
     // Not the unit's own tick, since units in other graphs have different ticks.
-    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1);
+    const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber - 1);
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         addBlock(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)

@@ -85,7 +85,7 @@ float DSPSource::getFrequency() const
 void DSPSource::markFreeAfterBlock()
 {
     if (mFreeFromTick <= 0)
-        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int64_t(mSystem->mMixerClock + 1);
+        mFreeFromTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : int64_t(mSystem->mMixerBlockNumber + 1);
 }
 
 void DSPSource::markFree()
@@ -96,7 +96,7 @@ void DSPSource::markFree()
 
 bool DSPSource::isAvailable() const
 {
-    const uint64_t currentTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerClock.load();
+    const uint64_t currentTick = mJob.is(DSP_OUTSIDE_GRAPH) ? 0 : mSystem->mMixerBlockNumber.load();
     return currentTick >= uint64_t(mFreeFromTick.load()) &&
            !(mJob.mFlags.load(std::memory_order_acquire) & DSP_DISCONNECT_QUEUED);
 }

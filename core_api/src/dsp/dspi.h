@@ -386,7 +386,7 @@ public:
     // Is this the first block of the unit after its clock was stopped?
     bool isResuming() const { return mJob.isResuming(); }
     // Did the unit run in the mixer's last block?
-    bool ranInLastBlock() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool ranInLastBlock() const { return mHasRun && uint32_t(mSystem->mMixerBlockNumber) - mJob.mTick <= 1; }
     // The caller holds the graph lock, which guards all buffers.
     void releaseBuffers();
 

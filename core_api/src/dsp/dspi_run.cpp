@@ -147,7 +147,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     ZIRK_RESULT result = ZIRK_OK;
     // Another graph has already run the unit in this block.
     if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mLastReader != &jobs &&
-        mForOtherGraphs.mBlock == mSystem->mMixerClock)
+        mForOtherGraphs.mBlock == mSystem->mMixerBlockNumber)
         mOutputBuffer.share(mForOtherGraphs.mOutput);
     else
     {
@@ -654,7 +654,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 {
     const uint32_t targetTick = connection.mOutputUnit->mJob.mTick;
     return targetTick == tick || (connection.mFlags & CONNECTION_SEND && jobs.mRunsWithMixer &&
-                                  targetTick == uint32_t(jobs.mSystem->mMixerClock - 1));
+                                  targetTick == uint32_t(jobs.mSystem->mMixerBlockNumber - 1));
 }
 
 // Mixes the output into the inputs of all units that this one feeds. If the unit is the head, its output also goes to
@@ -738,7 +738,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
         return;
     mForOtherGraphs.mOutput.share(output);
-    mForOtherGraphs.mBlock = mSystem->mMixerClock;
+    mForOtherGraphs.mBlock = mSystem->mMixerBlockNumber;
 }
 
 // Mixes the output through one connection. If the connection did not carry the sound in the last block, or the number

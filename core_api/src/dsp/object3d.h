@@ -1,6 +1,7 @@
 // A mono signal that the output may position in 3D space by itself. The unit that makes this voice fills one slot in
 // each mixer block. The output reads the slot later, when the device needs that block. If the output can't position
-// voices, or only fewer than there are, it mixes the voice to the speakers with the matrix in the slot.
+// this voice, for example because there are too many voices, it mixes the voice to the speakers with the matrix in the
+// slot.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -18,7 +19,7 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // the unit has committed the slot, and the output has not finished reading it
-    bool mIsEnd = false; // the output has written a fade-out to this slot, since the voice had ended without one
+    bool mIsEnd = false; // the voice has ended without a fade-out, so the output itself has written one to this slot
     float *mBuffer = nullptr;
 };
 

@@ -15,7 +15,7 @@ bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, flo
 {
     if (buffer && unitClock.mUnit->mIsBypassed)
         level = 0; // the unit still runs while it fades into its bypass, and its sound in the buffer fades out
-    const bool hasMissedTurn = buffer && !hasRecentlyWritten(buffer->updateTurn(mLevel->mSystem->mMixerClock));
+    const bool hasMissedTurn = buffer && !hasRecentlyWritten(buffer->updateTurn(mLevel->mSystem->mMixerBlockNumber));
     if (hasMissedTurn || !unitClock.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(buffer);
     else if (!frames) // the sound has ended by itself and needs no fade-out
@@ -39,7 +39,7 @@ ZIRK_RESULT CarryWriter::mix(CarryBuffer &buffer, const DSPClock &unitClock, con
                              uint32_t frames)
 {
     bool overwrite = false;
-    float *const samples = buffer.beginWrite(mLevel->mSystem->mMixerClock, frames, &overwrite);
+    float *const samples = buffer.beginWrite(mLevel->mSystem->mMixerBlockNumber, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
     uint32_t end = std::clamp(unitClock.mBlockOffset + unitClock.mBlockLength, 1u, frames);
@@ -84,7 +84,7 @@ void CarryWriter::endSoundBetweenBlocks(CarryBuffer *buffer)
     // fade-out. The mixer resets such a unit within a block when its bypass ends, and then the next turn must not start
     // yet.
     if (buffer && hasRecentlyWritten(buffer->turn()))
-        buffer->updateTurn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
+        buffer->updateTurn(uint32_t(mLevel->mSystem->mMixerBlockNumber + 1), false);
     endSoundInBlock(buffer);
 }
 

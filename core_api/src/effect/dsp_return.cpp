@@ -47,7 +47,7 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
 // Switches to a buffer in another format, between two blocks. The sound that has been sent so far is copied.
 ZIRK_RESULT DSPReturn::switchTo(Buffer *newBuffer)
 {
-    const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerClock + 1), false);
+    const uint32_t nextTurn = mBuffer->updateTurn(uint32_t(mSystem->mMixerBlockNumber + 1), false);
     newBuffer->takeOverFrom(*mBuffer);
     ZIRK_RESULT result = ZIRK_OK;
     for (const uint32_t turn : {nextTurn - 1, nextTurn})
@@ -101,16 +101,17 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        mBuffer->read(mSystem->mMixerClock); // adds the fade-outs of sends that have stopped, before fadeAfterPause()
+        // Adds the fade-outs of sends that have stopped. Must happen before fadeAfterPause().
+        mBuffer->read(mSystem->mMixerBlockNumber);
         fadeAfterPause(mBuffer->turn());
         out->buffernumchannels[0] = mBuffer->channels();
         out->speakermode = mBuffer->mode;
-        if (mBuffer->read(mSystem->mMixerClock))
+        if (mBuffer->read(mSystem->mMixerBlockNumber))
             return ZIRK_OK;
         mLastFrames.mNumChannels = 0;
         return ZIRK_ERR_DSP_SILENCE;
     }
-    const float *samples = mBuffer->read(mSystem->mMixerClock);
+    const float *samples = mBuffer->read(mSystem->mMixerBlockNumber);
     ZIRK_ASSERT(samples && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);
     std::copy_n(samples, frames * mBuffer->channels(), out->buffers[0]);
     mLastFrames.mNumChannels = 0;

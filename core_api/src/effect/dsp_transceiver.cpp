@@ -186,7 +186,7 @@ private:
         if (isSame && newTarget == mTarget)
             return;
         if (mTarget)
-            mTarget->updateTurn(mSystem->mMixerClock);
+            mTarget->updateTurn(mSystem->mMixerBlockNumber);
         mWriter.endSoundInBlock(mTarget);
         mMustFadeOut = true;
         mTarget = newTarget;
@@ -204,7 +204,7 @@ private:
     const float *readBuffer(int format) const
     {
         CarryBuffer *const buffer = shared().findBuffer(mChannel, format);
-        return buffer ? buffer->read(mSystem->mMixerClock) : nullptr;
+        return buffer ? buffer->read(mSystem->mMixerBlockNumber) : nullptr;
     }
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {

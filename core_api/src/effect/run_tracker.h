@@ -11,18 +11,18 @@ public:
     uint32_t countMissedBlocks(const DSPI &unit)
     {
         const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
-        const bool isFirst = mLastRunClock == 0;
-        mLastRunClock = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
+        const bool isFirst = mLastRunBlock == 0;
+        mLastRunBlock = unit.mSystem->mMixerBlockNumber.load(std::memory_order_relaxed);
         return isFirst || tick == last ? 0 : tick - last - 1;
     }
     // For any thread. Whether the unit last ran more than `frames` frames ago.
     bool hasNotRunFor(const DSPI &unit, uint32_t frames) const
     {
-        const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mLastRunClock;
+        const uint64_t blocks = unit.mSystem->mMixerBlockNumber.load(std::memory_order_relaxed) - mLastRunBlock;
         return blocks * unit.mSystem->mDSPBlockSize > frames;
     }
 
 private:
     uint32_t mTick = 0;              // DSPClock::mTick of the unit's last block
-    Relaxed<uint64_t> mLastRunClock; // SystemCore::mMixerClock in the unit's last block; 0 before the first
+    Relaxed<uint64_t> mLastRunBlock; // SystemCore::mMixerBlockNumber in the unit's last block; 0 before the first
 };

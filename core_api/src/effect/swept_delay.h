@@ -59,7 +59,7 @@ public:
         mRing = std::move(ring);
         mMaxChannels = mChannels = channels;
         mRingFrames = blockCount * blockFrames;
-        mLastPosition = std::nextafter(float(mRingFrames), 0.0f);
+        mMaxPosition = std::nextafter(float(mRingFrames), 0.0f);
         return ZIRK_OK;
     }
     int maxChannels() const { return mMaxChannels; }
@@ -77,8 +77,8 @@ public:
     }
     void clear() { std::fill_n(mRing.get(), size_t(mRingFrames) * mChannels, int16_t(0)); }
 
-    // Writes the input to the line, and calls processFrame(frame) for every frame. There, readTap() returns delayed
-    // samples.
+    // Writes the input to the line, and calls processFrame(frame) for every frame. processFrame can call readTap()
+    // to get delayed samples.
     template <class ProcessFrame> void process(const float *in, uint32_t frames, ProcessFrame processFrame)
     {
         for (uint32_t processed = 0; processed < frames;)
@@ -105,7 +105,7 @@ public:
     {
         const float distance = (mCosine(mPhase + phaseOffset) * 0.5f - 0.5f) * mDepth;
         const float position = distance + mWritePosition;
-        return position < 0 ? position + mLastPosition : position > mLastPosition ? position - mLastPosition : position;
+        return position < 0 ? position + mMaxPosition : position > mMaxPosition ? position - mMaxPosition : position;
     }
     float readTap(float tapPosition, int channel) const
     {
@@ -135,7 +135,7 @@ private:
     int mChannels = 0;
     uint32_t mRingFrames = 0;
     uint32_t mWritePosition = 0;
-    float mLastPosition = 0; // the largest float below mRingFrames
+    float mMaxPosition = 0; // the largest float below mRingFrames
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
 };
@@ -146,7 +146,7 @@ template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : pu
 {
 public:
     ZIRK_RESULT onCreated() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // The modulation starts with its full depth, and continues at its old phase.
+    // Sets the depth of the modulation immediately, without a ramp. Doesn't reset the phase.
     void onSoundStart()
     {
         mDelay.clear();

@@ -74,7 +74,9 @@ DLSBank::~DLSBank()
 
 ZIRK_RESULT DLSBank::openOnce(bool ignoreHostFileCallbacks)
 {
-    const DiskLoan loan; // another thread may hold the lock while it reads the file
+    // Another thread may hold the lock while it reads the file. If this thread has reserved the disk, it lends
+    // the disk to that thread meanwhile. Otherwise both would wait for ever.
+    const DiskLoan loan;
     const CritScope loading(mLoadLock);
     if (!std::exchange(mHasTriedToOpen, true))
         mResult = open(ignoreHostFileCallbacks);
@@ -98,7 +100,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = owned.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
-    ZIRK_CODEC_WAVEFORMAT widest = waves().first().getFormat();
+    ZIRK_CODEC_WAVEFORMAT widest =
+        waves().first().getFormat(); // prepareDecoding() raises it to the widest of all waves
     ZIRK_TRY(prepareDecoding(*mCodec, &widest));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));
     return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
@@ -107,7 +110,7 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
 void DLSBank::loadWaves(const bool *isNeeded)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
-    const DiskLoan loan;
+    const DiskLoan loan; // for the same reason as in openOnce()
     const CritScope loading(mLoadLock);
     for (int i = 0; i < waves().count(); ++i)
         if (isNeeded[i] && !mSamples[i])

@@ -391,7 +391,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
         ZIRK_TRY(mSystem->getHeadUnit(&head));
     }
     SystemCrit graph{mSystem, CRIT_DSP_GRAPH};
-    const uint32_t tick = uint32_t(mSystem->mMixerClock);
+    const uint32_t tick = uint32_t(mSystem->mMixerBlockNumber);
     logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH));
     mSystem->mDSPJobList->prepare(head, length, tick);
     premix.leave();
@@ -401,7 +401,7 @@ ZIRK_RESULT Output::mixGraph(float *buffer, uint32_t length)
     logFailure(mSystem->notifyMixStage(ZIRK_DSP_MIXSTAGE_BEFORE_MIX));
 
     DSPBufferHandle mixed;
-    ++mSystem->mMixerClock;
+    ++mSystem->mMixerBlockNumber;
     mSystem->mSleepingVoices->advance(tick);
     const int channels = mSystem->mSpeakerModeChannels;
     ZIRK_TRY(DSPI::read(*mSystem->mDSPJobList, length, mSystem->mSpeakerMode, channels, tick, &mixed));

@@ -95,7 +95,7 @@ void ProfileDsp::prepareGraph(DSPI *head)
 {
     if (!mViewers.load(std::memory_order_relaxed) || mState.load(std::memory_order_acquire) != EMPTY)
         return;
-    const uint32_t blockNumber = uint32_t(mSystem->mMixerClock);
+    const uint32_t blockNumber = uint32_t(mSystem->mMixerBlockNumber);
     const uint64_t frames = uint64_t(blockNumber - mLastSnapshotBlock) * mSystem->mDSPBlockSize;
     if (mSnapshotNumber && frames * kMaxSnapshotsPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;

@@ -51,6 +51,7 @@ ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINIT
     return ZIRK_OK;
 }
 
+// A second exported name of the function above. All exported functions of the engine have such a name.
 ZIRK_API ZIRK_RESULT ZIRK5_Thread_SetAttributes(ZIRK_THREAD_TYPE, ZIRK_THREAD_AFFINITY, ZIRK_THREAD_PRIORITY,
                                                 ZIRK_THREAD_STACK_SIZE)
     __attribute__((alias("ZIRK_Thread_SetAttributes")));
@@ -107,7 +108,8 @@ void Thread::run()
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
     // For isInternalThread(), the update thread of the event runtime counts as a host thread: like the host, it calls
-    // the engine's API, and it must not wait for files.
+    // the engine's API, and it must not wait for files. Threads of type -1 only search for devices. They never read
+    // files, so it doesn't matter how they count.
     const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gCurrentOwner = countsAsHost ? nullptr : mOwner;
     mRunning = true;
@@ -139,7 +141,7 @@ ZIRK_RESULT Thread::closeThread()
     if (mWake)
         ZIRK_TRY(ZIRK_OS_Semaphore_Signal(mWake));
     {
-        const DiskLoan loan;
+        const DiskLoan loan; // if the caller has reserved the disk, the ending thread may still finish its reads
         ZIRK_TRY(ZIRK_OS_Thread_Join(mHandle));
     }
     mRunning = false;

@@ -290,7 +290,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     const ClosingScope closing(this);
     lock.leave();
     AsyncThread::endWorkFor(this);
-    while (mOpening)
+    while (mUnlockedUseCount)
         ZIRK_OS_Time_Sleep(1);
     lock.enter(); // waits for calls that have come back from opening a device, and are still leaving the engine
     lock.leave();

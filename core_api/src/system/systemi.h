@@ -36,7 +36,8 @@ struct RecordDriver
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_* flags
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // null while the device is not recording
-    // Non-null while the device is being opened for a recording; a stop during that time sets its `finished`.
+    // Non-null while the device is being opened for a recording. If the host stops the recording during that time,
+    // recordStop() sets mStartingRecordInfo->finished.
     RecordInfo *mStartingRecordInfo = nullptr;
     bool mIsLost = false; // the last recording ended because the device has failed
 
@@ -185,8 +186,9 @@ public:
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
-    // Creates a profiler link that connects to a tool. The other kind of link, made by init, waits for a tool to
-    // connect. Exported for companion libraries.
+    // Creates a link to a profiler tool (see profile/profile.h), and connects to the tool. The other kind of link,
+    // which init() creates, waits until a tool connects. The engine doesn't call this function: it is exported for
+    // other libraries that are built with the engine's internal headers.
     ZIRK_EXPORT ZIRK_RESULT createClientProfile();
 
     // --- Units, connections, codec pools: systemi_dsp.cpp
@@ -209,7 +211,7 @@ public:
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
     // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. Both
-    // functions are exported for companion libraries, so that these can read files like the engine.
+    // functions are also exported, so that other libraries can read files like the engine.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *isNetwork) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
@@ -277,13 +279,15 @@ private:
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
     static ZIRK_RESULT streamHelper(void *system);
-    ZIRK_RESULT refillStreamsMeasured();
+    ZIRK_RESULT refillStreamsAndMeasureTime(); // for mStreamMeter
     void markFinishedStreams();
     void waitForSeeks();
     void waitForFileRead();
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 
+    // `blockCount` is the number of blocks that are mixed ahead in the output's ring buffer, and `additionalBlocks` by
+    // how many blocks the ring buffer may grow after underruns.
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
     ZIRK_RESULT chooseOutput(int type, uint32_t handle);
     ZIRK_RESULT requireRunningMixer() const;
@@ -311,7 +315,8 @@ private:
     ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool isInUpdate);
     ZIRK_RESULT checkDeviceList(bool isInUpdate);
-    bool isSearchDue(bool hasReason);
+    // Whether a search for devices must start now. Urgent searches always start, others only after a pause.
+    bool isSearchDue(bool isUrgent);
     ZIRK_RESULT handleDeviceListChange();
     const OutputDescription &requestedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &requested);
@@ -319,7 +324,7 @@ private:
     ZIRK_RESULT waitForDevice();
     bool hostHandlesDeviceChanges() const;
     ZIRK_RESULT refreshDeviceList();
-    ZIRK_RESULT refreshDevicesUnlocked();
+    ZIRK_RESULT refreshDevicesWithoutAPILock();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
@@ -327,6 +332,8 @@ private:
                            SoundGroupI *group, SoundI **sound);
 
     // --- Recording: systemi_record.cpp
+    // Updates mRecordDrivers, the list of recording devices, from the output. `mayWait`: the first call may wait until
+    // the output has found them.
     ZIRK_RESULT updateRecordCache(bool mayWait);
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
@@ -370,7 +377,9 @@ private:
     uint32_t mSearchPauseMs = 0;          // pause between two searches while the silent output plays
     bool mMustReportDeviceChange = false; // the host must be told of changed devices when the search has ended
     bool mNeedsRecordSearch = false;      // the next update must search for recording devices
-    bool mIsStoppingDriver = false;       // true while stopDriver runs its last update
+    // stopDriver() runs one more update pass before it closes the output. True during this pass, so that a callback
+    // which calls stopDriver() again doesn't start another one.
+    bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones, not from the host
@@ -387,6 +396,6 @@ private:
     DynamicArray<RecordDriver> mRecordDrivers;
     int mNumRecordDriversConnected = 0;
     bool mHasRecordListChanged = false;
-    bool mHasWaitedForMicrophones = false;
-    uint32_t mLastRecordPollMs = 0; // time of the last query of the devices; 0 forces a new one
+    bool mHasWaitedForRecordDrivers = false; // only the first updateRecordCache(true) waits for the output's search
+    uint32_t mLastRecordPollMs = 0;          // time of the last query of the devices; 0 forces a new one
 };

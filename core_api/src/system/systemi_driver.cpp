@@ -443,7 +443,7 @@ ZIRK_RESULT SystemI::refreshDeviceList()
     if (!gDeviceListChange[mSystemIndex].mIsListOutdated.exchange(false))
         return ZIRK_OK;
     if (mOutput->mInitialized && mOutput->mDescription.searchdevices)
-        return refreshDevicesUnlocked();
+        return refreshDevicesWithoutAPILock();
     if (mOutput->mDescription.devicelistchanged)
         ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
     return ZIRK_OK;
@@ -451,7 +451,7 @@ ZIRK_RESULT SystemI::refreshDeviceList()
 
 // Searches for devices without the API lock, because a sound server may take a second. Other threads may make any calls
 // meanwhile, so the caller must check again what it had checked before.
-ZIRK_RESULT SystemI::refreshDevicesUnlocked()
+ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
 {
     Output search(mOutput->mDescription, this);
     {
@@ -483,15 +483,15 @@ bool SystemI::hostHandlesDeviceChanges() const
     return isSystemCallbackWanted(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// Whether it is time to search for devices. With a reason, such as a lost device, a search starts immediately. Without
-// a reason, devices are only searched while the silent output plays, with growing pauses.
-bool SystemI::isSearchDue(bool hasReason)
+// Whether it is time to search for devices. If the search is urgent, for example because a device was lost, it starts
+// immediately. Other searches only start while the silent output plays, with growing pauses.
+bool SystemI::isSearchDue(bool isUrgent)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const uint32_t now = nowMs();
-    if (!isSilent || hasReason)
+    if (!isSilent || isUrgent)
         mSearchPauseMs = kFirstSearchPauseMs;
-    if (!hasReason && (!isSilent || now - mLastSearchStartMs < mSearchPauseMs))
+    if (!isUrgent && (!isSilent || now - mLastSearchStartMs < mSearchPauseMs))
         return false;
     if (isSilent)
         mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kMaxSearchPauseMs);

@@ -30,9 +30,9 @@ ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
         const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &hasListChanged);
         mNeedsRecordSearch = result == ZIRK_ERR_NOT_YET_READY;
         mLastRecordPollMs = mNeedsRecordSearch ? 0 : now;
-        if (mNeedsRecordSearch && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
+        if (mNeedsRecordSearch && mayWait && !std::exchange(mHasWaitedForRecordDrivers, true))
         {
-            ZIRK_TRY(refreshDevicesUnlocked());
+            ZIRK_TRY(refreshDevicesWithoutAPILock());
             return updateRecordCache(false);
         }
         if (!mNeedsRecordSearch)
@@ -153,9 +153,9 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
-        // The check may search for devices, and would release the API lock meanwhile. While an OpeningScope exists, the
-        // lock is kept, so that no other thread can release the sound.
-        const OpeningScope keepLock(this);
+        // The check may search for devices, and would release the API lock meanwhile. While an UnlockedUseScope exists,
+        // the lock is kept, so that no other thread can release the sound.
+        const UnlockedUseScope keepLock(this);
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }
     if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||
@@ -323,7 +323,7 @@ ZIRK_RESULT SystemI::closeRecordings()
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
     mHasRecordListChanged = false;
-    mHasWaitedForMicrophones = false;
+    mHasWaitedForRecordDrivers = false;
     mLastRecordPollMs = 0;
     return ZIRK_OK;
 }

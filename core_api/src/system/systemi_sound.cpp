@@ -32,7 +32,7 @@ static const void *hostDataOf(const char *nameOrData, uint32_t mode, const ZIRK_
 ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, const ZIRK_CREATESOUNDEXINFO *exinfo,
                                  SoundI **sound)
 {
-    const OpeningScope openingScope(this);
+    const UnlockedUseScope openingScope(this);
     ZIRK_REQUIRE(mInitialized && !openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     ZIRK_REQUIRE(sound && (nameOrData || mode & ZIRK_OPENUSER), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -76,7 +76,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
 ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                          uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound)
 {
-    const OpeningScope openingScope(this);
+    const UnlockedUseScope openingScope(this);
     ZIRK_REQUIRE(!openingScope.isRefused(), ZIRK_ERR_NOT_INITIALISED);
     return SoundCreation{this, nameOrData, mode, exinfo}.createSound(streamBufferSize, streamBufferUnit, sound);
 }

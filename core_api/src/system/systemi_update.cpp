@@ -60,7 +60,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     result.note(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
-        refillStreamsMeasured();
+        refillStreamsAndMeasureTime();
     else if (mMixesInUpdate)
         refillStreams(true); // an output that mixes in the update may be faster than the stream thread
     updateMetering();
@@ -79,7 +79,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 int SystemI::elapsedSinceLastUpdate()
 {
     const uint32_t now =
-        mMixesInUpdate ? uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
+        mMixesInUpdate ? uint32_t(uint64_t(mMixerBlockNumber) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
     const uint32_t last = std::exchange(mLastUpdateMs, now);
     return last ? int(now - last) : 0; // also correct when the clock wraps around, after 49 days
 }
@@ -231,7 +231,7 @@ void SystemI::updateMetering()
     for (DSPMeteringContext *context : mMeteringList)
         for (DSPMeter *meter : {&context->mInput, &context->mOutput})
             if (meter->mEnabled)
-                DSPI::cacheAndResetMeteringInfo(*meter, mMixerClock);
+                DSPI::cacheAndResetMeteringInfo(*meter, mMixerBlockNumber);
 }
 
 // Calls the units that compute parameters in this thread. The lock is not held during these calls, because the mixer
@@ -268,13 +268,13 @@ ZIRK_RESULT SystemI::streamThread(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
     self->mHasStreams.wait(false);
-    const ZIRK_RESULT result = self->refillStreamsMeasured();
+    const ZIRK_RESULT result = self->refillStreamsAndMeasureTime();
     // While a stream with a short ring buffer plays, the mixer wakes this thread after each block.
     self->mBlockMixed.wait(kMaxStreamPauseMs);
     return result;
 }
 
-ZIRK_RESULT SystemI::refillStreamsMeasured()
+ZIRK_RESULT SystemI::refillStreamsAndMeasureTime()
 {
     mStreamMeter.stampIn();
     refillStreams(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE);

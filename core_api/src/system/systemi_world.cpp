@@ -78,7 +78,7 @@ ZIRK_RESULT SystemI::releaseReverb(int instance)
         return ZIRK_OK;
     ZIRK_TRY(freeFadedReverb(instance)); // the previous unit, if it is still fading out
     FadingReverb &fading = mFadingReverb[instance];
-    fading = {std::exchange(mReverb[instance], nullptr), mMixerClock};
+    fading = {std::exchange(mReverb[instance], nullptr), mMixerBlockNumber};
     ZIRK_TRY(updateReverbConnections(instance));
     return fading.unit->setWetDryMix(1, 0, 0);
 }
@@ -121,7 +121,7 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mFadingReverb[i].unit && mMixerClock - mFadingReverb[i].startBlock >= kFadeOutBlocks)
+        if (mFadingReverb[i].unit && mMixerBlockNumber - mFadingReverb[i].startBlock >= kFadeOutBlocks)
             ZIRK_TRY(freeFadedReverb(i));
     if (!mBlendsReverbs || !mInitialized)
         return ZIRK_OK;

@@ -20,7 +20,7 @@ enum Readiness
 static bool isReady(const SoundI &sound, Readiness required)
 {
     const ZIRK_OPENSTATE state = sound.openState();
-    if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // called by the codec that is opening the sound
+    if (sound.isOpening() && UnlockedUseScope::isInside(sound.mSystem)) // called by the codec that is opening the sound
         return true;
     switch (required)
     {
