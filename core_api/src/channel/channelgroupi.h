@@ -24,12 +24,12 @@ public:
 
     // Gives the group its fader, which is the only unit of the chain at first.
     ZIRK_RESULT init(DSPFader *fader, const char *name);
-    // Moves `child` into this group. With `propagateClock`, the clocks of the child and of everything below are set to
-    // this group's clock. `connection`, if not null, returns the connection from the child.
+    // Moves `child` into this group. If `propagateClock` is true, sets the clocks of the child and of everything below
+    // it to this group's clock. `connection`, if not null, gets the connection from the child to this group.
     ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
     // Moves the group's channels and child groups to the master group, and frees the group.
     ZIRK_RESULT release();
-    // Like release(). With `recursive`, also releases all groups below, as when the system closes.
+    // Like release(). If `recursive` is true, also releases all groups below: needed when the system closes.
     ZIRK_RESULT releaseInternal(bool recursive);
 
     ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL *&channel);
@@ -77,19 +77,19 @@ public:
     ZIRK_RESULT queueForUpdate() override;
     ZIRK_RESULT checkUpdateQueue() override;
 
-    const uint64_t mSerial = ++gLastSerial;
+    const uint64_t mSerial = ++gLastSerial;         // identifies the object: see WeakRef
     IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, in the order in which they were added
     IntrusiveList<ChannelI, InGroup> mChannels;     // in the opposite order: the newest first
     int mNumChannels = 0;
 
-    OutputPort *mPort = nullptr;   // the output port that the group feeds
+    OutputPort *mPort = nullptr;   // the output port that the group feeds; null: only the main mix
     bool mPortPassThrough = false; // the group feeds the main mix as well as its port
 
     // Each of these is the product of a level of this group and of all groups above.
     float mEffectiveVolume = 1; // only volumes
     float mAudibility = 1;      // all gains with which the group is heard, also those of fades, units and 3D
-    // For reverb sends: like mAudibility, but with the current volume of fades instead of the loudest volume that is
-    // still to come, and not 0 during a pause.
+    // The level for reverb sends. Unlike mAudibility, it contains the current volume of a fade, not the highest volume
+    // that the fade reaches from now on. And a pause doesn't set it to 0.
     float mSendLevel = 1;
     float mDirectGainOfGroups = 1; // the gains that occlusion leaves
     float mReverbGainOfGroups = 1;
@@ -109,7 +109,7 @@ private:
     void markPaused(bool parentPaused);
     void markSuspended(bool parentSuspended);
     void leaveUpdateListIfDone();
-    // Whether the group, or one below, has a channel whose isNew() equals `isNew`. With `isNew` false, paused channels
+    // Whether the group, or one below, has a channel whose isNew() equals `isNew`. If `isNew` is false, paused channels
     // don't count.
     bool hasChannelThatIsNew(bool isNew) const;
     ZIRK_RESULT pauseChannels() const;

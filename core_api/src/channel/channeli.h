@@ -25,8 +25,8 @@ enum StopOption : uint32_t
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
-// How many source units and real voices are taken. An update passes this from channel to channel, the most important
-// first, and each adds what it takes.
+// How many source units and real voices are taken. An update passes this record from channel to channel, the most
+// important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
 {
     int mCodecs[9] = {}; // source units, by the pool that they come from
@@ -58,8 +58,9 @@ public:
     // play on this slot.
     ZIRK_RESULT stopEx(uint32_t options);
     void invokeEndCallback();
-    // Gives the slot its next handle, which makes the old one invalid. Must be called at the start of a play, whose
-    // handle the host gets, and at its end, where `isStart` is false. A second call at the end changes nothing.
+    // Gives the slot its next handle, which makes the old one invalid. Call this at the start of each play, with
+    // `isStart` true: the host gets the new handle. Call it again at the end of the play, with `isStart` false. Further
+    // calls at the end change nothing.
     ZIRK_RESULT advanceHandle(bool isStart);
 
     // The channel's part of the system's update. First, update() applies changes and invokes callbacks. When all
@@ -74,8 +75,8 @@ public:
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
-    // Reports the sync points that were passed since the last call to the host's callback. With `hasJumped`, the
-    // position has jumped, and no points were passed.
+    // Tells the host's callback which sync points the play position has passed since the last call of this function. If
+    // `hasJumped` is true, the position has jumped, and no points were passed.
     ZIRK_RESULT updateSyncPoints(bool hasJumped);
     ZIRK_RESULT getLoopCount(int &count);
     ZIRK_RESULT setLoopCount(int count);

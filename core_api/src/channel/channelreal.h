@@ -53,7 +53,8 @@ public:
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
-    // For all time units but samples, milliseconds and bytes of samples, which ChannelI converts to positions.
+    // For the time units that ChannelI can't convert to samples, such as the rows of a song. ChannelI converts
+    // milliseconds and bytes of decoded samples, and calls the two functions above.
     virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(LoopPoints points);

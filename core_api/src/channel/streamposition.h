@@ -8,8 +8,9 @@ struct StreamPosition
     uint32_t frame = 0;     // in the stream
     Loop loop;              // `count` says how often the loop will still be repeated
 
-    // Returns this position. If it is after the loop's end, as can happen when the host sets another loop, moves it
-    // into the loop. Sounds in memory continue at the same position then.
+    // Returns this position, or, if it is after the loop's end, the corresponding position inside the loop. A position
+    // can be after the end when the host has just set another loop. Sounds in memory continue at the same position in
+    // this case.
     StreamPosition wrappedIntoLoop() const;
     // Returns the position that playback will have when it reaches `newRingPlace`. `streamLength` is in frames.
     StreamPosition movedTo(uint64_t newRingPlace, uint32_t streamLength) const;

@@ -63,8 +63,8 @@ public:
     ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
-    // Clears flags, ramp and envelope. With `levelAndMatrices`, also restores level 1 and the default gains. If
-    // `getterValues` is set, too, also clears the values that getters return.
+    // Clears flags, ramp and envelope. If `levelAndMatrices` is set, also restores level 1 and the default gains. If
+    // `getterValues` is set as well, also clears the values that getters return.
     void reset(bool levelAndMatrices, bool getterValues);
     // Disconnects both units and frees the matrices.
     ZIRK_RESULT release();

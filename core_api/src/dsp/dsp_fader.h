@@ -44,8 +44,8 @@ public:
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
-    // Sets the clock on which fade points are set: the clock of the unit that `clockSource` feeds. `clockSource` is the
-    // head of the channel's chain.
+    // Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds.
+    // `clockSource` is the head of the channel's chain. The mixer applies the change later, from its command queue.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
@@ -94,7 +94,7 @@ private:
         // Both are 0 if there is no clock.
         uint64_t now = 0, increment = 0;
     };
-    FadeClock fadeClock() const; // the clock on which fade points are set
+    FadeClock fadeClock() const; // the clock to which the times of fade points refer
 
     void updateFadeState();
     int64_t samplesUntil(uint64_t clock) const;
@@ -102,7 +102,7 @@ private:
     bool wasInputSilent() const;
 
     // Only the mixer uses these two.
-    // Applies fade points in this block; points that are added during the block count from the next one on.
+    // The fader applies fade points in this block. Points that are added during the block count from the next block on.
     bool mIsFading = false;
     // The last block in which the fader's output was heard up to the end of the block.
     uint32_t mLastHeardTick = UINT32_MAX - 1;

@@ -1,7 +1,7 @@
 // A list of all units that are needed for the output of one head unit, ordered so that each comes after its inputs. The
 // mixer's list is kept from block to block, and built again only after a change of the graph.
 //
-//     jobs.prepare(head, blockLength, tick);                                   updates clocks and windows
+//     jobs.prepare(head, blockLength, tick);                                   advances the units' clocks
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  runs the units
 #pragma once
 #include "container/intrusivelist.h"

@@ -102,10 +102,10 @@ protected:
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
         return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
     }
-    // Returns for how long a sound with a planned end repeats its last frame, as 32.32 frames of the sound. The next
-    // sound starts on a whole sample of the parent's clock, but this one may end between two such samples. So it
-    // repeats its last frame for up to one sample of the parent's clock, which closes the gap. If the parent is slow,
-    // this is longer than a mixer sample.
+    // Returns for how long a sound whose end was set with setDelay() repeats its last frame, as 32.32 frames of the
+    // sound. The next sound starts on a whole sample of the parent's clock, but this one may end between two such
+    // samples. So it repeats its last frame for up to one sample of the parent's clock, which closes the gap. If the
+    // parent is slow, this is longer than a mixer sample.
     int64_t lastFrameExtension(uint64_t step) const
     {
         const uint32_t increment = mJob.mDelayEndIncrement;
@@ -140,7 +140,8 @@ public:
 
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's sample rate in Hz
-    // The planned end was inside the last block, so the unit stops now, even if its channel has moved to another group.
+    // The end that was set with setDelay() was inside the last block, so the unit stops now, even if its channel has
+    // moved to another group.
     bool mHasPlannedEndPassed = false;
     // -1: the unit is in use; 0: it is free; otherwise the mixer block from which on it is free.
     std::atomic<int64_t> mFreeFromTick = -1;

@@ -84,7 +84,8 @@ enum DSPEvent : uint32_t
     DSP_EVENT_COMMAND = 2, // the mixer executes a command that the unit has posted (UnitEventCmd); data1 points to it
     DSP_EVENT_DIALOG = 8,  // shows or hides the settings dialog; data1: parent window, data2: 1 shows it
     DSP_EVENT_DISCONNECTED = 16, // all inputs or all outputs of the unit were disconnected
-    DSP_EVENT_CONFIG_SIZE = 32, // asks for the size of that dialog; data1 and data2 point to its width and height (int)
+    // Asks for the size of the settings dialog; data1 and data2 point to its width and height (int).
+    DSP_EVENT_CONFIG_SIZE = 32,
     // Called by each update while the unit is in the list PendingParameters: the unit then posts its changed parameters
     // to the mixer.
     DSP_EVENT_PARAMETERS = 64,
@@ -333,8 +334,7 @@ public:
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
     // Fades out the sound that this unit got through the connection in the block `lastTick`, by default the unit's last
-    // block.
-    // Called when the connection is cut, or when its source does not run in this block.
+    // block. Called when the connection is cut, or when its source does not run in this block.
     void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
     void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
     // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
@@ -426,8 +426,8 @@ public:
     DSPRegistration mDescription = {}; // the registration; mDescription.mDescription is the description
     Relaxed<int> mChannels;            // of input and output, as set by the host; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
-    void *mMemory = nullptr; // the allocated memory that contains the unit; null: it starts at the unit
-    const uint64_t mSerial = ++gLastSerial;
+    void *mMemory = nullptr;                // the allocated memory that contains the unit; null: it starts at the unit
+    const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef
 
     // At the start of a block, this contains the mixed inputs; after the unit has run, its output.
     DSPBufferHandle mOutputBuffer;

@@ -23,7 +23,8 @@ struct MixMatrix
     // Copies the caller's matrix. `rowStride` is the distance between its rows; 0: inChannels. The dimensions of this
     // MixMatrix don't change: missing gains become 0, and additional ones are ignored.
     ZIRK_RESULT set(const float *source, int outChannels, int inChannels, int rowStride);
-    // With a null `destination`, only returns the dimensions. Counts of 0 are replaced by the dimensions.
+    // Copies the gains to `destination`; if this is null, only returns the dimensions. If a count is 0, it is replaced
+    // by the dimension of this matrix.
     ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int rowStride) const;
     ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);
 

@@ -39,8 +39,8 @@ public:
 protected:
     // Called after each block has been mixed into mBuffer.
     virtual ZIRK_RESULT writeBlock() { return ZIRK_OK; }
-    virtual ZIRK_RESULT finishOutput() { return ZIRK_OK; }
-    virtual const char *threadName() const = 0; // name of the output's thread, for the log
+    virtual ZIRK_RESULT finishOutput() { return ZIRK_OK; } // called when the output closes
+    virtual const char *threadName() const = 0;            // name of the output's thread, for the log
 
     int mRate = 0;
     int mChannels = 0;

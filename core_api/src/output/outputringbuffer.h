@@ -28,8 +28,8 @@ public:
     }
     void reset();
 
-    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data. Without
-    // `advance`, the same frames can be read again, until advanceRead() is called.
+    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data. If `advance`
+    // is false, the next call reads the same frames again, until advanceRead() is called.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 
@@ -47,7 +47,7 @@ public:
         return mFramesWritten.load() == other.mFramesWritten.load();
     }
 
-    uint32_t bytesPerSample() const { return mBytesPerSample; }
+    uint32_t bytesPerSample() const { return mBytesPerSample; } // one sample of each channel together: one frame
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
     uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }

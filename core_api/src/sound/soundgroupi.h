@@ -52,7 +52,7 @@ public:
     // The number of channels that play any of the sounds.
     ZIRK_RESULT getNumPlaying(int &count);
 
-    const uint64_t mSerial = ++gLastSerial;
+    const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef
     SystemCore *mSystem;
     IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP guards this list and mChannels
     IntrusiveList<SoundGroupChannel> mChannels; // the channels that play the sounds

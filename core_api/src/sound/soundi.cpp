@@ -56,7 +56,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     }
     if (!mSharesCodec)
         abortFileReads();
-    leaveQueue();
+    leaveAsyncQueue();
     if (isBusy && (*isBusy = mBusyCount))
         return ZIRK_OK;
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_BEING_FREED) & SOUND_BEING_FREED), ZIRK_ERR_BAD_HANDLE);
@@ -123,7 +123,7 @@ void SoundI::releaseContents()
 // it has finished, and has invoked the host's callback.
 void SoundI::ensureCanRelease()
 {
-    leaveQueue();
+    leaveAsyncQueue();
     const DiskLoan loan; // so that the thread can finish reading, even if this thread has reserved the disk
     while (mBusyCount.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kBusyCheckMs);
@@ -138,7 +138,7 @@ void SoundI::changeBusyCount(int change)
     mBusyCount += change;
 }
 
-void SoundI::leaveQueue()
+void SoundI::leaveAsyncQueue()
 {
     if (mAsyncData && mAsyncData->mThread)
         mAsyncData->mThread->remove(this);

@@ -126,8 +126,8 @@ public:
     // Decodes the codec's next samples, or reads the next bytes of compressed data. `length` and `read` count these
     // samples or bytes.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
-    // Moves the codec, and with it the position of readData(). `position` is in samples, or in bytes of compressed
-    // data.
+    // Sets the position at which the codec, and so readData(), continues. `position` is in samples, or in bytes of
+    // compressed data.
     ZIRK_RESULT seek(uint32_t position);
     // Invokes the host's seek callback, if there is one.
     ZIRK_RESULT callSeekCallback(uint32_t position, ZIRK_TIMEUNIT unit);
@@ -176,12 +176,12 @@ public:
     ZIRK_SOUND *handle() { return reinterpret_cast<ZIRK_SOUND *>(this); }
     uint32_t bytesPerFrame() const { return bytesPerSample(mFormat) * uint32_t(mChannels); }
 
-    const uint64_t mSerial = ++gLastSerial;
+    const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag
     uint32_t mLengthBytes = 0;        // length of the data in the file
-    float mPeakVolume = 0;
+    float mPeakVolume = 0;            // the highest sample of the sound; 0: unknown
 
     // Default settings for channels that play the sound. Guarded by CRIT_SETTINGS, as is mDefaultFrequency when the
     // host changes it.
@@ -232,7 +232,7 @@ protected:
 private:
     // Whether this is the one subsound object of a stream, which stands for all its subsounds.
     bool isSharedSubSound() const { return mSubSoundParent && isStream(); }
-    void leaveQueue();
+    void leaveAsyncQueue();
     // Waits until no background thread works on the sound.
     void ensureCanRelease();
     void leaveSoundGroup();
