@@ -169,9 +169,9 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
     mLoopsLeft = loop.count;
     mPreviousPosition = mPosition;
     uint32_t filledSamples = 0;
-    // 0 if nothing was decoded since the last return to the loop's start. Such an empty loop ends the stream, as it
-    // would run for ever. Begins with 1, because earlier calls may have decoded a part of the loop.
-    uint32_t samplesSinceLoopStart = 1;
+    // True if nothing was decoded since this call last returned to the loop's start. Such an empty loop ends the
+    // stream, because it would be repeated for ever.
+    bool isLoopEmpty = false;
     uint32_t decodedSinceLoopStart = 0; // samples that this call has decoded since the last return to the loop's start
     while (filledSamples < samples && !hasFlag(SOUND_ENDED))
     {
@@ -207,7 +207,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
             }
         }
         filledSamples += decoded;
-        samplesSinceLoopStart += decoded;
+        isLoopEmpty = isLoopEmpty && !decoded;
         decodedSinceLoopStart += decoded;
 
         if (mPosition < end && !isAtEnd)
@@ -218,7 +218,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         }
         // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
         // data, the stream has ended.
-        if (!willLoop || !samplesSinceLoopStart || (isAtEnd && mMode & ZIRK_OPENUSER))
+        if (!willLoop || isLoopEmpty || (isAtEnd && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
         {
@@ -231,7 +231,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
             }
             ZIRK_TRY(returnToLoopStart(loop));
         }
-        samplesSinceLoopStart = decodedSinceLoopStart = 0;
+        isLoopEmpty = true;
+        decodedSinceLoopStart = 0;
     }
 
     const uint32_t silence = samples - filledSamples;
