@@ -566,7 +566,7 @@ ZIRK_RESULT EventInstance::reconnectInputBus()
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
-    ZIRK_TRY(moveTo(*mInputBus->channelGroup()));
+    ZIRK_TRY(moveToGroup(*mInputBus->channelGroup()));
     updateInputBusList();
     return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
@@ -610,7 +610,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::moveTo(ZIRK::ChannelGroup &group)
+ZIRK_RESULT EventInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
     ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutputConnection));
     mIsConnected = true;

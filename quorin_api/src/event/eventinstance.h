@@ -104,7 +104,7 @@ public:
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
     ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
-    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group);
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group);
     // Loads the sample data, and holds them as long as the event exists, so that a start doesn't have to wait for them.
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events are updated by the instruments that play them.

@@ -103,7 +103,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     BusInstance *const oldBus = std::exchange(mInputBus, bus);
     updateInputBusList();
-    const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
+    const ZIRK_RESULT result = moveToGroup(*mInputBus->channelGroup());
     // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
     mSystem.releaseBusInstance(oldBus);
     return result;

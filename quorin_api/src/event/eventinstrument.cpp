@@ -301,9 +301,9 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
 
 // --- Live update
 
-ZIRK_RESULT EventInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
+ZIRK_RESULT EventInstrumentInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
-    return mInnerEvent ? mInnerEvent->moveTo(group) : ZIRK_OK;
+    return mInnerEvent ? mInnerEvent->moveToGroup(group) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)

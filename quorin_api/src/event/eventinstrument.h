@@ -64,7 +64,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return ZIRK_SPEAKERMODE(uint32_t(mModel.mOutput.speakerMode)); }
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
-    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
     ZIRK::ChannelGroup *innerEventGroup() const;
     const EventInstrumentModel &eventInstrument() const { return static_cast<const EventInstrumentModel &>(mModel); }
 

@@ -49,7 +49,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
         {
             mParent.track = track;
             mParent.group = track->channelGroup();
-            result.note(moveTo(*mParent.group));
+            result.note(moveToGroup(*mParent.group));
         }
     }
     const ParameterInstance *pitch = mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter);
@@ -68,7 +68,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Sounds
 
-ZIRK_RESULT SoundSourceInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
+ZIRK_RESULT SoundSourceInstrumentInstance::moveToGroup(ZIRK::ChannelGroup &group)
 {
     return mChannel ? ignoreIfEnded(mChannel->setChannelGroup(&group)) : ZIRK_OK;
 }

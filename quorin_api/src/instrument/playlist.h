@@ -78,7 +78,7 @@ private:
     ZIRK_RESULT onIs3DChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
-    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
     void refreshChildrenEnd();
     void resolvePendingStop();
 

@@ -21,7 +21,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override { return parentSpeakerMode(); }
     ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
-    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
 
     float mLengthMs = 0; // below 0: until the instrument is stopped
     ClockTime mStop = 0;

@@ -35,7 +35,7 @@ protected:
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
     // If `matrix` is null, the engine uses its own panning.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
-    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0; // called when a live update has changed the track
+    virtual ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) = 0; // called when a live update has changed the track
     ZIRK_SPEAKERMODE parentSpeakerMode() const;
 
     float startOffsetMs() const override { return mStartOffsetMs; }

@@ -58,7 +58,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
-    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
     ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
     ZIRK_RESULT beginLoad();
