@@ -32,7 +32,7 @@ bool isOpening(ZIRK::Sound *sound)
 
 void waitUntilOpen(ZIRK::Sound *sound)
 {
-    const DiskLoan loan;
+    const DiskLoan loan; // lets the engine read files meanwhile, even if this thread has reserved the disk
     while (isOpening(sound))
         ZIRK_OS_Time_Sleep(1);
 }
@@ -40,7 +40,7 @@ void waitUntilOpen(ZIRK::Sound *sound)
 // Also waits for a stream that is open but still seeks.
 void waitUntilReady(ZIRK::Sound *sound)
 {
-    const DiskLoan loan;
+    const DiskLoan loan; // lets the engine read files meanwhile, even if this thread has reserved the disk
     SoundI *object;
     while (SoundI::validate(sound, &object, nullptr) == ZIRK_OK &&
            (object->isOpening() || object->openState() == ZIRK_OPENSTATE_SETPOSITION))
