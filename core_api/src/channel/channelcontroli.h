@@ -249,8 +249,8 @@ public:
     bool isOutsideDelayWindow() const;
     // True while the start or end of the delay window lies ahead, so that isOutsideDelayWindow() will change by itself.
     bool hasPendingDelay() const;
-    // True after the end of the delay window, if the host wanted the channel, or all channels of the group, to stop
-    // there.
+    // True after the end of the delay window, if the host has asked for a stop at this end: of the channel, or of all
+    // channels in the group.
     bool hasPlannedEndPassed() const;
     // Whether a sidechain, a send or a meter uses the signal. Then the signal is needed even if no speaker plays it.
     bool isSignalUsedElsewhere() const;

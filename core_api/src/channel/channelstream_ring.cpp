@@ -146,8 +146,8 @@ bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) co
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
-// Whether the ring still contains enough of the samples that must be played next. This is so after a short time as a
-// virtual voice. The caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
+// Whether the ring still contains enough of the samples that must be played next. This is true if the voice was
+// virtual only for a short time. The caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
 bool ChannelStream::isRingStillValid(const Stream &stream)
 {
     return updatePosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&

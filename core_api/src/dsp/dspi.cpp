@@ -221,10 +221,10 @@ ZIRK_RESULT DSPI::resetMidSound()
 // sound.
 void DSPI::clearChainHistory()
 {
-    DSPI *end = this;
+    DSPI *top = this;
     for (DSPI *unit = this; unit;)
     {
-        end = unit;
+        top = unit;
         unit->clearSoundHistory();
         DSPI *next = nullptr;
         for (const DSPConnectionI *output : unit->mOutputs)
@@ -234,8 +234,8 @@ void DSPI::clearChainHistory()
     }
     // If the chain was disconnected, the units that it fed have already faded out its sound. The sound must not fade
     // out a second time inside the chain.
-    const bool isDisconnected = !unitAboveInTree(end) && !isMixed(*end);
-    for (DSPI *unit = isDisconnected ? end : nullptr; unit; unit = unitBelowInChain(unit))
+    const bool isDisconnected = !unitAboveInTree(top) && !isMixed(*top);
+    for (DSPI *unit = isDisconnected ? top : nullptr; unit; unit = unitBelowInChain(unit))
     {
         unit->clearSoundHistory();
         for (DSPConnectionI *input : unit->mJob.mInputs)

@@ -367,7 +367,7 @@ public:
     // Advances the clocks of the listed units by one block.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
     // Call this when the job list is ready, for each unit that has lost an input. A unit that does not run in this
-    // block can't fade the input out. Then the first running unit above does so instead.
+    // block can't fade the input out. Instead, the first unit above that runs in this block fades it out.
     ZIRK_RESULT moveDeclickUp(uint32_t tick);
     // Runs all units of the job list. `output` gets the head's output, converted to `channels` channels. `ended` is set
     // when a source has reached the end of its sound.

@@ -295,8 +295,9 @@ bool DSPI::hadOnlyTail(uint32_t lastTick) const
 }
 
 // Called when the unit has no output, so its sound has ended with the last block. A sound must end on its exact sample.
-// But if the unit has moved since, its last output is about to fade out at the old place. So the same fade-out is
-// subtracted at the new place, and the two cancel where both paths meet in the mix.
+// But if the unit was connected to another one since then, its last output will fade out in the unit that it fed
+// before. So the same fade-out is subtracted in the unit that it feeds now. The two cancel each other where both paths
+// meet in the mix.
 ZIRK_RESULT DSPI::endOnExactSample(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)

@@ -6,7 +6,7 @@
 
 // Pause before the next try, when the host has not completed a read or has reserved the disk.
 constexpr uint32_t kRetryMs = 10;
-constexpr uint32_t kStalledMs = 20;
+constexpr uint32_t kStalledMs = 20; // see isStalled()
 
 // Serves all files except network streams. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;

@@ -19,7 +19,7 @@ public:
     // Sends the channel's level to the mixer again: mSoundGroupGain or the group's volume has changed.
     virtual ZIRK_RESULT applyVolume() = 0;
     // Computes the channel's sort key again. The next update sorts all channels by their keys, and gives the real
-    // voices to the first ones.
+    // voices to the channels with the lowest keys.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
     // The channel's rank in its sound group: the lower, the more important. kNotStarted before the first unpause; until
