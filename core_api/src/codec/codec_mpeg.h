@@ -45,7 +45,7 @@ private:
 
     ZIRK_RESULT readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
-    // `position` counts from the start of the data. ZIRK_ERR_FORMAT when no frame begins there.
+    // `position` counts from the start of the data. Returns ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
     ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t maxBytes);
     ZIRK_RESULT nextFrame(ChannelPair &pair, int channels, MPEGHeader *header);

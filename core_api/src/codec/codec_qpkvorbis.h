@@ -23,7 +23,7 @@ public:
 
     // A bank calls addCodecSetup() for each of its sounds when it is opened, and releaseCodecSetup() when it is closed.
     // A setup is shared by all its users, also in other systems, and freed after the last release.
-    // ZIRK_ERR_FILE_VERSION when the setup is not built in.
+    // Returns ZIRK_ERR_FILE_VERSION when the setup is not built in.
     static ZIRK_RESULT addCodecSetup(int channels, int frequency, uint32_t hash);
     static ZIRK_RESULT releaseCodecSetup(uint32_t hash);
 

@@ -57,7 +57,8 @@ ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format);
 class RiffWave
 {
 public:
-    // Reads all chunks. ZIRK_ERR_FORMAT when the file is no RIFF/WAVE file. A file that ends too early is accepted.
+    // Reads all chunks. Returns ZIRK_ERR_FORMAT when the file is no RIFF/WAVE file. A file that ends too early is
+    // accepted.
     ZIRK_RESULT read(File *file);
     // Copies the loop from the "smpl" chunk to `format`, if it lies inside the sound. `format` must already have its
     // length.

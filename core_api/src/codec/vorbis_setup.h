@@ -73,6 +73,8 @@ struct VorbisCodebook
     const uint16_t *payload;
 };
 
+// The structures below are unpacked from the setup header. Most fields have their names from the Vorbis I format.
+
 // The floor is the envelope of a spectrum: a curve of straight lines between points, called posts.
 struct VorbisFloor1
 {

@@ -216,7 +216,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
                 if (!mMixMatrixUser.mData && mRampUser == 0)
                     return ZIRK_OK;
                 mRampUser = 0;
-                mUserData = nullptr;
+                mUserData = nullptr; // the host's user data is removed together with the matrix
                 mMixMatrixUser.release(mSystem->mDSPLevelsPool);
                 return mSystem->post(RemoveMatrixCmd{this, mVolumeUser, ramp});
             });

@@ -146,8 +146,8 @@ private:
     Half mWrite;
     uint32_t mFrames = 0;
     int mChannels = 0;
-    uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
-    uint32_t mBlock = 0;
+    uint32_t mTurn = 2;             // starts at 2, so that turn 0 is long ago
+    uint32_t mBlock = 0;            // the mixer block of the last updateTurn()
     bool mHasRunInTurn = false;     // the writer or the reader has run in this turn
     bool mLastTurnHadSound = false; // there was something to read in the previous turn
 };

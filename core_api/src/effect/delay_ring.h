@@ -200,9 +200,9 @@ private:
     // Used by the mixer.
     Buffer *mBuffer = nullptr;
     Sample *mSamples = nullptr; // the samples of mBuffer
-    uint32_t mMask = 0;
+    uint32_t mMask = 0;         // length of mBuffer - 1, which is also the longest delay
     int mChannels = 0;
-    uint32_t mPosition = 0;
+    uint32_t mPosition = 0;      // counts the frames; `mPosition & mMask` is the index of the current frame
     uint32_t mWrittenFrames = 0; // frames written to mBuffer, without the current one
 };
 

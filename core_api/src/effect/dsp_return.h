@@ -35,7 +35,7 @@ public:
 
     // Used by the mixer.
     CarryBuffer &buffer() { return *mBuffer; }
-    IntrusiveList<DSPSend> mSends;
+    IntrusiveList<DSPSend> mSends; // the sends that mix into this return
 
 private:
     struct Buffer : CarryBuffer

@@ -41,7 +41,7 @@ private:
     float mCurrent = 0;
     float mTarget = 0;
     float mStep = 0;
-    uint32_t mFramesLeft = 0; // of the ramp; 0 when the gain has reached its target
+    uint32_t mFramesLeft = 0; // remaining frames of the ramp; 0 when the gain has reached its target
     bool mSkipsRamp = true;
 };
 
@@ -77,6 +77,6 @@ public:
 
 private:
     Curve mCurve = {}, mOldCurve = {};
-    uint32_t mFramesLeft = 0; // of the crossfade; 0 when only the new curve applies
+    uint32_t mFramesLeft = 0; // remaining frames of the crossfade; 0 when only the new curve applies
     bool mSkipsRamp = true;
 };

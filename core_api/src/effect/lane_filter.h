@@ -213,6 +213,6 @@ public:
 
 private:
     VectorRamp<Designs> mRamp;
-    int mCount = 0, mOldCount = 0;
+    int mCount = 0, mOldCount = 0; // the number of filters, now and before the last rampTo()
     std::array<std::array<LaneHistory, kMaxFilters>, kGroups> mHistory = {};
 };

@@ -61,7 +61,7 @@ public:
         BUSY = 0x8,            // a fill is requested or under way
         STARVING = 0x10,       // the reader waits for data
         FILL_REQUESTED = 0x20, // a file thread has to start or continue the fill
-        URGENT = 0x40          // the reader waits for the next fill
+        URGENT = 0x40          // the next fill gets the highest priority (ZIRK_ASYNCREADINFO::priority)
     };
 
     explicit File(FileKind kind) : mKind(kind) {}
@@ -119,8 +119,8 @@ public:
         return result;
     }
 
-    // The tags that the source itself sends, as radio stations do. The caller owns the list. ZIRK_ERR_TAG_MISSING when
-    // there are none.
+    // The tags that the source itself sends, as radio stations do. The caller owns the list. Returns
+    // ZIRK_ERR_TAG_MISSING when there are none.
     virtual ZIRK_RESULT getMetadata(Metadata **tags);
     // The window's length in bytes; kUnknownLength for an endless source.
     virtual ZIRK_RESULT getSize(uint32_t *size);

@@ -10,7 +10,7 @@
 
 struct HttpHead
 {
-    // ZIRK_ERR_BAD_ARGUMENT when the first line is not from an HTTP or ICY server.
+    // Returns ZIRK_ERR_BAD_ARGUMENT when the first line is not from an HTTP or ICY server.
     ZIRK_RESULT readStatus(const char *line);
     ZIRK_RESULT readHeader(const char *line);
 

@@ -24,7 +24,7 @@ class NetWait
 {
 public:
     explicit NetWait(const std::atomic<bool> *cancelled = nullptr);
-    // Waits until the socket has data. ZIRK_ERR_NET_SOCKET_FAULT after the time limit, ZIRK_ERR_FILE_EOF when
+    // Waits until the socket has data. Returns ZIRK_ERR_NET_SOCKET_FAULT after the time limit, ZIRK_ERR_FILE_EOF when
     // cancelled.
     ZIRK_RESULT forData(ZIRK_OS_SOCKET socket) const;
 

@@ -29,5 +29,5 @@ struct URL : NetServer
     bool mms = false;
 };
 
-// Encodes `text` in standard Base64, with padding. ZIRK_ERR_BAD_ARGUMENT when `output` is too small.
+// Encodes `text` in standard Base64, with padding. Returns ZIRK_ERR_BAD_ARGUMENT when `output` is too small.
 ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *output, uint32_t size);

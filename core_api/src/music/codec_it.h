@@ -53,8 +53,10 @@ private:
     void slideTempo(const ITCell &cell);
     void processChannel(ITChannel &channel);
     void processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirstTick);
+    // Stores the parameter of the cell's command in the channel, for later cells that repeat the command with 0.
     void storeParameters(ITChannel &channel);
     void processCommand(ITChannel &channel, ITVoice &voice);
+    // Command S. The upper 4 bits of its parameter select an effect.
     void processSpecial(ITChannel &channel, ITVoice &voice);
     void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
@@ -122,7 +124,7 @@ private:
     };
     LastCell mLastCells[kMaxMusicChannels];
     const uint8_t *mNextPackedRow = nullptr; // points to the next row in the packed data of the pattern
-    int mFineDelayTicks = 0;
+    int mFineDelayTicks = 0;                 // additional ticks of the current row (command S6)
     uint8_t mGlobalVolumeSlide = 0;
     bool mHasTempoSlide = false;   // a cell in this row has a tempo slide
     DynamicArray<Output> mOutputs; // one for each of mSources

@@ -84,7 +84,7 @@ struct ITSample : MusicSample
     int pan = -1; // 0 to 127; -1: the instrument's or channel's pan is used
     int vibratoSpeed = 0;
     int vibratoDepth = 0;
-    int vibratoRate = 0;
+    int vibratoRate = 0; // how fast the vibrato reaches its full depth
     int vibratoWave = 0;
 };
 
@@ -114,7 +114,7 @@ struct ITVoice : MusicVoice
     bool isBackground = false; // the channel has started a newer note; most effects don't change this voice any more
     ITNoteAction newNoteAction = ITNoteAction::CUT;
     bool hasVolumeEnvelope = false;
-    int panDelta = 0;
+    int panDelta = 0; // added to `pan` by a panbrello
     bool isBackwards = false;
     int globalVolume = 64; // product of the global volumes of sample and instrument
     bool isReleased = false;
@@ -156,10 +156,10 @@ struct ITChannel : MusicChannel
     uint8_t columnSlide = 0; // for slides in the volume column
     uint8_t panSlide = 0;
     uint8_t channelVolumeSlide = 0;
-    uint8_t offset = 0;
-    uint8_t highOffset = 0;
+    uint8_t offset = 0;     // start of the note in its sample, in units of 256 frames
+    uint8_t highOffset = 0; // added to that start, in units of 65536 frames
     uint8_t arpeggio = 0;
-    uint8_t special = 0;
+    uint8_t special = 0; // command S
 
     uint8_t retrigger = 0; // upper 4 bits: change of the volume; lower 4 bits: interval in ticks
     int retriggerCount = 0;

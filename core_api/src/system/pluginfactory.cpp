@@ -163,7 +163,7 @@ ZIRK_RESULT PluginFactory::registerDSP(const DSPRegistration *registration, uint
 ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
 {
     const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
-    ZIRK_DSP_STATE state = registrationState();
+    ZIRK_DSP_STATE state = stateWithoutUnit();
     if (description.systemregister)
         ZIRK_TRY(description.systemregister(&state));
     if (description.mixstage)
@@ -178,7 +178,7 @@ ZIRK_RESULT PluginFactory::registerDSP(Owned<DSPPlugin> dsp, uint32_t *handle)
     return add(std::move(dsp), nullptr, handle);
 }
 
-ZIRK_DSP_STATE PluginFactory::registrationState() const
+ZIRK_DSP_STATE PluginFactory::stateWithoutUnit() const
 {
     ZIRK_DSP_STATE state = {};
     state.functions = mSystem->mDSPStateFunctions;
@@ -355,7 +355,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
     {
         auto *dsp = static_cast<DSPPlugin *>(plugin);
         const ZIRK_DSP_DESCRIPTION &description = *dsp->mRegistration.mDescription;
-        ZIRK_DSP_STATE state = registrationState();
+        ZIRK_DSP_STATE state = stateWithoutUnit();
         if (description.systemderegister)
             if (const ZIRK_RESULT result = description.systemderegister(&state); result != ZIRK_OK)
                 // The plugin is removed nevertheless, because the system may be closing.
@@ -580,7 +580,7 @@ ZIRK_RESULT PluginFactory::notifyMixStage(ZIRK_DSP_MIXSTAGE stage)
     FirstFailure result;
     for (const DSPPlugin *dsp : mMixStages)
     {
-        ZIRK_DSP_STATE state = registrationState();
+        ZIRK_DSP_STATE state = stateWithoutUnit();
         result.note(dsp->mRegistration.mDescription->mixstage(&state, stage));
     }
     return result;

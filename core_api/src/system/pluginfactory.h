@@ -31,7 +31,7 @@ struct Plugin : ListNode<Plugin>
 
     const ZIRK_PLUGINTYPE mType;
     uint32_t mHandle = 0;
-    PluginList *mList = nullptr; // null if the plugin does not come from such a library
+    PluginList *mList = nullptr; // null unless the plugin comes from a library with several plugins
     void *const mLibrary;        // the library to unload with the plugin; null if it stays loaded
 };
 
@@ -147,7 +147,9 @@ private:
     ZIRK_RESULT registerFromLibrary(ZIRK_OS_LIBRARY *library, const char *name, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT registerList(const ZIRK_PLUGINLIST *plugins, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT unloadList(PluginList *list, bool force);
-    ZIRK_DSP_STATE registrationState() const;
+    // The state for callbacks that belong to a type of unit, not to a single unit: systemregister, systemderegister and
+    // mixstage.
+    ZIRK_DSP_STATE stateWithoutUnit() const;
 
     SystemCore *const mSystem;
     char mPath[256] = {};

@@ -95,7 +95,7 @@ void SoundCreation::logFailure(ZIRK_RESULT result) const
 void SoundCreation::logArguments() const
 {
     char name[256] = "(null)";
-    if (isMemory())
+    if (isFromMemory())
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create data=%p, mode=0x%08X\n", static_cast<const void *>(mNameOrData),
                    mMode);
     else
@@ -185,7 +185,7 @@ ZIRK_RESULT SoundCreation::checkMode()
             return ZIRK_ERR_BAD_ARGUMENT;
         }
     }
-    if (isMemory() && !(mMode & ZIRK_OPENUSER) && !mInfo.length)
+    if (isFromMemory() && !(mMode & ZIRK_OPENUSER) && !mInfo.length)
     {
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_ERROR,
                    mHasInfo ? "ERROR - Tried to use ZIRK_OPENMEMORY or ZIRK_OPENMEMORY_POINT without setting length "
@@ -210,8 +210,8 @@ ZIRK_RESULT SoundCreation::openFile()
     }
     else
     {
-        ZIRK_TRY(isMemory() ? mSystem->createMemoryFile(&file)
-                            : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &isNetwork));
+        ZIRK_TRY(isFromMemory() ? mSystem->createMemoryFile(&file)
+                                : mSystem->createDiskFile(mNameOrData, mHasInfo ? &mInfo : nullptr, &file, &isNetwork));
         mFile.reset(file);
         if (isNetwork && !(mMode & ZIRK_CREATESTREAM))
             static_cast<FileNet *>(file)->keepAllData(); // so that seeking works, even if the server can't seek
@@ -271,7 +271,7 @@ ZIRK_RESULT SoundCreation::findCodec()
     SCAN_LOG("%d codecs found.  Scan all until one succeeds\n", codecs.count());
 
     ZIRK_SOUND_TYPE preferred = mInfo.suggestedsoundtype;
-    const bool isGuessedFromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isMemory() && !(mMode & ZIRK_OPENUSER);
+    const bool isGuessedFromName = preferred == ZIRK_SOUND_TYPE_UNKNOWN && !isFromMemory() && !(mMode & ZIRK_OPENUSER);
     if (isGuessedFromName)
         preferred = typeOfExtension(mNameOrData);
     const ZIRK_CODEC_DESCRIPTION_EX *preferredCodec = codecs.begin();

@@ -37,7 +37,7 @@ private:
     ZIRK_RESULT prepareDecoder();
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT mergeTags();
-    void applyStreamDefault();
+    void applyStreamDefault(); // makes the sound a stream if that is the default for its format
     // Whether the song is longer than kLongestSongSeconds. A music file of a few bytes may play for hours.
     bool isTooLongForSample() const;
     bool isRadioStation() const;
@@ -57,11 +57,11 @@ private:
     ZIRK_RESULT buildRingBuffer(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
     ZIRK_RESULT buildSubStreams(Stream &stream);
     ZIRK_RESULT startStream(Stream &stream);
-    ZIRK_RESULT bufferFile(const Stream &stream);
+    ZIRK_RESULT bufferFile(const Stream &stream); // replaces mFileBuffer with the file's own buffer
     ZIRK_RESULT enableDoubleBuffer(const Stream &stream);
     ZIRK_RESULT setName();
 
-    bool isMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
+    bool isFromMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
     // The name of the file without its folder; null if the sound does not come from a file.
     const char *fileName() const;
     bool isSubSoundIncluded(int index) const;
@@ -73,12 +73,12 @@ private:
     ZIRK_CREATESOUNDEXINFO mInfo = {};
     const bool mHasInfo;
 
-    Owned<File> mFile; // null once the codec owns the file
-    uint8_t mFileBuffer[16384];
-    Owned<Metadata> mTags; // tags before or after the sound data, which don't belong to its format
+    Owned<File> mFile;          // null once the codec owns the file
+    uint8_t mFileBuffer[16384]; // the file of a stream uses this buffer until it gets its own
+    Owned<Metadata> mTags;      // tags before or after the sound data, which don't belong to its format
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                   // false when a sound owns the codec
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // format of the initial subsound
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // format of the subsound that ZIRK_CREATESOUNDEXINFO selects
     ZIRK_CODEC_WAVEFORMAT mWidestFormat = {}; // with enough channels for every subsound
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;

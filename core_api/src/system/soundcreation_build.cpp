@@ -474,7 +474,7 @@ ZIRK_RESULT SoundCreation::setName()
 
 const char *SoundCreation::fileName() const
 {
-    ZIRK_REQUIRE(mNameOrData && !isMemory() && !(mMode & ZIRK_OPENUSER), nullptr);
+    ZIRK_REQUIRE(mNameOrData && !isFromMemory() && !(mMode & ZIRK_OPENUSER), nullptr);
     const char *const path = isURL(mNameOrData) ? hostInURL(mNameOrData) : mNameOrData;
     const char *const slash = std::max(ZIRK_strrchr(path, '/'), ZIRK_strrchr(path, '\\'));
     return slash ? slash + 1 : path;
