@@ -46,7 +46,7 @@ DeviceOutput::~DeviceOutput()
 
 ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
 {
-    Owned<DeviceOutput>{from<DeviceOutput>(state)};
+    Owned<DeviceOutput>{from<DeviceOutput>(state)}; // frees the output's data
     state->plugindata = nullptr;
     return ZIRK_OK;
 }
@@ -142,6 +142,8 @@ ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, 
     return ZIRK_OK;
 }
 
+// Opening a device may take a second, so this lets other threads take the API lock meanwhile. They may change the list
+// of devices, or free the output. That is why `endpoint` is a copy.
 static ZIRK_RESULT openWithoutAPILock(SystemCore &system, AudioEndpoint endpoint, const AudioRequest &request,
                                       AudioStream **stream)
 {
@@ -153,7 +155,8 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
 {
     const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mRecordingDevices.find(recordInfo->driver);
     ZIRK_REQUIRE(endpoint, ZIRK_ERR_RECORD_LOST);
-    // If the device has no format of its own, it records in the format of the sound. Its buffer is 80 ms long.
+    // If the device has no format of its own, it records in the format of the sound. The buffer between the device and
+    // the engine has 8 blocks of 10 ms.
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;

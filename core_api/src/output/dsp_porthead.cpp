@@ -50,7 +50,8 @@ private:
     static constexpr float kSeconds = 0.05f; // time constant of the gain
     static constexpr float kSilence = 1e-12f;
 
-    float mPower = 0, mSummedPower = 0; // of a block, smoothed over time
+    // The power of all speakers added up, and the power of the sum of their samples. Both are smoothed over time.
+    float mPower = 0, mSummedPower = 0;
     float mGain = 1;
 };
 
@@ -59,7 +60,7 @@ struct PortHead
     OutputRingBuffer ring;
     MonoDownmix monoDownmix;
     bool hasWritten = false; // the unit has written to the ring buffer since the last reset
-    bool fadesIn = false;
+    bool fadesIn = false;    // the next block fades in
 };
 
 static PortHead *headOf(const ZIRK_DSP_STATE *state)

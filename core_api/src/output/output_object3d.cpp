@@ -211,7 +211,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t buffer
                 mDescription.object3dupdate(&mState, voice->mContext, &info);
             }
             if (!hasData && voice->mFinished && !voice->hasData())
-                Owned<Object3DVoice>{voice};
+                Owned<Object3DVoice>{voice}; // deletes the voice
         }
     }
 

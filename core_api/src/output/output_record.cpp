@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kChunkFrames = 2048;
+constexpr uint32_t kChunkFrames = 2048; // the most frames that are converted in one step
 
 ZIRK_RESULT Output::openRecording(RecordInfo *recordinfo)
 {
@@ -85,7 +85,8 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     if (capturedFrames > recordinfo->length)
         capturedFrames = 0;
     if (const uint32_t block = recordinfo->resamplerBlock)
-        // One block stays in the device's buffer: the resampler reads whole blocks, and a few frames ahead.
+        // Leaves one block in the device's buffer, because the resampler reads whole blocks, and a few frames more than
+        // it returns.
         capturedFrames = capturedFrames < 3 * block ? 0 : (capturedFrames / block - 1) * block;
     if (capturedFrames > 0 && recordFill(recordinfo, uint32_t(capturedFrames)) != ZIRK_OK)
         recordinfo->finished = true;

@@ -13,6 +13,7 @@ constexpr int kDeviceBlocks = 3;
 constexpr uint32_t kBedSamples = kBlockFrames * SpatialRenderer::kBedChannels;
 constexpr int kPorts = 2;
 
+// The names for the log, by ZIRK_PORT_TYPE. "???" stands for numbers without a port type.
 static const char *const kPortNames[] = {"ZIRK_PORT_TYPE_MUSIC",
                                          "ZIRK_PORT_TYPE_COPYRIGHT_MUSIC",
                                          "ZIRK_PORT_TYPE_VOICE",
