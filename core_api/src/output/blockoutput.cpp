@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-constexpr uint32_t kStallMs =
-    1000; // if the output's thread was held up for longer than this, the missed blocks are skipped
+// If the output's thread was held up for longer than this, the missed blocks are skipped.
+constexpr uint32_t kStallMs = 1000;
 
 ZIRK_RESULT BlockOutput::init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                               int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength)

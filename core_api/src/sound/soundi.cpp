@@ -15,9 +15,9 @@
 #include <cmath>
 #include <utility>
 
-constexpr uint32_t kNameSize = 256; // with the terminating zero
-constexpr int kBusyCheckMs = 2;     // pause between checks whether a background thread is done
-constexpr uint32_t kReadStepFrames = 4096;
+constexpr uint32_t kNameSize = 256;        // with the terminating zero
+constexpr int kBusyCheckMs = 2;            // pause between checks whether a background thread is done
+constexpr uint32_t kReadStepFrames = 4096; // frames that readData() decodes before it releases the stream's lock
 
 SoundI::~SoundI()
 {
@@ -38,7 +38,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
 
 // --- Release
 
-// Whether the system has threads that may be using the sound, and locks against them.
+// Whether the system is initialised. Only then do its locks exist, and its threads may be using the sound.
 static bool isRunning(const SystemCore *system)
 {
     return system && system->mInitialized;
@@ -64,7 +64,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     if (isRunning(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
-        StreamCrit(mSystem, streamLock()).leave(); // waits until the host's callback has finished its samples
+        StreamCrit(mSystem, streamLock()).leave(); // waits until the host's read callback has returned
     }
     destroy(memory);
     return ZIRK_OK;
