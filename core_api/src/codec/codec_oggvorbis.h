@@ -37,7 +37,7 @@ private:
     int seekToSample(uint64_t position);
 
     RiffWave mWave;
-    RateConverter mConverter; // for links whose sample rate differs from that of the sound
+    RateConverter mConverter; // converts links whose sample rate differs from that of the sound
     OggVorbis_File mVorbis = {};
     uint32_t mOggStart = 0; // position in the file where the Ogg pages begin
     uint32_t mOggEnd = 0;   // position where the Ogg pages end; kUnknownLength for an endless stream

@@ -17,7 +17,7 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t reciprocal = 0; // to divide by `levels` with a multiplication, in 65536ths; 0 when a code holds one sample
+    uint32_t reciprocal = 0; // 65536 / levels + 1, to divide with a multiplication; 0 when a code holds one sample
     uint8_t scaleParts = 0;  // says which thirds of the frame share a scale factor
     float scale[3] = {};     // one for each third of the frame
 

@@ -251,7 +251,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     const bool isMidSide = header.modeExtension & 2;
     const bool isIntensity = header.modeExtension & 1;
 
-    bool hasOwnLines[39]; // for each band: the right channel has lines in this band or in a higher one
+    bool hasOwnLines[39]; // flag for each band: the right channel has lines in this band or in a higher one
     // For each window: the right channel has lines in the present band or in a higher one.
     bool hasLinesAbove[kShortWindows] = {};
     int line = kSpectrumLines;

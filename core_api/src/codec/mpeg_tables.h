@@ -66,7 +66,7 @@ struct MPEGTables
 
     float intensityLeft[7]; // gain of the left channel for each position; the right channel has 1 minus this gain
 
-    ScaleFactorBands longBands[9]; // by MPEGHeader::rateIndex, like the next two
+    ScaleFactorBands longBands[9]; // index: MPEGHeader::rateIndex, also in the next two
     ScaleFactorBands shortBands[9];
     ScaleFactorBands mixedBands[9];
 

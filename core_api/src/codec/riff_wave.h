@@ -45,7 +45,7 @@ struct WaveFormat
     uint16_t blockAlign; // bytes of a frame or of a compressed block
     uint16_t bits;
     uint16_t extraSize;
-    uint16_t samplesPerBlock; // of a compressed block
+    uint16_t samplesPerBlock; // frames in a compressed block
     uint32_t channelMask;     // a bit for each speaker; only in extensible formats, like the next field
     ZIRK_GUID subFormat;      // its first two bytes hold the format's tag
 };

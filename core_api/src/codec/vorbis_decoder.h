@@ -48,7 +48,7 @@ private:
     static int valuesIn(bool isLong) { return isLong ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
-    float *mOverlap; // for each channel, the part of the previous block that overlaps the current block
+    float *mOverlap; // the parts of the previous block that overlap the current block, one for each channel
     float *mWork;    // for each channel, the current block: first its frequency values, then its samples
     int mChannels;
     bool mHasStarted;     // true once a packet was decoded or skipped

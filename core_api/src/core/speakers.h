@@ -19,7 +19,7 @@ enum class ChannelKind : uint8_t
 
 struct SpeakerConfiguration
 {
-    std::span<const float> angles; // for panning by angle; 3D sounds use SpeakerPositions
+    std::span<const float> angles; // used for panning by angle; 3D sounds use SpeakerPositions
     std::span<const ZIRK_SPEAKER> speakers;
     std::span<const ChannelKind> kinds;
 
@@ -57,7 +57,7 @@ struct SpeakerPosition
     ZIRK_SPEAKER speaker;
     int slot; // index of the output channel
     ZIRK_VECTOR position;
-    ZIRK_VECTOR direction; // of length 1 in the horizontal plane, or zero
+    ZIRK_VECTOR direction; // horizontal direction, a vector of length 1; zero if the speaker is directly above
     float pseudoAngle;
     float angle;
     bool active;

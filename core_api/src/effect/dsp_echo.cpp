@@ -142,7 +142,7 @@ private:
 
     DelayRing<int16_t> mRing;
     uint32_t mDelay = 0;          // frames
-    uint32_t mFadeFramesLeft = 0; // of the crossfade from the old delay to the new one; 0 without a crossfade
+    uint32_t mFadeFramesLeft = 0; // rest of the crossfade from the old delay to the new one; 0 without a crossfade
     float mGlidingDelay = 0;      // the delay while it glides, or the old delay during a crossfade; in frames
     float mGlideStep = 0;         // change of mGlidingDelay per frame; 0 if it does not glide
     bool mSkipsFade = true;       // the next block uses the new delay without a fade

@@ -117,7 +117,7 @@ private:
 
     DelayRing<float> mDelayLine[2];
     GainRamp mWet[2], mFeedback[2];
-    GainRamp mLineGain[2]; // for the input and the output of each delay line; 0 while a delay changes
+    GainRamp mLineGain[2]; // gain of the input and of the output of each delay line; 0 while a delay changes
     float mDelayMs[2] = {};
     EchoTail mTail;
 };

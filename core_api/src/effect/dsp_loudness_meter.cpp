@@ -445,7 +445,7 @@ private:
     int mCurrentBlock = 0;               // index of the block that is being filled
     uint32_t mSamplesInBlock = 0;
     uint32_t mSamplesPerBlock = 0;
-    int mCompleteBlocks = 0; // since the last reset; at most kShortTermBlocks
+    int mCompleteBlocks = 0; // blocks measured since the last reset; at most kShortTermBlocks
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;

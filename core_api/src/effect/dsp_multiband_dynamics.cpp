@@ -108,7 +108,7 @@ struct RampedValues
 struct Curve
 {
     Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 changesAbove = {}; // in these bands the gain changes above the threshold, in the others below it
+    Int4 changesAbove = {}; // flag for each band: the gain changes above the threshold, not below it
     Int4 isActive = {};     // bands that are enabled and not empty
 
     Float4 gainAt(Float4 energy) const
@@ -434,7 +434,7 @@ private:
     bool mHasBand[kBands] = {}; // false for an empty band
 
     CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];
-    CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // for each channel of the sidechain
+    CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // one for each channel of the sidechain
     Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH];       // only the first is in use while the channels are linked
 
     // The parameter values that have been applied.

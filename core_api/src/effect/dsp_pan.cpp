@@ -180,7 +180,7 @@ private:
     int mListenerCount = 1;
     HeardSource mHeardSources[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
     PanParameters mLastSent = {};  // the parameters that were last sent to the mixer; used by the update thread
-    Latest<PanParameters> mLatest; // for new sounds; a playing sound gets all changes of an update together
+    Latest<PanParameters> mLatest; // used by new sounds; a playing sound gets all changes of an update together
     // Set by the mixer when it applies mLatest, because mLastSent is out of date then.
     std::atomic<bool> mHasAppliedLatest = false;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};

@@ -75,7 +75,7 @@ struct Channel
     float output[kMaxSize / kOverlap];    // finished samples, which are played during the next step
     float lastPhase[kBins];               // phase of each bin in the previous window
     float re[kBins], im[kBins];           // spectrum of the current window
-    float power[kBins], lastPower[kBins]; // of each bin, in the current window and in the previous one
+    float power[kBins], lastPower[kBins]; // power of each bin, in the current window and in the previous one
     float binShift[kBins];                // by how many bins each bin moves up
     float phaseOffset[kBins];             // by how much the phase of the output is ahead of the input
 };

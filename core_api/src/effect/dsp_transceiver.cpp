@@ -121,7 +121,7 @@ public:
                              inputsIdle ? 0 : channels);
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
-            int receivedChannels = 0; // of the widest buffer that is received
+            int receivedChannels = 0; // channel count of the widest buffer that is received
             bool continuesSound = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
                 if (readBuffer(format))

@@ -253,10 +253,11 @@ private:
     bool withdrawFill();
     void decrypt(uint8_t *bytes, uint32_t count);
 
-    // The host's callbacks that are told of each operation on the file: see System::attachFileSystem.
+    // The host's callbacks that are called for each operation on the file, but don't read it: see
+    // System::attachFileSystem.
     FileCallbacks mObserver;
-    void *mUserData = nullptr; // for these callbacks, like mHandle
-    void *mHandle = nullptr;
+    void *mUserData = nullptr; // the host's user data for mObserver
+    void *mHandle = nullptr;   // the host's handle of this file, for mObserver
 
     FileCategory mCategory = FILE_CATEGORY_NONE;
     char mName[256] = {};

@@ -53,7 +53,7 @@ private:
     uint64_t mChunkBytesLeft = 0;   // bytes of the present chunk that were not read yet
     bool mHasRanges = false;        // a request may start in the middle of the file
     bool mKeepsAllData = false;
-    DynamicArray<uint8_t> mReceived; // with keepAllData(): the file from its start; otherwise empty
+    DynamicArray<uint8_t> mReceived; // all data received so far, if keepAllData() was called; otherwise empty
     uint32_t mReadPosition = 0;      // the reader's position in mReceived
     Owned<Metadata> mTags;           // new tags since the last getMetadata(); guarded by CRIT_NET_METADATA
 };

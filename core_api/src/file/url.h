@@ -14,7 +14,7 @@ struct NetServer
 
     char host[256] = "";
     uint16_t port = 80;
-    char credentials[5472] = ""; // in Base64, as a Basic login sends them; empty when there are none
+    char credentials[5472] = ""; // "user:password" in Base64, as a Basic login sends it; empty if there is none
 };
 
 struct URL : NetServer
@@ -24,7 +24,7 @@ struct URL : NetServer
     ZIRK_RESULT followRedirect(const char *location);
     bool isSameServer(const URL &other) const;
 
-    char path[2048] = ""; // from the first slash on, with the query
+    char path[2048] = ""; // the part after the host and port, from the first slash on, with the query
     bool encrypted = false;
     bool mms = false;
 };

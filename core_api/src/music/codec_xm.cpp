@@ -161,7 +161,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     file.copy(instrument.volumeEnvelope.points, sizeof(instrument.volumeEnvelope.points));
     file.copy(instrument.panEnvelope.points, sizeof(instrument.panEnvelope.points));
     const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
-    uint8_t pointIndices[6]; // for each envelope: the points of sustain, loop start and loop end
+    uint8_t pointIndices[6]; // sustain point, loop start and loop end of the volume envelope, then of the pan envelope
     file.copy(pointIndices, sizeof(pointIndices));
     readEnvelope(instrument.volumeEnvelope, volumePoints, pointIndices, file.get<uint8_t>());
     readEnvelope(instrument.panEnvelope, panPoints, pointIndices + 3, file.get<uint8_t>());

@@ -53,7 +53,7 @@ struct XMInstrument
 
     int firstSample = 0; // index in mXMSamples
     int numSamples = 0;
-    uint8_t sampleOfKey[96] = {}; // for each key, the index among the samples of this instrument
+    uint8_t sampleOfKey[96] = {}; // the sample of each key: index among the samples of this instrument
     XMEnvelope volumeEnvelope;
     XMEnvelope panEnvelope;
     uint8_t vibratoType = 0;

@@ -153,7 +153,7 @@ struct ITChannel : MusicChannel
     uint8_t portamento = 0;
     uint8_t tonePortamento = 0;
     uint8_t volumeSlide = 0;
-    uint8_t columnSlide = 0; // for slides in the volume column
+    uint8_t columnSlide = 0; // last parameter of a slide in the volume column
     uint8_t panSlide = 0;
     uint8_t channelVolumeSlide = 0;
     uint8_t offset = 0;     // start of the note in its sample, in units of 256 frames

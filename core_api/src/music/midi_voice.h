@@ -63,7 +63,7 @@ private:
     MIDIControls mControls; // controllers of the channel, with the velocity and key of this note
     MIDIArticulation mArticulation;
     float mGain = 1;  // from DLSSampleInfo::attenuation
-    float mPitch = 0; // in cents, relative to the original pitch of the wave
+    float mPitch = 0; // cents above the original pitch of the wave
     bool mIsReleased = false;
     double mAge = 0; // time since the start of the note in ms
     MusicSource mSources[2];

@@ -77,9 +77,10 @@ private:
     uint8_t mFileBuffer[16384]; // the file of a stream uses this buffer until it gets its own
     Owned<Metadata> mTags;      // tags before or after the sound data, which don't belong to its format
     Codec *mCodec = nullptr;
-    bool mOwnsCodec = true;                   // false when a sound owns the codec
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {};   // format of the subsound that ZIRK_CREATESOUNDEXINFO selects
-    ZIRK_CODEC_WAVEFORMAT mWidestFormat = {}; // with enough channels for every subsound
+    bool mOwnsCodec = true;                 // false when a sound owns the codec
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // format of the subsound that ZIRK_CREATESOUNDEXINFO selects
+    ZIRK_CODEC_WAVEFORMAT mWidestFormat =
+        {}; // mWaveFormat, but with the highest values of all subsounds: see prepareDecoding()
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;

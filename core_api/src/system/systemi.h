@@ -279,7 +279,7 @@ private:
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
     static ZIRK_RESULT streamHelper(void *system);
-    ZIRK_RESULT refillStreamsAndMeasureTime(); // for mStreamMeter
+    ZIRK_RESULT refillStreamsAndMeasureTime(); // measures the time with mStreamMeter
     void markFinishedStreams();
     void waitForSeeks();
     void waitForFileRead();
