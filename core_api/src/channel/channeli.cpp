@@ -22,7 +22,7 @@
 //     16  generation: changes with each start and each end of a play
 //     12  index of the slot
 //     3   index of the system in the process
-//     32  how often the generation has wrapped, as a busy slot uses up all generations within a week
+//     32  how often the generation has wrapped; a busy slot uses up all generations within a week
 constexpr uint32_t kAnyGeneration = 0xFFFF; // in handles from System::getChannel, which are valid for every play
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 to 0xFFFE
 constexpr uint32_t kMaxIndex = 0xFFF;
@@ -230,7 +230,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
-    ZIRK_TRY(setVolume(true, 1)); // forced, as the fader still has the gain of the last play
+    ZIRK_TRY(setVolume(true, 1)); // forced, because the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
     mReportedPlayhead = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());

@@ -168,7 +168,7 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Counts the source unit and the voice that the channel needs as used. Sets `*result` to true if none was left, or if
+// Adds the source unit and the voice that the channel needs to `use`. Sets `*result` to true if none was left, or if
 // the channel is too soft to get one. A sample that waits for its start time is not counted yet: it uses one of the
 // spare source units. Compressed sounds are always counted, because there are not enough spare decoders.
 ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)

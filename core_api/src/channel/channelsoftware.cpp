@@ -129,7 +129,8 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
 }
 
 // The mode for the source unit. Compressed sounds are decoded while they play and can't play backwards, so their loops
-// are never bidirectional. This must also be so for mVirtualDSP, or the position would move differently there.
+// are never bidirectional. mVirtualDSP gets the same mode, so that the position moves in the same way while the voice
+// is virtual.
 uint32_t ChannelSoftware::sourceMode() const
 {
     return mSound && codecPoolType(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
@@ -286,14 +287,14 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
         return ZIRK_OK; // no source unit is free, so the voice stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    if (mChannel->hasBegun()) // fade in, as the sound continues in its middle
+    if (mChannel->hasBegun()) // fade in, because the voice starts in the middle of the sound
         mChannel->mFlags |= kChannelMadeReal;
     return mChannel->sendMixToFader();
 }
 
 // Lets the units of a virtual voice sleep while nothing changes and no fade is in progress: the mixer then skips them
-// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never sleep. Neither do streams, as
-// ChannelStream computes their position from the running source unit.
+// (see dsp/dsp_emulated.h). Otherwise wakes them. Channels with units of the host never sleep. Neither do streams,
+// because ChannelStream computes their position from the running source unit.
 ZIRK_RESULT ChannelSoftware::updateSleep()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
@@ -350,7 +351,7 @@ float ChannelSoftware::soundGroupVolume() const
 
 ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 {
-    if (has(kVoiceStopped | kVoiceVirtual)) // sendMixToFader() does this when the voice becomes real
+    if (has(kVoiceStopped | kVoiceVirtual)) // sendMixToFader() sets the levels when the voice becomes real
         return ZIRK_OK;
     if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
         volume = 0;

@@ -8,8 +8,8 @@
 
 #include <algorithm>
 
-// Takes CRIT_SOUNDGROUP. A host may create groups before System::init: then there are no locks yet. None is
-// needed either, because the engine has no threads yet.
+// Takes CRIT_SOUNDGROUP. A host may create groups before System::init: then there are no locks yet, and none is
+// needed, because the engine has no threads yet.
 static SystemCrit lockGroups(SystemCore *system)
 {
     return SystemCrit(system, CRIT_SOUNDGROUP, system->mInitialized);
