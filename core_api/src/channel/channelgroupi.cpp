@@ -144,7 +144,8 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        if (hasPlannedEndPassed()) // the mixer can't stop the channels in its next block, as they leave the group now
+        // The mixer can't stop the channels in its next block, because they leave the group now.
+        if (hasPlannedEndPassed())
             ZIRK_TRY(stop());
         // Unpauses the whole group before its channels are moved. If they were unpaused one by one, they would steal
         // voices from each other.

@@ -10,7 +10,7 @@
 struct ChannelI::TimeConverter
 {
     double frequency; // samples per second
-    uint32_t bytesPerSample;
+    uint32_t bytesPerFrame;
 
     static bool canConvert(ZIRK_TIMEUNIT unit)
     {
@@ -20,14 +20,14 @@ struct ChannelI::TimeConverter
     {
         if (unit == ZIRK_TIMEUNIT_MS)
             return saturate<uint32_t>(position * 0.001 * frequency + 0.5);
-        return unit == ZIRK_TIMEUNIT_PCMBYTES ? position / bytesPerSample : position;
+        return unit == ZIRK_TIMEUNIT_PCMBYTES ? position / bytesPerFrame : position;
     }
     uint32_t fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit) const
     {
         if (unit == ZIRK_TIMEUNIT_MS)
             return frequency > 0 ? saturate<uint32_t>(samples / frequency * 1000 + 0.5) : 0;
         if (unit == ZIRK_TIMEUNIT_PCMBYTES)
-            return uint32_t(std::min<uint64_t>(uint64_t(samples) * bytesPerSample, UINT32_MAX));
+            return uint32_t(std::min<uint64_t>(uint64_t(samples) * bytesPerFrame, UINT32_MAX));
         return samples;
     }
 };
@@ -203,7 +203,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
 
 bool ChannelI::canSkipUpdates() const
 {
-    // A real voice needs updates. This is checked first, as mVirtualDSP may still sleep until the mixer has replaced
+    // A real voice needs updates. Check this first, because mVirtualDSP may still sleep until the mixer has replaced
     // it.
     if (!mOwnVoice.has(kVoiceVirtual))
         return false;

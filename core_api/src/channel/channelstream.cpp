@@ -262,9 +262,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return seek(stream, position, unit);
 }
 
-// Sets the position without a seek, if the ring already contains the new position. This is so for a stream that fits
-// into the ring, and near the beginning of a stream that has not begun to play. In the second case, at least half of
-// the ring must come after the new position: otherwise the ring could run empty before the next refill.
+// Sets the position without a seek, if the ring already contains the new position. This is possible in a stream that
+// fits into the ring, and near the beginning of a stream that has not begun to play. In the second case, at least half
+// of the ring must come after the new position: otherwise the ring could run empty before the next refill.
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -333,8 +333,8 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     return stream()->getPosition(position, unit);
 }
 
-// The song continues at the same bar. The new speed is heard when the samples in the ring have been played, as these
-// were decoded at the old speed. But if the song has not begun to play, the ring is filled again.
+// The song continues at the same bar. The new speed is heard when the samples in the ring have been played, because
+// these were decoded at the old speed. But if the song has not begun to play, the ring is filled again.
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
@@ -406,7 +406,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     }
     else if (stream.canSeek() && !neverMoved) // playback continues at the old position, but the codec is elsewhere
     {
-        stream.mPosition = kUnknownLength;
+        stream.mPosition = kUnknownLength; // differs from every position, so the next refill must seek
         degradeRing(RingState::Stale);
     }
     if (stream.isMediumGone())
@@ -423,8 +423,9 @@ Stream *ChannelStream::playedStream() const
 }
 
 // Releases CRIT_STREAM_UPDATE before it reads the file, which may be slow, because other threads need the lock. While
-// the open state is ZIRK_OPENSTATE_SETPOSITION, no thread refills the stream. Songs keep the lock, as their data is in
-// memory: a change of speed, after which the position would mean another place in the song, must wait for the seek.
+// the open state is ZIRK_OPENSTATE_SETPOSITION, no thread refills the stream. Songs keep the lock, so that a
+// change of their speed must wait for the seek: at another speed, the same position is another place in the song. Other
+// threads don't wait long for the lock, because the data of songs is in memory.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
     StreamCrit updateLock(mSystem, mUpdateCrit.get());

@@ -237,7 +237,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         }
         play = mPlayCount;
-        stream.setFlags(SOUND_NEEDS_SEEK); // set now, as the host may start the next play during the refill
+        stream.setFlags(SOUND_NEEDS_SEEK); // set now, because the host may start the next play during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
     if (!validFrames && stream.canSeek()) // otherwise the codec continues where it is

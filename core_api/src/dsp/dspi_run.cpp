@@ -673,7 +673,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mOutputBuffer.isEmpty())
         return endOnExactSample(tick);
 
-    DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, as the unit may feed itself
+    DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, because the unit may feed itself
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
         if (isTargetRunning(*connection, jobs, tick))

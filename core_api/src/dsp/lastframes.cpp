@@ -194,9 +194,9 @@ void LastFrames::extrapolate(float *samples, uint32_t length)
 
 ZIRK_RESULT LastFrames::fadeInto(DSPBufferHandle &buffer, uint32_t length) const
 {
-    LastFrames frame = *this;
-    ZIRK_TRY(frame.convert(buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    LastFrames converted = *this;
+    ZIRK_TRY(converted.convert(buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     ZIRK_TRY(buffer.unshare());
-    frame.fadeOut(buffer.get(), length);
+    converted.fadeOut(buffer.get(), length);
     return ZIRK_OK;
 }

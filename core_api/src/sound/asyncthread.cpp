@@ -83,8 +83,8 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// Waits for the threads without holding mAsyncCrit, as they may need this lock to finish their work. The threads that
-// seek end first, because each of them uses the mCrit of the thread that opens sounds beside it.
+// Waits for the threads without holding mAsyncCrit, because they may need this lock to finish their work. The threads
+// that seek end first, because each of them uses the mCrit of the thread that opens sounds beside it.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)

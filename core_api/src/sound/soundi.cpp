@@ -129,8 +129,8 @@ void SoundI::ensureCanRelease()
         ZIRK_OS_Time_Sleep(kBusyCheckMs);
 }
 
-// Also changes the count of the parent, as its release must wait for this work, too. The sound's own count changes
-// last: once it is 0, another thread may free the sound at any moment.
+// Also changes the count of the parent, because the release of the parent must wait for this work, too. The sound's own
+// count changes last: once it is 0, another thread may free the sound at any moment.
 void SoundI::changeBusyCount(int change)
 {
     if (mSubSoundParent)

@@ -84,7 +84,7 @@ public:
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
     // readData() decodes the next samples into the host's buffer, and seekData() sets where the next call continues.
-    // Both are called without the sound lock, as decoding a song may take seconds.
+    // Both are called without the sound lock, because decoding a song may take seconds.
     ZIRK_RESULT readData(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seekData(uint32_t position);
 
