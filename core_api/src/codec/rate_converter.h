@@ -66,7 +66,7 @@ private:
     int mChannels = 0;
     int mFromRate = 0;
     uint32_t mNumNewFrames = 0; // frames that the last addInput() has added
-    uint64_t mPosition =
-        0;              // index in mFrames of the first of the four frames for the next output frame; 32.32 fixed point
+    // Index in mFrames of the first of the four frames for the next output frame; 32.32 fixed point.
+    uint64_t mPosition = 0;
     uint64_t mStep = 0; // input frames for each output frame; 32.32 fixed point
 };

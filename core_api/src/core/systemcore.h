@@ -276,7 +276,7 @@ public:
     DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
     SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
     IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
-    IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE
+    IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE; units that wait to be freed
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
     std::atomic<int> mMeteringCount = 0;                          // number of units whose level is metered
@@ -291,7 +291,7 @@ public:
     PlayingChannels mPlaying;
     ChannelI *mEndingChannel = nullptr;                    // the channel whose end callback is running
     DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // null before init
-    IntrusiveList<ChannelI> mFreeList;
+    IntrusiveList<ChannelI> mFreeList;                     // channels that play nothing
     std::atomic<int> mNumChannelsPlaying = 0;
     std::atomic<uint32_t> mUpdateCount = 0; // number of update passes
     ChannelGroupI *mMasterChannelGroup = nullptr;
@@ -325,7 +325,8 @@ public:
     GeometryMgr *mGeometryMgr = nullptr; // null until the host creates a geometry object
     std::atomic<bool> mHasGeometry = false;
     std::atomic<bool> mGeometryEdited = false; // set by any thread that edits a geometry
-    // For one update pass: copied from mGeometryEdited, which the pass then clears.
+    // True during an update pass if a geometry was edited before. Each pass copies it from mGeometryEdited, which it
+    // then clears.
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
@@ -360,6 +361,7 @@ private:
     ZIRK_RESULT postDSPQueueCmd(DSPCommand id, const void *payload, uint32_t size);
     // Ends what enterUserCallback() has begun: clears this thread's mark, and leaves the API lock if it was entered.
     ZIRK_RESULT clearUserCallback();
+    // Tells the event runtime that this thread enters or leaves a callback of the host.
     ZIRK_RESULT reportUserCallback(uint32_t type, void *mustNotWait);
     bool isReconfiguring() const; // true if the calling thread is mReconfigureThread
     // Logs that this thread can't get the API lock, and returns ZIRK_ERR_WRONG_THREAD.

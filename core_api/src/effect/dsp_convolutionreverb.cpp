@@ -22,10 +22,9 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NU
     boolParameter(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, "Linked", "", true,
                   "TRUE = Channels are mixed to mono, Default = TRUE"));
 
-// The worker threads of each system.
+// The worker threads of each system. They are not freed at the end of the process, because systems may live longer.
 constexpr int kWorkers = 2;
-static ConvolutionWorker
-    *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // not freed at the end of the process, since systems may live longer
+static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers];
 
 namespace
 {

@@ -18,8 +18,8 @@ public:
 
     void design(const Settings &settings, Sections &sections) const
     {
-        static constexpr double kDamping[2] = {0.765367,
-                                               1.847759}; // damping of the two sections of a Butterworth filter
+        // The damping of the two sections of a Butterworth filter.
+        static constexpr double kDamping[2] = {0.765367, 1.847759};
         const auto [cutoff, resonance] = settings;
         for (int i = 0; i < 2; ++i)
             sections[i] = {tangent(cutoff), kDamping[i] / resonance};

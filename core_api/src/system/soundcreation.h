@@ -79,8 +79,8 @@ private:
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                 // false when a sound owns the codec
     ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // format of the subsound that ZIRK_CREATESOUNDEXINFO selects
-    ZIRK_CODEC_WAVEFORMAT mWidestFormat =
-        {}; // mWaveFormat, but with the highest values of all subsounds: see prepareDecoding()
+    // Like mWaveFormat, but with the highest values of all subsounds: see prepareDecoding().
+    ZIRK_CODEC_WAVEFORMAT mWidestFormat = {};
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;

@@ -246,14 +246,14 @@ ZIRK_RESULT SystemI::close()
 {
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(!belongsToRuntime(), ZIRK_ERR_NOT_SUPPORTED);
-    ZIRK_TRY(requireNotSuspended("close"));
+    ZIRK_TRY(refuseCloseWhileSuspended("close"));
     if (!mInitialized)
         return ZIRK_OK;
     ZIRK_TRY(closeInternal(false));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
+ZIRK_RESULT SystemI::refuseCloseWhileSuspended(const char *function)
 {
     if (!mMixerSuspended)
         return ZIRK_OK;
@@ -412,7 +412,7 @@ ZIRK_RESULT SystemI::release()
 {
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(!belongsToRuntime(), ZIRK_ERR_NOT_SUPPORTED);
-    ZIRK_TRY(requireNotSuspended("release"));
+    ZIRK_TRY(refuseCloseWhileSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
     // Releases the sounds first, because other threads may still be working on them.
@@ -475,7 +475,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
     mSearch.cancel();
-    ZIRK_TRY(suspendRecordings(true));
+    ZIRK_TRY(setRecordingsSuspended(true));
     if (output.mixersuspend)
         ZIRK_TRY(output.mixersuspend(mOutput->state(), true));
     if (output.restartOnSuspend)
@@ -509,6 +509,6 @@ ZIRK_RESULT SystemI::mixerResume()
         ZIRK_TRY(mOutput->mDescription.searchdevices ? waitForDevice() : restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
-    ZIRK_TRY(suspendRecordings(false));
+    ZIRK_TRY(setRecordingsSuspended(false));
     return ZIRK_OK;
 }

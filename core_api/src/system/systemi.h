@@ -169,8 +169,8 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null removes the reverb of the instance. `isZoneBlend` is true if the properties are the blend of the 3D reverb
-    // zones: then they replace those of the host.
+    // Null removes the reverb of the instance. `isZoneBlend` is true if the properties are a blend of those of the
+    // 3D reverbs (ReverbI). They then replace the host's properties.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool isZoneBlend);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
@@ -258,12 +258,13 @@ public:
     }
 
 private:
+    // --- Private functions. Those that are not explained here are explained in the .cpp files.
     ZIRK_RESULT initInternal(int maxchannels, void *extradriverdata);
     ZIRK_RESULT initOutput(void *extradriverdata);
     ZIRK_RESULT initChannels(int maxchannels);
     ZIRK_RESULT initCodecPools();
     ZIRK_RESULT initProfile();
-    ZIRK_RESULT requireNotSuspended(const char *function);
+    ZIRK_RESULT refuseCloseWhileSuspended(const char *function);
     ZIRK_RESULT closeInternal(bool hasInitFailed);
     ZIRK_RESULT releaseHostUnits();
     void freeChannels();
@@ -286,25 +287,25 @@ private:
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 
-    // `blockCount` is the number of blocks that are mixed ahead in the output's ring buffer, and `additionalBlocks` by
-    // how many blocks the ring buffer may grow after underruns.
+    // In the following functions, `blockCount` is the number of blocks that are mixed ahead in the output's ring
+    // buffer. `additionalBlocks` says by how many blocks this buffer may grow after underruns.
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
-    ZIRK_RESULT chooseOutput(int type, uint32_t handle);
-    ZIRK_RESULT requireRunningMixer() const;
+    ZIRK_RESULT setRequestedOutput(int type, uint32_t handle);
+    ZIRK_RESULT refuseOutputChangeWhileSuspended() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT switchToSilentOutput(ZIRK_RESULT failure);
     ZIRK_RESULT switchToOutput(Owned<Output> output, int driver, const ZIRK_GUID &guid);
     ZIRK_RESULT openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
     void releaseOutput();
-    static ZIRK_RESULT checkOutput(const Output &output);
+    static ZIRK_RESULT checkOutputFormat(const Output &output);
     ZIRK_RESULT connectOutput(int blockCount, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
     ZIRK_RESULT createOutputRingBuffer(int blockCount, int additionalBlocks);
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
-    ZIRK_RESULT runDriver(int blockCount, int additionalBlocks);
+    ZIRK_RESULT startOpenDriver(int blockCount, int additionalBlocks);
     ZIRK_RESULT stopDriver();
     ZIRK_RESULT restartDriver();
     ZIRK_RESULT setDriverInternal(int driver);
@@ -314,7 +315,7 @@ private:
     static void setMissingFormatValues(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode);
     ZIRK_RESULT updateDriverList();
     ZIRK_RESULT updateDriver(bool isInUpdate);
-    ZIRK_RESULT checkDeviceList(bool isInUpdate);
+    ZIRK_RESULT detectDeviceListChange(bool isInUpdate);
     // Whether a search for devices must start now. Urgent searches always start, others only after a pause.
     bool isSearchDue(bool isUrgent);
     ZIRK_RESULT handleDeviceListChange();
@@ -328,8 +329,8 @@ private:
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
-    ZIRK_RESULT queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
-                           SoundGroupI *group, SoundI **sound);
+    ZIRK_RESULT createSoundInBackground(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
+                                        SoundGroupI *group, SoundI **sound);
 
     // --- Recording: systemi_record.cpp
     // Updates mRecordDrivers, the list of recording devices, from the output. `mayWait`: the first call may wait until
@@ -341,7 +342,7 @@ private:
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
     // Called in each update: stops finished recordings. `updateDevices` also tells the host of new and lost devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
-    ZIRK_RESULT suspendRecordings(bool suspend);
+    ZIRK_RESULT setRecordingsSuspended(bool suspend);
     // Called before and after a restart of the driver. saveRecordings() stops all recordings. restartRecordings()
     // continues those whose device still exists.
     ZIRK_RESULT saveRecordings();
@@ -382,7 +383,7 @@ private:
     bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones, not from the host
+    bool mBlendsReverbs = false; // the reverb properties come from the 3D reverbs (ReverbI), not from the host
     struct FadingReverb
     {
         DSPI *unit = nullptr;

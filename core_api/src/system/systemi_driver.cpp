@@ -99,7 +99,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
         *driver = output.findDriver(guid, *driver, count);
         ZIRK_REQUIRE(guid == ZIRK_GUID{} || guid == output.driverGuid(*driver), ZIRK_ERR_NO_DEVICE);
         ZIRK_TRY(output.init(*driver, nullptr, blockCount, additionalBlocks));
-        return checkOutput(output);
+        return checkOutputFormat(output);
     };
     ZIRK_RESULT result;
     if (output.mDescription.searchdevices && mOutput->mInitialized)
@@ -111,7 +111,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
         if (mIsClosing)
             result = ZIRK_ERR_NOT_INITIALISED;
         else if (mMixerSuspended)
-            result = requireRunningMixer();
+            result = refuseOutputChangeWhileSuspended();
         else if (!isMixing())
             mSearch.cancel(); // an update on another thread may have started a search for the old output
     }
@@ -136,7 +136,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int blockCo
     mSelectedDriver = driver;
     validateSelectedDriver();
     mDSPJobList->markChanged();
-    const ZIRK_RESULT result = runDriver(blockCount, additionalBlocks);
+    const ZIRK_RESULT result = startOpenDriver(blockCount, additionalBlocks);
     if (result != ZIRK_OK)
         switchToSilentOutput(result);
     return result;
@@ -182,7 +182,7 @@ void SystemI::releaseOutput()
 
 // While the mixer is suspended, the output can't be changed: the new device would start to play immediately, and
 // mixerResume would start it a second time.
-ZIRK_RESULT SystemI::requireRunningMixer() const
+ZIRK_RESULT SystemI::refuseOutputChangeWhileSuspended() const
 {
     if (!mMixerSuspended)
         return ZIRK_OK;
@@ -190,9 +190,9 @@ ZIRK_RESULT SystemI::requireRunningMixer() const
     return ZIRK_ERR_DEVICE_INIT;
 }
 
-ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
+ZIRK_RESULT SystemI::setRequestedOutput(int type, uint32_t handle)
 {
-    ZIRK_TRY(requireRunningMixer());
+    ZIRK_TRY(refuseOutputChangeWhileSuspended());
     if (!isMixing())
         mSearch.cancel();
     ZIRK_RESULT result = setOutputInternal(type, handle);
@@ -206,12 +206,12 @@ ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
 
 ZIRK_RESULT SystemI::setOutput(ZIRK_OUTPUTTYPE output)
 {
-    return chooseOutput(output, 0);
+    return setRequestedOutput(output, 0);
 }
 
 ZIRK_RESULT SystemI::setOutputByPlugin(unsigned int handle)
 {
-    return chooseOutput(0, handle);
+    return setRequestedOutput(0, handle);
 }
 
 ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE &output)
@@ -232,7 +232,7 @@ ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 // ------------------------------------------------------------------------------------------- between mixer and device
 
 // Checks the format that the output has set in its init callback.
-ZIRK_RESULT SystemI::checkOutput(const Output &output)
+ZIRK_RESULT SystemI::checkOutputFormat(const Output &output)
 {
     const int rate = output.mSampleRate;
     const ZIRK_SPEAKERMODE speakermode = output.mSpeakerMode;
@@ -254,7 +254,7 @@ ZIRK_RESULT SystemI::checkOutput(const Output &output)
 // downmix, a resampler and a ring buffer.
 ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
 {
-    ZIRK_TRY(checkOutput(*mOutput));
+    ZIRK_TRY(checkOutputFormat(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
     mLastUpdateMs = 0; // the new output may measure time with another clock
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
@@ -329,11 +329,11 @@ ZIRK_RESULT SystemI::startDriver(int driver)
         const ReconfigureScope reconfigure(this);
         ZIRK_TRY(mOutput->init(driver, nullptr, &blockCount, &additionalBlocks));
     }
-    return runDriver(blockCount, additionalBlocks);
+    return startOpenDriver(blockCount, additionalBlocks);
 }
 
 // Starts playback on the selected driver, which is already open.
-ZIRK_RESULT SystemI::runDriver(int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::startOpenDriver(int blockCount, int additionalBlocks)
 {
     {
         const ReconfigureScope reconfigure(this);
@@ -394,7 +394,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         mSelectedDriverGuid = guid;
         return ZIRK_OK;
     }
-    ZIRK_TRY(requireRunningMixer());
+    ZIRK_TRY(refuseOutputChangeWhileSuspended());
     if (mOutput->mDescription.searchdevices) // the new device can be opened while the old one still plays
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
@@ -421,7 +421,7 @@ ZIRK_RESULT SystemI::updateDriver(bool isInUpdate)
 {
     DeviceListChange &change = gDeviceListChange[mSystemIndex];
     if (!change.mIsDriverCheckDue)
-        ZIRK_TRY(checkDeviceList(isInUpdate));
+        ZIRK_TRY(detectDeviceListChange(isInUpdate));
     if (isInUpdate)
         if (const OutputDescription &requested = requestedOutput(); requested.searchdevices)
             return searchDevices(requested);
@@ -464,7 +464,7 @@ ZIRK_RESULT SystemI::refreshDevicesWithoutAPILock()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::checkDeviceList(bool isInUpdate)
+ZIRK_RESULT SystemI::detectDeviceListChange(bool isInUpdate)
 {
     const uint32_t now = nowMs();
     if (isInUpdate && now - mLastDeviceCheckMs < kDeviceCheckIntervalMs && !mOutput->mRestartRequested)

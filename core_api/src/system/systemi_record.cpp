@@ -277,7 +277,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::suspendRecordings(bool suspend)
+ZIRK_RESULT SystemI::setRecordingsSuspended(bool suspend)
 {
     if (!mOutput->mDescription.record_suspend)
         return ZIRK_OK;

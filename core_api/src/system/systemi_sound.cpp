@@ -65,7 +65,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     }
     *sound = nullptr;
     if (mode & ZIRK_NONBLOCKING)
-        return queueSound(nameOrData, mode, exinfo ? &info : nullptr, group, sound);
+        return createSoundInBackground(nameOrData, mode, exinfo ? &info : nullptr, group, sound);
     unsigned int bufferSize = 0, bufferUnit = 0;
     ZIRK_TRY(getStreamBufferSize(&bufferSize, &bufferUnit));
     ZIRK_TRY(createSoundInternal(nameOrData, mode, bufferSize, bufferUnit, exinfo ? &info : nullptr, sound));
@@ -82,8 +82,8 @@ ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, 
 }
 
 // Returns the still empty sound to the host. A background thread then fills it.
-ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
-                                SoundGroupI *group, SoundI **sound)
+ZIRK_RESULT SystemI::createSoundInBackground(const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *info,
+                                             SoundGroupI *group, SoundI **sound)
 {
     char shownName[256];
     const bool isMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
