@@ -32,6 +32,7 @@ private:
     bool cacheRemove(QPK5CacheEntry *entry); // true when the caller was the last user, and has to free the entry
 
     QPK5CacheEntry *mCache = nullptr; // the bank's headers, shared with other sounds
-    OwnedArray<int> mInclusion;       // index in the bank of each subsound; null without an inclusion list
-    uint32_t mSamplesLeft = 0;        // frames of the current subsound that were not decoded yet
+    // The index of each subsound in the bank; null without ZIRK_CREATESOUNDEXINFO::inclusionlist.
+    OwnedArray<int> mInclusion;
+    uint32_t mSamplesLeft = 0; // frames of the current subsound that were not decoded yet
 };

@@ -3,8 +3,8 @@
 // the engine (PackedCodecSetup).
 //
 //     codec data of a sound: u32 hash, u32 unused, then the seek table, with an entry for each whole second except 0:
-//                            u32 position in samples, u32 offset of the packet where decoding starts to give the
-//                            samples from this position on
+//                            u32 position in samples, u32 offset of a packet. A decoder that starts at this packet
+//                            gives the samples from this position on
 #pragma once
 #include "codec/codec.h"
 #include "codec/vorbis_decoder.h"

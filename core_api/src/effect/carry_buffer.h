@@ -26,8 +26,8 @@ public:
     // called.
     bool beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels, uint32_t frames);
-    // Both end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's updateTurn(), and
-    // endSoundBetweenBlocks() between two blocks.
+    // Two functions that end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's
+    // updateTurn(), and endSoundBetweenBlocks() between two blocks.
     void endSoundInBlock(CarryBuffer *buffer);
     void endSoundBetweenBlocks(CarryBuffer *buffer);
     // Whether the unit has written to the buffer in this turn or in the one before.

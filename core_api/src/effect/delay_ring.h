@@ -74,7 +74,7 @@ public:
     }
 
     // The mixer calls this before each block. If the channel count has changed, the frames in the ring are converted.
-    // `startsEmpty` is set if there were none to convert.
+    // If it has changed, but the ring contained no frames, `*startsEmpty` becomes true.
     ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
     {
         if (Buffer *newBuffer = mNewBuffers.take())
@@ -136,6 +136,7 @@ private:
         return buffer->samples ? std::move(buffer) : nullptr;
     }
 
+    // The frame in `samples` that was written `frames` frames before the current one.
     Sample *frameIn(Sample *samples, uint32_t mask, uint32_t frames) const
     {
         return samples + size_t((mPosition - frames) & mask) * mChannels;

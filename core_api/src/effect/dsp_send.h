@@ -37,6 +37,6 @@ private:
 
     DSPReturn *mReturn = nullptr;
     CarryWriter mWriter;
-    Relaxed<float> mReturnGain = 1.0f;
+    Relaxed<float> mReturnGain = 1.0f; // DSPReturn::gain() of mReturn in the last block
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };

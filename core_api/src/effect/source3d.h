@@ -43,7 +43,7 @@ inline float extentAt(float horizontalDistance, int mode, float minDistance, flo
 // The source as one listener hears it.
 struct HeardSource
 {
-    float weight;
+    float weight;         // weight of the listener, 0 to 1: see weightedGain()
     float azimuth;        // direction from the listener to the source, in degrees
     float forwardAzimuth; // direction in which the source points, in degrees
     float distance;

@@ -32,7 +32,7 @@ private:
     void updateVoice(TrackerChannel &channel);
 
     static constexpr int kSettings = 32;
-    // For each of the 32 channel bytes in the file: index of the channel; -1: off.
+    // The file has 32 channel settings, of one byte each. For each setting: index in mChannels; -1: the channel is off.
     int mChannelOfSetting[kSettings] = {};
     // The file's list of orders contains markers, mOrders doesn't: index in mOrders for each entry of the file.
     uint8_t mOrderOfPosition[kMaxMusicOrders] = {};

@@ -13,7 +13,7 @@ class CodecMIDI;
 enum class MIDIPass
 {
     SCAN, // when the song is opened: finds its length, its tags and the waves that it needs
-    SEEK, // plays silently up to another position; ignores drums, which would have ended there
+    SEEK, // plays silently up to another position; ignores drums, whose notes would have ended before that position
     PLAY
 };
 

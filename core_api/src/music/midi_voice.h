@@ -26,8 +26,8 @@ public:
     // Fades the note out. The voice can start a new note immediately, because it has two sources.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
-    void stopFadingSources();
-    void silence(); // stops both sources without a fade
+    void stopFadingSources(); // cuts off sounds that are fading out
+    void silence();           // stops both sources without a fade
     // Must be called when the key is released. If the sustain pedal is down, the note continues until the pedal is
     // released.
     void release() { mIsReleased = true; }
