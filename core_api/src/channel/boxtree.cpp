@@ -32,8 +32,8 @@ bool Segment::touches(const Box &box) const
     float enter = 0, leave = 1;
     const auto clip = [&](float start, float inverseDirection, float min, float max)
     {
-        if (std::isinf(
-                inverseDirection)) // the segment is parallel to these two faces: it lies between them or misses the box
+        // If the segment is parallel to these two faces, it lies between them or misses the box.
+        if (std::isinf(inverseDirection))
         {
             if (start < min || start > max)
                 leave = -1;
@@ -114,8 +114,8 @@ void BoxTree::refit(const Box *boxes)
         node.box = {};
         for (int box = node.firstBox; box < node.endBox; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.firstBox ==
-            node.endBox) // not a leaf: the next node is one half, the node after its subtree is the other
+        // If the node is no leaf, it has two halves: the next node, and the node after the subtree of the next node.
+        if (node.firstBox == node.endBox)
         {
             node.box.add(mNodes[i + 1].box);
             node.box.add(mNodes[mNodes[i + 1].nextOutside].box);

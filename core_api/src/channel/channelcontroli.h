@@ -43,8 +43,8 @@ enum ControlFlag : uint32_t
     kControl3DChanged = 0x4,         // distance, cone and doppler must be computed again
     kControlNoRamp = 0x20,           // the host has switched off volume ramps: levels jump
     kControlFirst3DUpdate = 0x20000, // set during the 3D update of a start or unpause: levels jump instead of ramping
-    kControlCustomDistanceFilter =
-        0x40000, // the host sets the strength of the distance filter; the distance has no effect
+    // The host sets the strength of the distance filter; the distance has no effect.
+    kControlCustomDistanceFilter = 0x40000,
     kControlAudibilityChanged = 0x400000, // audibility must be computed again
 
     kGroupPaused = 0x10,        // the group or one above it is paused

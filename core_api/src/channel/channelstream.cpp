@@ -241,8 +241,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(stream.canSeek(),
-                     ZIRK_ERR_SEEK_FAILED); // otherwise the stream would stop for a seek that must fail
+        // Fails now if the stream can't seek. Otherwise the stream would stop playing for a seek that fails later.
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED);
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -270,8 +270,8 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition(); // of the stream, at the ring's start
     const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
-    const uint64_t ringStart =
-        uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength; // place of the first frame
+    // The place of the ring's first frame.
+    const uint64_t ringStart = uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength;
     if (hasFreshRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
     {
         restartRing(stream, ringStart, position);

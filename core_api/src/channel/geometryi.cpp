@@ -315,8 +315,8 @@ bool GeometryI::applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool 
                                                    (startDistance > 0 && endDistance < 0 && wall.doubleSided);
                             if (!isCrossed)
                                 return true;
-                            const float fraction =
-                                startDistance / (startDistance - endDistance); // where the segment meets the plane
+                            // Where the segment meets the plane of the wall: 0 is the segment's start, 1 its end.
+                            const float fraction = startDistance / (startDistance - endDistance);
                             if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
                                 remaining->applyWall(wall.occlusion, onlyStrongest);
                             return !remaining->isInaudible();

@@ -115,7 +115,8 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 
     // In the first block after the clock was stopped, the ramps and fade-outs of the time before it finish first,
     // unheard. So a fade-in starts after them.
-    if (resumes && !connection.isInChain() && hasReturnInChain()) // only the return's own chain gets its first block
+    // Only the units in the chain of a return get the return's first block.
+    if (resumes && !connection.isInChain() && hasReturnInChain())
         return {.kind = Entry::FADE_IN, .silentFrames = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // sidechains are not declicked
         return {.kind = Entry::FADE_IN, .silentFrames = kRampSamples};

@@ -276,8 +276,8 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // Finds the connection to cut between two units. For a call from the host, `wanted` is no real type, and any connection
 // will do. The code for the tree passes a type, and wants to cut the branch: other connections, which the host has
-// added between the two units, must stay. If the host has replaced the branch by a connection of its own, returns that
-// one.
+// added between the two units, must stay. If the host has replaced the branch by a connection of its own, returns the
+// host's connection.
 static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool acceptsAnyType = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;

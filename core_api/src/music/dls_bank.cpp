@@ -100,8 +100,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreHostFileCallbacks)
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = owned.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
-    ZIRK_CODEC_WAVEFORMAT widest =
-        waves().first().getFormat(); // prepareDecoding() raises it to the widest of all waves
+    // prepareDecoding() raises the values of this format to the highest values of all waves.
+    ZIRK_CODEC_WAVEFORMAT widest = waves().first().getFormat();
     ZIRK_TRY(prepareDecoding(*mCodec, &widest));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));
     return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;

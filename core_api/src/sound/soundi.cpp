@@ -464,8 +464,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     do
     {
         StreamCrit lock{mSystem, streamLock()};
-        ZIRK_REQUIRE(isCompressed || unitBytes == bytesPerFrame(),
-                     ZIRK_ERR_NOT_YET_READY);                         // the host has switched subsounds
+        // Fails if the host has switched to a subsound with another format meanwhile.
+        ZIRK_REQUIRE(isCompressed || unitBytes == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY);
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         invalidateRing();
