@@ -330,7 +330,7 @@ public:
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    // True if the host has removed this reverb. Then it is only heard inside 3D reverbs (ReverbI).
+    // True if the host has removed this reverb. Then it is only heard inside 3D reverb zones (ReverbI).
     bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {};
     IntrusiveList<ReverbI> mReverb3DList;
 

@@ -170,7 +170,7 @@ public:
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
     // Null removes the reverb of the instance. `isZoneBlend` is true if the properties are a blend of those of the
-    // 3D reverbs (ReverbI). They then replace the host's properties.
+    // 3D reverb zones (ReverbI). They then replace the host's properties.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool isZoneBlend);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
@@ -183,6 +183,7 @@ public:
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     ZIRK_RESULT initSpeakerLayouts();
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) override;
+    // `matrixHop` is the distance in memory between two rows of the matrix; 0: the number of source channels.
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
@@ -383,7 +384,7 @@ private:
     bool mIsStoppingDriver = false;
 
     float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // the reverb properties come from the 3D reverbs (ReverbI), not from the host
+    bool mBlendsReverbs = false; // the reverb properties come from the 3D reverb zones (ReverbI), not from the host
     struct FadingReverb
     {
         DSPI *unit = nullptr;
