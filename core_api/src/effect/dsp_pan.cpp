@@ -134,6 +134,7 @@ private:
         static constexpr int kStride = ZIRK_SPEAKER_MAX;
         float gains[ZIRK_SPEAKER_MAX * kStride] = {};
     };
+    // Where, how wide and how loud panChannels() places the input.
     struct Placement
     {
         float direction;

@@ -9,7 +9,7 @@
 
 enum BufferFormat
 {
-    AUTO = -1,
+    AUTO = -1, // the channel count of the input decides
     MONO,
     STEREO,
     SURROUND, // as many audio channels as the speaker mode of the system has

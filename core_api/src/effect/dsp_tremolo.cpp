@@ -128,14 +128,14 @@ private:
     std::atomic<bool> mIsPhasePending = true;
     double mCycle = 0; // position in the cycle, from 0 to 1
     int mChannels = 0;
-    float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    int mGlideFramesLeft = 0;
+    float mPhaseOffset[ZIRK_MAX_CHANNEL_WIDTH] = {}; // cycles by which each channel is ahead of mCycle
+    float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};        // the gain of each channel in the last frame
+    int mGlideFramesLeft = 0;                        // remaining frames of the glide from the old curve to the new one
     bool mSkipsGlide = true; // the next block is the first of a sound: no glide from the old curve
 
     float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1
-    float mEdge[kSegments + 1] = {};
+    float mEdge[kSegments + 1] = {}; // the shape of an edge: points on its way from 0 to 1
 };
 
 constinit const BuiltInUnit kTremoloUnit = effectUnit<DSPTremolo>();
