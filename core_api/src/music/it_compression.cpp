@@ -35,6 +35,7 @@ private:
     int mCount = 0;
 };
 
+// kBlockFrames: the number of frames in a full block. kEscapeBits: the number of bits in which a new width is stored.
 template <class Sample> struct Coding;
 template <> struct Coding<int8_t>
 {
@@ -69,7 +70,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
                                int stride)
 {
     constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kMinRangeWidth = 7;
-    constexpr uint32_t kWidthCodes = kSampleBits; // in the last two cases: how many values set the width
+    constexpr uint32_t kWidthCodes = kSampleBits; // the size of the range of values that sets the width
     BitReader bits(block);
     int width = kFullWidth;
     Sample deltaSum = 0, doubleDeltaSum = 0;

@@ -93,9 +93,9 @@ static float factorOf(uint16_t source, const MIDIControls &controls)
 
 // Returns the sum of all connections to a destination, or nothing if there are none. Ignores connections for whose
 // source `accepts` returns false.
-template <class Takes>
+template <class Accepts>
 static std::optional<int32_t> sumConnections(std::span<const DLSConnection> connections, Destination destination,
-                                             const MIDIControls &controls, Takes accepts)
+                                             const MIDIControls &controls, Accepts accepts)
 {
     bool hasConnection = false;
     int64_t total = 0;
