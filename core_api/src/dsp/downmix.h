@@ -17,6 +17,6 @@ public:
 private:
     int mInputChannels = 0;
     int mOutputChannels = 0;
-    bool mIsRaw = false; // the channels of the input or output stand for no speakers: channel n goes to channel n
+    bool mIsRaw = false; // the channels of the input or output don't belong to speakers: channel n goes to channel n
     DSPConnectionI mConnection; // only applies its mix matrix; it connects no units
 };

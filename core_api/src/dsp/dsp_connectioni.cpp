@@ -310,7 +310,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (hasOtherSize) // here, no ramp leads from the old matrix to one of another size: the sound fades in
+    else if (hasOtherSize) // unlike a queued change, this has no ramp from the old matrix: the sound fades in
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -453,9 +453,9 @@ void DSPConnectionI::unlink()
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
-    // A connection inside a fader or panner has no output unit. After its matrix was removed, the ramp starts with the
-    // old matrix, which may have another number of rows. The default gains then convert the output of the old matrix to
-    // `outchannels` channels.
+    // A connection inside a fader or panner has no output unit. After a queued change of its matrix, the ramp starts
+    // with the old matrix, which may have another number of rows than the new one. The default gains then convert the
+    // output of the old matrix to `outchannels` channels.
     if (!mOutputUnit && matrix.numout() != outchannels)
         return addThroughDefaultMix(gains, isRaw, outchannels, matrix.numout(), columns, level,
                                     [&](int out, int in) { return matrix.at(out, in); });

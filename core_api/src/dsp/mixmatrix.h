@@ -46,7 +46,7 @@ struct MixMatrix
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int rowStride);
 
 // Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
-// so clear the kernel matrix first. If `isRaw` is set, the channels stand for no speakers, and channel n goes to
+// so clear the kernel matrix first. If `isRaw` is set, the channels don't belong to speakers, and channel n goes to
 // channel n.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChannels, int inChannels, float gain);
 
