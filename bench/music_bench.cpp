@@ -122,7 +122,7 @@ BENCHMARK(playMidi)->Name("music/64_midi_voices");
 
 // Seeks forwards, which advances all voices up to the target, or backwards, which does the same from the start of the
 // song.
-void seek(benchmark::State &state, bool back)
+void seek(benchmark::State &state, bool seeksBack)
 {
     constexpr uint32_t kTarget = 600 * kRate;
     const std::string file = makeModule(11);
@@ -130,7 +130,7 @@ void seek(benchmark::State &state, bool back)
     for (auto _ : state)
     {
         OpenCodec song(file, CodecXM::getDescription());
-        if (back)
+        if (seeksBack)
             song->setPosition(0, kTarget + kRate, ZIRK_TIMEUNIT_PCM);
         const double start = cpuSeconds();
         song->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM);

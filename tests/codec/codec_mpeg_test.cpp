@@ -74,17 +74,17 @@ TEST(CodecMPEG, AgreesWithAnIndependentDecoderOnRareFeatures)
             for (const int modeExtension : {-1, 0, 1, 2, 3})
                 for (int blockType = 0; blockType < 5; ++blockType)
                 {
-                    const bool mixed = blockType == 4;
-                    if (mixed && version == 0 && rate == 2)
+                    const bool hasMixedBlocks = blockType == 4;
+                    if (hasMixedBlocks && version == 0 && rate == 2)
                         continue; // no standard defines the frequency bands of mixed blocks at this rate
-                    if (mixed && version != 3 && modeExtension > 0 && modeExtension & 1)
+                    if (hasMixedBlocks && version != 3 && modeExtension > 0 && modeExtension & 1)
                         // Libmpg123 is no reference here: it takes the intensity positions of the wrong bands, as if
                         // the block had eight long bands, not six.
                         continue;
                     SCOPED_TRACE(testing::Message() << "version " << version << " rate " << rate << " mode extension "
                                                     << modeExtension << " block type " << blockType);
-                    const std::string file =
-                        RandomFrames::make({version, rate, modeExtension, mixed ? 2 : blockType, mixed}, 12, 5);
+                    const std::string file = RandomFrames::make(
+                        {version, rate, modeExtension, hasMixedBlocks ? 2 : blockType, hasMixedBlocks}, 12, 5);
                     const std::vector<float> expected = decodeIndependently(file);
                     const Samples samples = decode(file);
                     ASSERT_EQ(samples.size(), expected.size());
@@ -99,7 +99,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
     {
         const char *name;
         std::string file;
-        bool onDisk;
+        bool isOnDisk;
         ZIRK_MODE mode;
     } cases[] = {
         {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
@@ -134,7 +134,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
                 EXPECT_EQ(part, Samples(all.begin() + start, all.begin() + start + 2000 * channels)) << position;
             }
         };
-        if (c.onDisk)
+        if (c.isOnDisk)
             seek(OpenCodec(path.c_str(), CodecMPEG::getDescription(), c.mode));
         else
             seek(OpenCodec(c.file, CodecMPEG::getDescription(), c.mode));
@@ -206,12 +206,12 @@ TEST(CodecMPEG, APooledDecoderSearchesOnlyBrieflyForTheNextFrame)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const size_t length = decode(file).size();
-    for (const bool pooled : {false, true})
+    for (const bool isPooled : {false, true})
     {
         OpenCodec codec(file + std::string(20000, '\xFF') + file, CodecMPEG::getDescription());
-        if (pooled)
+        if (isPooled)
             codec->mFlags |= Codec::POOLED;
-        EXPECT_EQ(decode(codec).size(), pooled ? length : 2 * length);
+        EXPECT_EQ(decode(codec).size(), isPooled ? length : 2 * length);
     }
 }
 

@@ -100,11 +100,11 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
         const std::string file = makeOgg(tones(channels, frames), 44100);
         const Signal expected = decodeOgg(file);
         ASSERT_EQ(expected.frames(), frames);
-        for (const bool wrapped : {false, true})
+        for (const bool isInWav : {false, true})
         {
-            SCOPED_TRACE(testing::Message() << channels << " channels" << (wrapped ? " in a WAV file" : ""));
+            SCOPED_TRACE(testing::Message() << channels << " channels" << (isInWav ? " in a WAV file" : ""));
             // The WAV format tag of Ogg Vorbis is 0x6750.
-            OpenCodec codec(wrapped ? wrapInWav(0x6750, file, 'O') : file, CodecOggVorbis::getDescription());
+            OpenCodec codec(isInWav ? wrapInWav(0x6750, file, 'O') : file, CodecOggVorbis::getDescription());
             ASSERT_EQ(codec.result, ZIRK_OK);
             EXPECT_EQ(codec.format.lengthpcm, uint32_t(frames));
             EXPECT_EQ(codec.format.frequency, 44100);
@@ -150,14 +150,14 @@ TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
     const std::string second = makeOgg(tones(1, 5000), 44100, {"TITLE=b"}, 2);
     const std::string path = testing::TempDir() + "chain.ogg";
     std::ofstream(path, std::ios::binary) << first + second;
-    for (const bool seekable : {true, false})
+    for (const bool canSeek : {true, false})
     {
-        OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, seekable);
+        OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, canSeek);
         ASSERT_EQ(codec.result, ZIRK_OK);
-        EXPECT_EQ(codec.format.lengthpcm, seekable ? 10000 : kUnknownLength);
+        EXPECT_EQ(codec.format.lengthpcm, canSeek ? 10000 : kUnknownLength);
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=a ");
         EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(codec->setPosition(0, 100, ZIRK_TIMEUNIT_PCM), seekable ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
+        EXPECT_EQ(codec->setPosition(0, 100, ZIRK_TIMEUNIT_PCM), canSeek ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
         EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         Signal all = read(codec, 100, 100);
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=a NONAME=plain ");

@@ -13,9 +13,9 @@ static std::string tagsAsText(Metadata *tags)
     for (int i = 0; tags && tags->getTag(nullptr, i, &tag) == ZIRK_OK; ++i)
     {
         EXPECT_EQ(tag.type, ZIRK_TAGTYPE_PLAYLIST);
-        const bool number = tag.datatype == ZIRK_TAGDATATYPE_INT;
+        const bool isNumber = tag.datatype == ZIRK_TAGDATATYPE_INT;
         text += std::string(tag.name) + "=";
-        text += number ? std::to_string(*static_cast<int *>(tag.data)) : static_cast<const char *>(tag.data);
+        text += isNumber ? std::to_string(*static_cast<int *>(tag.data)) : static_cast<const char *>(tag.data);
         text += "\n";
     }
     return text;

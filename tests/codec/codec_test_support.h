@@ -42,11 +42,11 @@ public:
         open(file, description, mode, info);
     }
     // Opens a file on disk.
-    OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0, bool seekable = true)
+    OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0, bool canSeek = true)
     {
         File *file = make<DiskFile>().release();
         file->init(nullptr, 0, 2048);
-        if (!seekable)
+        if (!canSeek)
             file->unset(File::SEEKABLE);
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);

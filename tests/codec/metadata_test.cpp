@@ -22,10 +22,10 @@ static std::string allAsText(Metadata &tags)
     return text;
 }
 
-static void add(Metadata &tags, const char *name, const char *value, bool unique = false,
+static void add(Metadata &tags, const char *name, const char *value, bool isUnique = false,
                 ZIRK_TAGTYPE type = ZIRK_TAGTYPE_ICY)
 {
-    ASSERT_EQ(tags.addTag(type, name, value, uint32_t(strlen(value)), ZIRK_TAGDATATYPE_STRING, unique), ZIRK_OK);
+    ASSERT_EQ(tags.addTag(type, name, value, uint32_t(strlen(value)), ZIRK_TAGDATATYPE_STRING, isUnique), ZIRK_OK);
 }
 
 TEST(Metadata, ReportsWhichTagsHaveChanged)
@@ -89,8 +89,8 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
         int matchesToSkip = index;
         const auto isWanted = [&](const PlainTag &each)
         {
-            const bool anyCase = each.type == ZIRK_TAGTYPE_VORBISCOMMENT;
-            if (wanted && (anyCase ? strcasecmp(wanted, each.name.c_str()) != 0 : wanted != each.name))
+            const bool ignoresCase = each.type == ZIRK_TAGTYPE_VORBISCOMMENT;
+            if (wanted && (ignoresCase ? strcasecmp(wanted, each.name.c_str()) != 0 : wanted != each.name))
                 return false;
             return index < 0 ? each.isUpdated : matchesToSkip-- == 0;
         };
@@ -330,12 +330,12 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
                  {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
                  {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};
     for (const auto &test : cases)
-        for (const bool unique : {false, true})
+        for (const bool isUnique : {false, true})
         {
             LogCapture quiet;
             Metadata tags;
             for (int i = 0; i < test.count; ++i)
-                add(tags, std::to_string(i).c_str(), std::string(test.bytes, 'x').c_str(), unique, test.type);
+                add(tags, std::to_string(i).c_str(), std::string(test.bytes, 'x').c_str(), isUnique, test.type);
             int count = 0;
             tags.getNumTags(&count, nullptr);
             EXPECT_GE(count, test.atLeast) << test.type;

@@ -14,7 +14,7 @@ public:
         int rate;          // as in the header
         int modeExtension; // 1: intensity, 2: mid/side; -1: a mono frame
         int blockType;
-        bool mixed;
+        bool hasMixedBlocks;
     };
 
     static std::string make(const Kind &kind, int count, uint32_t seed)
@@ -37,12 +37,12 @@ private:
 
     void add()
     {
-        const bool lowRate = mKind.version != 3;
+        const bool isLowRate = mKind.version != 3;
         const int channels = mKind.modeExtension < 0 ? 1 : 2;
-        const int granules = lowRate ? 1 : 2;
+        const int granules = isLowRate ? 1 : 2;
         const int kHz[4][3] = {{11025, 12000, 8000}, {}, {22050, 24000, 16000}, {44100, 48000, 32000}};
         const int frequency = kHz[mKind.version][mKind.rate];
-        const size_t frameBytes = size_t(lowRate ? 72000 * 160 : 144000 * 320) / size_t(frequency);
+        const size_t frameBytes = size_t(isLowRate ? 72000 * 160 : 144000 * 320) / size_t(frequency);
         mBits.clear();
         put(0x7FF, 11);
         put(uint32_t(mKind.version), 2);
@@ -55,11 +55,11 @@ private:
         put(channels == 1 ? 0 : uint32_t(mKind.modeExtension), 2);
         put(0, 4);
 
-        put(0, lowRate ? 8 : 9); // the main data begin in this frame
-        put(0, lowRate ? channels : channels == 1 ? 5 : 3);
-        for (int i = 0; i < channels && !lowRate; ++i)
+        put(0, isLowRate ? 8 : 9); // the main data begin in this frame
+        put(0, isLowRate ? channels : channels == 1 ? 5 : 3);
+        for (int i = 0; i < channels && !isLowRate; ++i)
             put(mKind.blockType == 2 ? 0 : random(16), 4);
-        const size_t sideBytes = lowRate ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
+        const size_t sideBytes = isLowRate ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         const int bits = std::min(4095, int(8 * (frameBytes - 4 - sideBytes)) / (channels * granules));
         std::string mainData;
         for (int i = 0; i < granules * channels; ++i)
@@ -68,7 +68,7 @@ private:
             // lines.
             const bool hasFewLines = i % channels == 1 && mKind.modeExtension & 1;
             const int pairs = int(random(hasFewLines ? 12 : uint32_t(bits - 260) / 47));
-            putGranule(bits, pairs, lowRate);
+            putGranule(bits, pairs, isLowRate);
             int randomBits = 260 + 47 * pairs;
             if (!hasFewLines)
                 randomBits += int(random(uint32_t(bits - randomBits)));
@@ -83,7 +83,7 @@ private:
             mBytes += char(std::stoi(mBits.substr(i, 8), nullptr, 2));
     }
 
-    void putGranule(int bits, int pairs, bool lowRate)
+    void putGranule(int bits, int pairs, bool isLowRate)
     {
         // Tables with at most three extra bits for large values.
         constexpr uint32_t kTables[] = {1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16, 17, 18, 24, 0};
@@ -96,12 +96,12 @@ private:
         put(uint32_t(pairs), 9);
         put(172 + random(12), 8); // the gain
         // The lengths of the scale factors. For intensity stereo the positions have at most three bits.
-        put(random(lowRate ? 512 : mKind.modeExtension & 1 ? 14 : 16), lowRate ? 9 : 4);
-        put(mKind.blockType || mKind.mixed, 1);
-        if (mKind.blockType || mKind.mixed)
+        put(random(isLowRate ? 512 : mKind.modeExtension & 1 ? 14 : 16), isLowRate ? 9 : 4);
+        put(mKind.blockType || mKind.hasMixedBlocks, 1);
+        if (mKind.blockType || mKind.hasMixedBlocks)
         {
             put(uint32_t(mKind.blockType), 2);
-            put(mKind.mixed, 1);
+            put(mKind.hasMixedBlocks, 1);
             putTables(2);
             for (int i = 0; i < 3; ++i)
                 put(random(2), 3);
@@ -112,7 +112,7 @@ private:
             put(random(16), 4);
             put(random(8), 3);
         }
-        if (!lowRate)
+        if (!isLowRate)
             put(random(2), 1);
         put(0, 1); // small steps of the scale factors
         put(0, 1); // the first of the two tables for groups of four values

@@ -427,16 +427,16 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
         EXPECT_GE(msSince(start), 290);
         EXPECT_LT(msSince(start), 20'000);
     }
-    std::atomic<bool> sent = false;
+    std::atomic<bool> isSent = false;
     HttpServer stops(
         [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'a'));
-            sent = true;
+            isSent = true;
             client.sendNothingMore();
         });
     NetFile file(stops.url("/"));
-    EXPECT_TRUE(waitUntil([&] { return sent.load(); }));
+    EXPECT_TRUE(waitUntil([&] { return isSent.load(); }));
     const Timeout shortTimeout(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
     EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);

@@ -47,11 +47,11 @@ std::string writeTemporary(const Bytes &bytes)
     return path;
 }
 
-// A host's file system, in which each file has the same content. With `asynchronous`, a thread of the host answers the
-// reads.
+// A host's file system, in which each file has the same content. With `isAsynchronous`, a thread of the host answers
+// the reads.
 struct HostFiles
 {
-    explicit HostFiles(Bytes content, bool asynchronous = false) : bytes(std::move(content))
+    explicit HostFiles(Bytes content, bool isAsynchronous = false) : bytes(std::move(content))
     {
         callbacks.open = [](const char *, unsigned int *size, void **handle, void *user)
         {
@@ -61,14 +61,14 @@ struct HostFiles
         };
         callbacks.close = [](void *, void *) { return ZIRK_OK; };
         reportedSize = uint32_t(bytes.size());
-        if (!asynchronous)
+        if (!isAsynchronous)
         {
             callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
             { return static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
             callbacks.seek = [](void *handle, unsigned int position, void *)
             {
                 auto *host = static_cast<HostFiles *>(handle);
-                if (!host->seekable)
+                if (!host->canSeek)
                     return ZIRK_ERR_SEEK_FAILED;
                 host->position = position;
                 return ZIRK_OK;
@@ -97,7 +97,7 @@ struct HostFiles
     {
         {
             std::lock_guard lock(mutex);
-            ending = true;
+            mustEnd = true;
             wake.notify_all();
         }
         if (worker.joinable())
@@ -115,9 +115,9 @@ struct HostFiles
     void serve()
     {
         std::unique_lock lock(mutex);
-        while (!ending)
+        while (!mustEnd)
         {
-            if (requests.empty() || stalled)
+            if (requests.empty() || isStalled)
             {
                 wake.wait(lock);
                 continue;
@@ -134,12 +134,12 @@ struct HostFiles
     Bytes bytes;
     uint32_t reportedSize = 0;
     size_t position = 0;
-    bool seekable = true;
+    bool canSeek = true;
     std::mutex mutex;
     std::condition_variable wake;
     std::deque<ZIRK_ASYNCREADINFO *> requests;
-    bool stalled = false;
-    bool ending = false;
+    bool isStalled = false;
+    bool mustEnd = false;
     int cancelled = 0;
     std::thread worker;
 };
@@ -333,7 +333,7 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
         for (const bool isLengthKnown : {true, false})
         {
             HostFiles host(bytes);
-            host.seekable = false;
+            host.canSeek = false;
             host.reportedSize = isLengthKnown ? uint32_t(bytes.size()) : kUnknownLength;
             UserFile file(host.callbacks, FileCallbacks{}, &host);
             file.init(nullptr, 0, block);
@@ -395,7 +395,7 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
     ASSERT_EQ(file.enableDoubleBuffer(4096), ZIRK_OK);
     {
         std::lock_guard lock(host.mutex);
-        host.stalled = true;
+        host.isStalled = true;
     }
     // cancel() from another thread ends a read that waits for the stalled host. The host must get cancels only for
     // requests that it has begun.
@@ -427,7 +427,7 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
 TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
     HostFiles host(noise(10000), true);
-    host.stalled = true;
+    host.isStalled = true;
     static const ZIRK_FILE_ASYNCREAD_CALLBACK startRequest = host.callbacks.asyncread;
     static File *cancelledFile;
     host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
@@ -473,7 +473,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
 {
     const Bytes content = noise(10000);
     HostFiles host(content, true);
-    host.stalled = true;
+    host.isStalled = true;
     static std::atomic<bool> isCancelling;
     static const ZIRK_FILE_ASYNCREAD_CALLBACK startRequest = host.callbacks.asyncread;
     host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
@@ -488,7 +488,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
         {
             std::lock_guard lock(host->mutex);
             std::erase(host->requests, info);
-            host->stalled = false;
+            host->isStalled = false;
         }
         info->done(info, ZIRK_ERR_FILE_EOF);
         std::this_thread::sleep_for(std::chrono::milliseconds(30));
@@ -536,7 +536,7 @@ TEST(File, ReportsHowFullItsBufferIs)
         std::this_thread::yield();
     {
         std::lock_guard lock(host.mutex);
-        host.stalled = true;
+        host.isStalled = true;
     }
     Bytes read(8192);
     ASSERT_EQ(file.read(read.data(), 1, 6144, nullptr), ZIRK_OK);
@@ -545,7 +545,7 @@ TEST(File, ReportsHowFullItsBufferIs)
     EXPECT_EQ(file.percentBuffered(), 0);
     {
         std::lock_guard lock(host.mutex);
-        host.stalled = false;
+        host.isStalled = false;
         host.wake.notify_all();
     }
     while (file.percentBuffered() < 50)

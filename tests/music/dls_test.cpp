@@ -21,12 +21,12 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
     for (int i = 0; i < 5; ++i)
     {
         const DlsWaveFile &wave = bank.waves[i];
-        const bool playable = wave.bits >= 8;
+        const bool isPlayable = wave.bits >= 8;
         ASSERT_EQ(codec->getWaveFormat(i, &codec.format), ZIRK_OK);
         ASSERT_EQ(codec->setPosition(i, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_STREQ(codec.format.name ? codec.format.name : "", wave.name.c_str());
-        EXPECT_EQ(codec.format.lengthpcm, playable ? ramp.size() / wave.channels : 1);
-        if (!playable)
+        EXPECT_EQ(codec.format.lengthpcm, isPlayable ? ramp.size() / wave.channels : 1);
+        if (!isPlayable)
             continue;
         EXPECT_EQ(codec.format.frequency, wave.rate);
         EXPECT_EQ(codec.format.mode, wave.sample.loopLength ? ZIRK_LOOP_NORMAL : 0);

@@ -72,9 +72,11 @@ template <class Sample> struct Packer
     }
 };
 
-// Stores the differences between the samples, or with `twice` the differences between these differences.
+// Stores the differences between the samples, or with `usesSecondDifferences` the differences between these
+// differences.
 template <class Sample>
-std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool twice, std::mt19937 &random)
+std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool usesSecondDifferences,
+                          std::mt19937 &random)
 {
     using SamplePacker = Packer<Sample>;
     std::vector<uint8_t> packed;
@@ -86,7 +88,7 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
         {
             Sample value = Sample(samples[i] - last);
             last = samples[i];
-            if (twice)
+            if (usesSecondDifferences)
                 value = Sample(value - std::exchange(lastDifference, value));
             const int wantedWidth = int(random() % SamplePacker::kFullWidth) + 1;
             if (wantedWidth != packer.width && packer.fits(value, wantedWidth))
@@ -102,21 +104,22 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
     return packed;
 }
 
-template <class Sample> void expectRoundTrip(size_t blockLength, bool twice)
+template <class Sample> void expectRoundTrip(size_t blockLength, bool usesSecondDifferences)
 {
     std::mt19937 random(7);
     std::vector<Sample> channels[2];
     for (std::vector<Sample> &channel : channels)
         for (size_t i = 0; i < blockLength + 100; ++i)
             channel.push_back(Sample(i % 50 ? channel.back() + int(random() % 9) - 4 : int(random())));
-    std::vector<uint8_t> packed = pack(channels[0], blockLength, twice, random);
-    const std::vector<uint8_t> second = pack(channels[1], blockLength, twice, random);
+    std::vector<uint8_t> packed = pack(channels[0], blockLength, usesSecondDifferences, random);
+    const std::vector<uint8_t> second = pack(channels[1], blockLength, usesSecondDifferences, random);
     packed.insert(packed.end(), second.begin(), second.end());
 
     std::vector<Sample> out(2 * channels[0].size());
     std::span<const uint8_t> left = packed;
     for (int channel = 0; channel < 2; ++channel)
-        ASSERT_EQ(ITCompression::decompress(&left, out.data() + channel, uint32_t(channels[0].size()), twice, 2),
+        ASSERT_EQ(ITCompression::decompress(&left, out.data() + channel, uint32_t(channels[0].size()),
+                                            usesSecondDifferences, 2),
                   ZIRK_OK);
     EXPECT_TRUE(left.empty());
     for (size_t i = 0; i < out.size(); ++i)
@@ -126,10 +129,10 @@ template <class Sample> void expectRoundTrip(size_t blockLength, bool twice)
 
 TEST(ITCompression, ReturnsThePackedSamples)
 {
-    for (const bool twice : {false, true})
+    for (const bool usesSecondDifferences : {false, true})
     {
-        expectRoundTrip<int8_t>(32768, twice);
-        expectRoundTrip<int16_t>(16384, twice);
+        expectRoundTrip<int8_t>(32768, usesSecondDifferences);
+        expectRoundTrip<int16_t>(16384, usesSecondDifferences);
     }
 }
 

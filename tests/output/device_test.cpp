@@ -353,16 +353,16 @@ TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
     { return ZIRK_OS_Time_Sleep(2); };
     ASSERT_EQ(system->setCallback(slowDown, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
     init();
-    std::atomic<bool> end = false;
+    std::atomic<bool> mustEnd = false;
     std::thread clock(
         [&]
         {
-            while (!end)
+            while (!mustEnd)
                 audio.runFreely(4800);
         });
     ZIRK_OS_Time_Sleep(20);
     EXPECT_EQ(system->close(), ZIRK_OK);
-    end = true;
+    mustEnd = true;
     clock.join();
 }
 

@@ -162,7 +162,7 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
 // include them, wherever the unit is.
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
-    for (const bool onGroup : {false, true})
+    for (const bool isOnGroup : {false, true})
         for (const int index : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             OfflineEngine engine;
@@ -174,7 +174,7 @@ TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
             ASSERT_EQ(outer->addGroup(inner, true, nullptr), ZIRK_OK);
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
             ASSERT_EQ(engine->playSound(engine.sound(mono(constant(1, 512 * 40))), inner, true, &channel), ZIRK_OK);
-            ASSERT_EQ(onGroup ? inner->addDSP(index, unit) : channel->addDSP(index, unit), ZIRK_OK);
+            ASSERT_EQ(isOnGroup ? inner->addDSP(index, unit) : channel->addDSP(index, unit), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
             EXPECT_EQ(inner->setVolume(0.25f), ZIRK_OK);
             EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
@@ -184,13 +184,13 @@ TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
                 const Signal out = engine.renderBlocks(4);
                 return std::hypot(out.left().back(), out.right().back());
             };
-            EXPECT_NEAR(level(), 0.0625, 1e-5) << onGroup << index;
+            EXPECT_NEAR(level(), 0.0625, 1e-5) << isOnGroup << index;
             EXPECT_EQ(inner->setMute(true), ZIRK_OK);
-            EXPECT_NEAR(level(), 0, 1e-5) << onGroup << index;
+            EXPECT_NEAR(level(), 0, 1e-5) << isOnGroup << index;
             EXPECT_EQ(inner->setMute(false), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(1), ZIRK_OK);
-            EXPECT_NEAR(level(), 0.125, 1e-5) << onGroup << index;
-            EXPECT_EQ(onGroup ? inner->removeDSP(unit) : channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_NEAR(level(), 0.125, 1e-5) << isOnGroup << index;
+            EXPECT_EQ(isOnGroup ? inner->removeDSP(unit) : channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
             EXPECT_EQ(inner->release(), ZIRK_OK);
             EXPECT_EQ(outer->release(), ZIRK_OK);
@@ -219,7 +219,7 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
 TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
 {
     constexpr int kFade = 2048;
-    for (const bool onGroup : {false, true})
+    for (const bool isOnGroup : {false, true})
     {
         OfflineEngine engine;
         ZIRK::DSP *unit = nullptr;
@@ -229,7 +229,7 @@ TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
         ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 40))));
         ASSERT_EQ(channel->setChannelGroup(group), ZIRK_OK);
         ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
-        ZIRK::ChannelControl &control = onGroup ? static_cast<ZIRK::ChannelControl &>(*group) : *channel;
+        ZIRK::ChannelControl &control = isOnGroup ? static_cast<ZIRK::ChannelControl &>(*group) : *channel;
         uint64_t now = 0;
         ASSERT_EQ(control.getDSPClock(nullptr, &now), ZIRK_OK);
         ASSERT_EQ(control.addFadePoint(now, 0), ZIRK_OK);

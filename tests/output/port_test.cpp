@@ -11,12 +11,12 @@ class PortTest : public DeviceTest
 {
 protected:
     // Plays a constant sound in a group that is attached to the device's port.
-    void playOnPort(bool passThrough)
+    void playOnPort(bool isPassThrough)
     {
         device.port.channels = 2;
         start();
         ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-        ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, passThrough), ZIRK_OK);
+        ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, isPassThrough), ZIRK_OK);
         play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
     }
 
@@ -489,9 +489,9 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
         int channels, fullRangeChannels; // `fullRangeChannels`: without the low-frequency channel
     } cases[] = {{ZIRK_SPEAKERMODE_STEREO, 2, 2}, {ZIRK_SPEAKERMODE_5POINT1, 6, 5}, {ZIRK_SPEAKERMODE_7POINT1, 8, 7}};
     for (const auto &c : cases)
-        for (const bool fromAll : {false, true})
+        for (const bool usesAllSpeakers : {false, true})
         {
-            SCOPED_TRACE(testing::Message() << c.channels << " channels, " << (fromAll ? "all" : "one"));
+            SCOPED_TRACE(testing::Message() << c.channels << " channels, " << (usesAllSpeakers ? "all" : "one"));
             device.port = {.channels = 1};
             device.played.samples.clear();
             start(c.mode);
@@ -502,7 +502,7 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
                 for (int channel = 0; channel < c.channels; ++channel)
                 {
                     const float share = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.fullRangeChannels));
-                    signal.samples.push_back(sample * (fromAll ? share : float(channel == 1)));
+                    signal.samples.push_back(sample * (usesAllSpeakers ? share : float(channel == 1)));
                 }
             play(signal, group);
             update(20);

@@ -75,14 +75,14 @@ public:
                 of(state)->mThread = std::thread(
                     [state]
                     {
-                        while (!of(state)->mStop)
+                        while (!of(state)->mMustStop)
                             of(state)->play(state), ZIRK_OS_Time_Sleep(1);
                     });
                 return ZIRK_OK;
             };
             d.stop = [](ZIRK_OUTPUT_STATE *state)
             {
-                of(state)->mStop = true;
+                of(state)->mMustStop = true;
                 if (of(state)->mThread.joinable())
                     of(state)->mThread.join();
                 return ZIRK_OK;
@@ -169,7 +169,7 @@ private:
     int mBlockLength = 0;
     std::atomic<bool> mPorts[3] = {};
     std::thread mThread;
-    std::atomic<bool> mStop = false;
+    std::atomic<bool> mMustStop = false;
 };
 
 // Objects that any thread may use or replace. Some of them may be released already.
@@ -240,7 +240,7 @@ public:
     }
     ~RandomHost()
     {
-        mEnd = true;
+        mMustEnd = true;
         mDeviceClock.join();
     }
 
@@ -465,10 +465,10 @@ private:
     Slots<ZIRK::ChannelGroup> mGroups;
     Slots<ZIRK::DSP> mUnits;
     std::atomic<bool> mActsInCallbacks = true;
-    std::atomic<bool> mEnd = false;
+    std::atomic<bool> mMustEnd = false;
     std::thread mDeviceClock{[this]
                              {
-                                 for (; !mEnd; ZIRK_OS_Time_Sleep(1))
+                                 for (; !mMustEnd; ZIRK_OS_Time_Sleep(1))
                                      mAudio.runFreely(randomBelow(2000));
                              }};
 };

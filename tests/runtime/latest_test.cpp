@@ -12,7 +12,7 @@ TEST(Latest, IsReadWholeOrNotAtAll)
         uint32_t words[9];
     };
     Latest<Record> latest;
-    std::atomic<bool> done = false;
+    std::atomic<bool> isDone = false;
     std::jthread writer(
         [&]
         {
@@ -22,12 +22,12 @@ TEST(Latest, IsReadWholeOrNotAtAll)
                 std::fill(std::begin(record.words), std::end(record.words), n);
                 latest.write(record);
             }
-            done = true;
+            isDone = true;
         });
     uint32_t version = 0, newestNumber = 0;
     for (bool isLastRead = false; !isLastRead;)
     {
-        isLastRead = done; // one more read after the last record was written
+        isLastRead = isDone; // one more read after the last record was written
         Record record;
         if (!latest.read(record, version))
             continue;
