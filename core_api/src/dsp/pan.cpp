@@ -494,6 +494,8 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
     rotation = normalise(rotation);
     const float steps = rotation / 360 * float(count);
     const int wholeSteps = int(std::floor(steps));
+    // addNormalizedGains() limits the total power of all channels. But if the target consists of stereo pairs, each
+    // pair must play the source at the full level.
     const float bothEndsLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
 
     for (int i = 0; i < count; ++i)
