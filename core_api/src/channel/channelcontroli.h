@@ -65,7 +65,7 @@ struct Spatial
 {
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mVelocity = {0, 0, 0}; // units per second
-    float mDistance = 0;               // from the nearest listener
+    float mDistance = 0;               // distance from the nearest listener
     float mMinDistance = 1;
     float mMaxDistance = 10000;
     float mConeInsideAngle = 360; // degrees, the full angle
@@ -80,7 +80,7 @@ struct Spatial
     // True if the host set mOcclusion in 3D mode: then mOcclusion has no effect in 2D mode. For groups, the host may
     // also set the occlusion in 2D mode.
     bool mIsOcclusionSetIn3D = false;
-    Occlusion mGeometryOcclusion;       // by the walls of geometry objects, as heard now
+    Occlusion mGeometryOcclusion;       // occlusion by the walls of geometry objects, as heard now
     Occlusion mGeometryOcclusionTarget; // value towards which mGeometryOcclusion moves
     Occlusion mGeometryOcclusionSpeed;  // change of mGeometryOcclusion per millisecond
 

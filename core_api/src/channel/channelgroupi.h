@@ -79,7 +79,7 @@ public:
 
     const uint64_t mSerial = ++gLastSerial;         // identifies the object: see WeakRef
     IntrusiveList<ChannelGroupI, InParent> mGroups; // child groups, in the order in which they were added
-    IntrusiveList<ChannelI, InGroup> mChannels;     // in the opposite order: the newest first
+    IntrusiveList<ChannelI, InGroup> mChannels;     // channels of this group, the newest first
     int mNumChannels = 0;
 
     OutputPort *mPort = nullptr;   // the output port that the group feeds; null: only the main mix

@@ -82,7 +82,7 @@ private:
     DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
-    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
+    DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
     float mDirectGain = 1;           // gain that occlusion leaves on the direct path, as last sent to the mixer
     uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual
 };

@@ -93,7 +93,7 @@ private:
     GeometryMgr *const mManager;
     OwnedArray<Polygon> mPolygons;
     OwnedArray<ZIRK_VECTOR> mVertices;
-    OwnedArray<Box> mBoxes; // of the polygons, in the object's own space
+    OwnedArray<Box> mBoxes; // boxes around the polygons, in the object's own space
     int mMaxPolygons = 0;
     int mNumPolygons = 0;
     int mMaxVertices = 0;

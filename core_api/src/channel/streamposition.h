@@ -5,7 +5,7 @@
 struct StreamPosition
 {
     uint64_t ringPlace = 0; // a frame number that doesn't wrap: it counts on when playback returns to the ring's start
-    uint32_t frame = 0;     // in the stream
+    uint32_t frame = 0;     // index of the frame in the stream
     Loop loop;              // `count` says how often the loop will still be repeated
 
     // Returns this position, or, if it is after the loop's end, the corresponding position inside the loop. A position

@@ -129,7 +129,7 @@ public:
     std::atomic<uint32_t> mMode = 0;
     Relaxed<LoopPoints> mLoopPoints;
     Relaxed<uint32_t> mLength = UINT32_MAX;
-    Relaxed<float> mFrequency; // in Hz, never negative: see mDirection
+    Relaxed<float> mFrequency; // Hz, never negative: see mDirection
     Relaxed<int> mDirection;   // 0 forwards, 1 backwards
     // In 32.32 frames. Stored only after all frames before it have been read: the stream thread may overwrite the ring
     // up to this position.

@@ -103,7 +103,7 @@ struct DSPRegistration
     int32_t mInstanceSize; // size of the unit's object in bytes
     uint32_t mHandle;      // handle of the plugin
     int32_t mType;         // ZIRK_DSP_TYPE or InternalDSPType; 0 for plugins
-    const void *mSetup;    // for a resampler: its DSPResamplerSetup, or null
+    const void *mSetup;    // the DSPResamplerSetup of a resampler; null for other units
     void *mLibrary;
     uint16_t mChannels;  // initial number of channels; 0: as many as the input has
     uint16_t mEventMask; // DSPEvent
@@ -424,7 +424,7 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mDescription = {}; // the registration; mDescription.mDescription is the description
-    Relaxed<int> mChannels;            // of input and output, as set by the host; 0: as many as the input has
+    Relaxed<int> mChannels; // channel count that the host has set for input and output; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
     void *mMemory = nullptr;                // the allocated memory that contains the unit; null: it starts at the unit
     const uint64_t mSerial = ++gLastSerial; // identifies the object: see WeakRef

@@ -49,7 +49,7 @@ struct LastFrames
             storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
     }
     void mix(const LastFrames &from, const float *gains, int channels); // `gains` is a kernel matrix: see mixmatrix.h
-    ZIRK_RESULT convert(int channels, bool isRaw);                      // with the default mix matrix
+    ZIRK_RESULT convert(int channels, bool isRaw);                      // uses the default mix matrix
     // Continues the waveform in `samples`, and fades it out over 64 samples. The gain is an S-curve: with a straight
     // ramp, its corners would be heard after a filter that removes the rest of the sound.
     void fadeOut(float *samples, uint32_t length) const;

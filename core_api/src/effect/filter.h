@@ -48,7 +48,7 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
 // The most by which the factor of onePoleHighpassFactor() may change per frame while the cutoff glides.
 inline float onePoleMaxStep(int rate)
 {
-    constexpr float kSeconds = 0.01f; // to glide from 0 to 1
+    constexpr float kSeconds = 0.01f; // time for a glide from 0 to 1
     return 1 / (kSeconds * float(rate));
 }
 
@@ -152,7 +152,7 @@ private:
 
     void approachSettings(const Settings &target, int channels)
     {
-        constexpr float kGlideFrames = 256; // to glide over the whole range of a parameter
+        constexpr float kGlideFrames = 256; // length of a glide over the whole range of a parameter
         // A frequency moves by 1 % per frame, and by 10 Hz more, so that low frequencies don't take too long.
         mSettings[0] = approach(mSettings[0], target[0], mSettings[0] * 0.01f + 10);
         for (size_t i = 1; i < mSettings.size(); ++i)

@@ -62,7 +62,7 @@ private:
     MIDINote mNote;
     MIDIControls mControls; // controllers of the channel, with the velocity and key of this note
     MIDIArticulation mArticulation;
-    float mGain = 1;  // from DLSSampleInfo::attenuation
+    float mGain = 1;  // gain of the wave, from DLSSampleInfo::attenuation
     float mPitch = 0; // cents above the original pitch of the wave
     bool mIsReleased = false;
     double mAge = 0; // time since the start of the note in ms

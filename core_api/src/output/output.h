@@ -106,7 +106,7 @@ public:
     uint32_t mChannelOrder = 0; // a ZIRK_CHANNELORDER; see remapChannelOrder()
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 if the device does not tell its speakers
 
-    OwnedArray<char> mFileName; // of an output that writes a file; set by the first init()
+    OwnedArray<char> mFileName; // name of the file that the output writes, if it writes one; set by the first init()
 
     // The driver has asked for a restart, which the next update carries out.
     std::atomic<bool> mRestartRequested = false;

@@ -75,7 +75,7 @@ private:
     Profile *mProfile;   // null after the link was closed; guarded by mLinkLock
 
     OwnedCrit mLock;                      // taken after all other locks
-    uint32_t mNextIndex = 1;              // for the next file that is opened
+    uint32_t mNextIndex = 1;              // index of the next file that is opened
     DynamicArray<ProfileClient *> mPeers; // peers that serve files: they have requested packets of this module
     IntrusiveList<RemoteFileEntry> mFiles;
 };

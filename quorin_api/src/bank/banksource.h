@@ -109,7 +109,7 @@ private:
     BankSource mSource;
     String mPath;
     Callbacks *mCallbacks = nullptr;                // null unless the bank owns a copy of the host's user data
-    const char *mEncryptionKey = nullptr;           // of the sample banks, or null
-    DynamicArray<SoundBankOffset> mOffsets;         // of the sample banks
+    const char *mEncryptionKey = nullptr;           // key of the sample banks; null if they are not encrypted
+    DynamicArray<SoundBankOffset> mOffsets;         // positions of the sample banks
     mutable DynamicArray<ZIRK_GUID> mSampleBankIDs; // for each sample bank, one copy for each opener
 };

@@ -42,6 +42,6 @@ private:
     DynamicArray<Node> mNodes;            // the root first. All children of a node lie side by side
     DynamicArray<ZIRK_GUID> mGuids;       // sorted by the values of their fields
     DynamicArray<char> mStringBlob;       // the keys of all nodes, with terminators
-    DynamicArray<Index24> mLeafIndices;   // for each ID, the leaf in which its path ends
-    DynamicArray<Index24> mParentIndices; // for each node, its parent
+    DynamicArray<Index24> mLeafIndices;   // the leaf in which the path of each ID ends
+    DynamicArray<Index24> mParentIndices; // the parent of each node
 };

@@ -55,7 +55,7 @@ private:
     bool loadNextBatch(); // false if there are no requests
     void loadData(SampleInstance &sample, File *file, ZIRK_RESULT openResult);
     ZIRK_RESULT waitForBatch(CritScope &lock);
-    ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // of all banks if `bank` is null
+    ZIRK_RESULT destroyIdleSamples(const RuntimeBankModel *bank); // if `bank` is null: the samples of all banks
     bool hasWork() const { return mIsLoadingBatch || !mNewRequests.isEmpty() || !mQueue.isEmpty(); }
 
     ZIRK::System *mSystem = nullptr;

@@ -42,5 +42,5 @@ public:
 
 private:
     DynamicArray<uint64_t> mKeys;   // ascending
-    DynamicArray<Index24> mIndices; // for each key, the index of the subsound in the sample bank
+    DynamicArray<Index24> mIndices; // the subsound of each key: its index in the sample bank
 };

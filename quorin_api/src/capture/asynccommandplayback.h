@@ -79,7 +79,7 @@ private:
     {
         Kind kind;
         uint32_t handle;
-        bool isLocked; // for a bus: the replay has locked its channel group
+        bool isLocked; // the object is a bus, and the replay has locked its channel group
         // Only for event instances, during a seek: the timeline position in ms, and the capture's time to which it
         // belongs.
         double position;
@@ -150,7 +150,7 @@ private:
     bool mHasStartClock = false;    // mStartClock is set
     ClockTime mStartClock = 0;      // mixer clock at which the capture's time is 0
     ClockTime mClock = 0;           // mixer clock at the last update
-    ClockTime mClocksPerUpdate = 0; // by how much the mixer clock advanced between the last two updates
+    ClockTime mClocksPerUpdate = 0; // advance of the mixer clock between the last two updates
     bool mHasWaitedForLoad = false; // the replay has waited for a load since the last frame
     bool mIsAtPhaseEnd = false;     // onPhaseEnd() is running
     // An EventsUpdatedMarker in the capture stands for the end of a phase of the update pass. The replay waits there

@@ -8,7 +8,7 @@ struct VersionMarker : Command<"Playback::version">
 {
     static constexpr int32_t kNewest = 2;
     int32_t captureVersion;
-    uint32_t libraryVersion; // since capture version 2
+    uint32_t libraryVersion; // only in captures since version 2
 
     bool hasArgument(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };

@@ -464,7 +464,7 @@ private:
     bool mIsAudibilityKnown = false;
     float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
-    float mMinimumDistance, mMaximumDistance; // from the bank
+    float mMinimumDistance, mMaximumDistance; // distances that the bank contains
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
     int32_t mChannelPriorityOverride = -1;
     float mReverbLevels[kReverbInstances] = {};

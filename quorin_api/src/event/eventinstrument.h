@@ -72,5 +72,5 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0;
-    double mClocksPastEnd = 0; // by how many clocks the start offset lies after the inner event's end
+    double mClocksPastEnd = 0; // number of clocks by which the start offset lies after the inner event's end
 };

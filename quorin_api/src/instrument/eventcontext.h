@@ -42,7 +42,7 @@ struct InstrumentParent
 struct PlaylistPosition
 {
     int entry = -1;    // index of the entry that was playing; -1: none
-    Ticks offset = 0;  // from the beginning of the entry
+    Ticks offset = 0;  // distance from the beginning of the entry
     float percent = 0; // further offset, in percent of the entry's length
     int32_t entriesLeft = 0;
 };

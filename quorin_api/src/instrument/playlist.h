@@ -62,7 +62,7 @@ protected:
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;
     ClockTime mLocalStop = 0;
-    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // on the local clock
+    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // time on the local clock
     bool mIsFinished = false;                     // no further entry will begin
     bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
     bool mStaysInSync = false;                    // a late entry skips what should have been heard by then

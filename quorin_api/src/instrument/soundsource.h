@@ -100,7 +100,7 @@ private:
     bool mHasWaitedForData = false; // the clock has moved on while the data were loaded
     ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
-    double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the sound's end
+    double mClocksPastEnd = 0;     // number of clocks by which the start offset lies after the sound's end
     ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
     // The next two are for an endless loop that has lost its channel, or found no memory. They are on the master clock.
     ClockTime mRetryClock = 0;        // when the loop tries to play again; 0: it has never stopped

@@ -125,7 +125,7 @@ private:
         ClockTime clock;
         Ticks position;
         bool isBeat;
-        int index; // of the marker, or of the tempo marker for a beat
+        int index; // index of the marker, or of the tempo marker for a beat
         int beat;  // counted from its tempo marker
     };
     struct Jump
@@ -198,7 +198,7 @@ private:
     {
         ZIRK_GUID content; // the sound or event
         ClockTime clock;
-        Ticks offset; // from the beginning of the sound or event
+        Ticks offset; // distance from the beginning of the sound or event
         const InstrumentModel *next;
         bool operator==(const Splice &) const = default;
     };
@@ -225,7 +225,7 @@ private:
     struct TransitionPlan
     {
         const TransitionRegion *region = nullptr;
-        Ticks scheduledUpTo = 0; // on the transition's own timeline
+        Ticks scheduledUpTo = 0; // position on the transition's own timeline
         Lead source, destination;
     };
     struct TransitionSegment // part of a transition in which neither source nor destination jumps

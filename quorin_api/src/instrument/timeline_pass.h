@@ -6,9 +6,9 @@ struct TimelineInstance::Pass
 {
     TimelineAnchor anchor; // anchor of the segment that is being scheduled
     Ticks start = 0;       // position that the pass has reached
-    Ticks ticksLeft = 0;   // from `start` to the horizon
+    Ticks ticksLeft = 0;   // distance from `start` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
-    int &jumpsOfAllTimelines; // in this update
+    int &jumpsOfAllTimelines; // number of jumps in this update
     int instantJumps = 0;     // jumps that took no time
     int jumps = 0;
     static constexpr int kMaxJumpsOfAllTimelines = 4096;

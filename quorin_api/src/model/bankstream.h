@@ -150,7 +150,7 @@ public:
             serializeBytesSlowPath(data, size);
     }
 
-    uint32_t mVersion = 0; // of the file
+    uint32_t mVersion = 0; // format version of the file
     uint64_t mPosition = 0;
     ZIRK_RESULT mResult = ZIRK_OK;
     class RuntimeBankModel *mBank = nullptr;        // the bank whose file is being read; null otherwise

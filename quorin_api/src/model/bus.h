@@ -100,7 +100,7 @@ public:
     // `mOutput.bus` is null if the bus plays into no other bus, like the master bus and the input buses of nested
     // events.
     OutputRouting mOutput;
-    SpeakerMode mSpeakerMode; // of the bus's channel group
+    SpeakerMode mSpeakerMode; // speaker mode of the bus's channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
     DynamicArray<uint32_t> mPreFaderSpeakerModes, mPostFaderSpeakerModes; // the speaker mode of each effect's output
@@ -108,7 +108,7 @@ public:
     int32_t mMeteringEffect = -1;
     int32_t mMaxPolyphony = kUnlimited; // maximum number of event instances that play into the bus at the same time
     uint32_t mStealingMode = StealingMode_None;
-    uint32_t mPortType = 0; // for output ports: a ZIRK_PORT_TYPE
+    uint32_t mPortType = 0; // a ZIRK_PORT_TYPE; only used for output ports
 };
 
 class InputBusModel final : public BusModel

@@ -117,8 +117,8 @@ public:
 
     // Copied from the unit's description, because the description is deleted when the plugin is unloaded.
     bool mIsBound = false;             // `bind` has been called
-    int32_t mDataType = 0;             // for type Data: a ZIRK_DSP_PARAMETER_DATA_TYPE
-    double mMinimum = 0, mMaximum = 0; // for types Float and Int
+    int32_t mDataType = 0;             // a ZIRK_DSP_PARAMETER_DATA_TYPE; only used for type Data
+    double mMinimum = 0, mMaximum = 0; // only used for types Float and Int
 };
 
 // Effects that process the signal with a DSP unit.

@@ -37,8 +37,8 @@ public:
     int32_t mLoopCount = 0; // number of repeats, or kEndless
     // Where in its sound the instrument begins to play: the sum of these three.
     float mStartOffsetMs = 0;
-    float mStartOffsetPercent = 0; // of the sound's length
-    uint32_t mStartOffset = 0;     // in samples at 48 kHz
+    float mStartOffsetPercent = 0; // percent of the sound's length
+    uint32_t mStartOffset = 0;     // samples at 48 kHz
     // How many instances of the instrument may play at the same time in one event instance.
     int32_t mMaxPolyphony = kUnlimited;
     uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count

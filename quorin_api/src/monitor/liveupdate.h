@@ -60,7 +60,7 @@ private:
     bool mIsOldTool = false; // too old to send the ID of its master bus. Its project is assumed to be the loaded one
     // Requests since the last pass. A repeated request is stored only once.
     DynamicArray<String> mBankPaths;    // banks to load
-    Map<ZIRK_GUID, bool> mMeterChanges; // by the effect's ID: whether the tool wants to see its levels
+    Map<ZIRK_GUID, bool> mMeterChanges; // key: an effect's ID; value: whether the tool wants to see its levels
     PacketStream mPayload;
 
     // Only the update pass uses these.

@@ -35,9 +35,9 @@ private:
 
     Manager &mManager;
     OwnedArray<uint8_t> mPacket; // a header and an array of Group
-    uint32_t mCapacity = 0;      // in groups
+    uint32_t mCapacity = 0;      // number of groups for which there is memory
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
-    Map<ZIRK_GUID, int> mPathIndices; // by the model's ID: the index of its path in mPaths
+    Map<ZIRK_GUID, int> mPathIndices; // key: a model's ID; value: the index of its path in mPaths
     DynamicArray<Path> mPaths;
 };

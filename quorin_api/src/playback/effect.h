@@ -24,7 +24,8 @@ public:
     ~EffectInstance() override;
 
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // for the effect's output; 0: that of the mixer
+    ZIRK_RESULT
+    setSpeakerMode(uint32_t speakerMode); // sets the speaker mode of the effect's output; 0: that of the mixer
 
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }

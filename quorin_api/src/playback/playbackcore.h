@@ -125,7 +125,7 @@ public:
         int instrumentStarts = 0;
     };
     StartBudget mStartBudget;
-    bool mHasSkippedInstruments = false; // since the last pass: instruments were not started because of a limit
+    bool mHasSkippedInstruments = false; // since the last pass, a limit has kept instruments from starting
     int mTimelineJumps = 0;              // number of jumps of all playheads since the last pass
     int mLostLoops = 0; // number of endless loops whose voice was stolen, since the last message about it in the log
 

@@ -132,7 +132,7 @@ struct SnapshotGroup
 {
     uint32_t priority = 0;
     bool scalesVolumes = false; // see SnapshotModel::mScalesVolumes
-    float sum = 0;              // of the values, each multiplied with its intensity
+    float sum = 0;              // sum of the values, each multiplied with its intensity
     float weight = 0;           // sum of the intensities; 0 while no snapshot was added
     float intensity = 0;        // the largest intensity, percent
 };
