@@ -85,7 +85,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
 
     // Finds the two speakers next to the direction of the source: clockwise, the last one before this direction, and
     // the one after that.
-    constexpr float kFullCircle = 8; // of pseudoAngle()
+    constexpr float kFullCircle = 8; // a full circle as a result of pseudoAngle()
     const float angle = pseudoAngle(from.x, from.z);
     const auto angleFrom = [angle](const SpeakerPosition *speaker)
     { return angle - speaker->pseudoAngle + (angle < speaker->pseudoAngle ? kFullCircle : 0); };

@@ -16,7 +16,7 @@
 
 constexpr uint32_t kMagic = 0x4B52495A; // "ZIRK"
 constexpr uint64_t kFixedBytes = 20 + 4 * sizeof(ZIRK_VECTOR);
-constexpr uint64_t kPolygonBytes = 16; // of each polygon, without its vertices
+constexpr uint64_t kPolygonBytes = 16; // size of each polygon without its vertices
 
 // Reads or writes values in a block of memory one after another. Returns false instead of going past the end.
 template <class Byte> class Cursor

@@ -163,7 +163,7 @@ private:
     File *const mFile;
     ZIRK_RESULT mResult = ZIRK_OK;
     uint8_t mBytes[1024];
-    int mNextIndex = 0;       // of the next byte in mBytes
+    int mNextIndex = 0;       // index of the next byte in mBytes
     int mNumBytes = 0;        // how many bytes of mBytes are valid
     uint32_t mTotalBytes = 0; // read from the file since its start
 };

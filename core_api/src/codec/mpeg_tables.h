@@ -4,7 +4,7 @@
 #include <cstdint>
 
 constexpr int kSubbands = 32;
-constexpr int kValuesPerSubband = 18; // for each subband: frequency lines in a spectrum, or samples in a block
+constexpr int kValuesPerSubband = 18; // frequency lines or samples that a block has for each subband
 constexpr int kSpectrumLines = kSubbands * kValuesPerSubband;
 
 // --- Layer II: the numbers of quantisation levels that the samples of a subband can have

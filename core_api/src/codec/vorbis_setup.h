@@ -17,7 +17,7 @@ constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its
 constexpr int kVorbisMaxPosts = 127;
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMaxChannels = 32;
-constexpr uint32_t kVorbisMaxPartitions = 4096;   // in a residue, over all channels
+constexpr uint32_t kVorbisMaxPartitions = 4096;   // limit for one residue, over all channels
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF; // result of VorbisCodebook::decode after the end of the packet
 
 // The number of bits that `value` needs.

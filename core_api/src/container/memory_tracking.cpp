@@ -40,7 +40,7 @@ struct Tables
     // The engine may still allocate after this, if the host exits without releasing its systems.
     ~Tables() { gEnabled = false; }
 
-    Map<uint64_t, AllocationRecord *, false> allocations; // by address
+    Map<uint64_t, AllocationRecord *, false> allocations; // key: the address of the allocation
     Map<uint64_t, AllocationList *, false> owners;
     FreeList<AllocationRecord> recordMemory;
     FreeList<AllocationList> listMemory;

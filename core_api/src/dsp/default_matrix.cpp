@@ -113,7 +113,7 @@ struct Route
 {
     Speaker out;
     Speaker in;
-    int levelIndex; // of a speaker's level, or kSideLevel or kFrontPlusCentre
+    int levelIndex; // index of a speaker's level, or kSideLevel or kFrontPlusCentre
     float factor;
 };
 using Routes = std::span<const Route>;

@@ -67,7 +67,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
-    const uint64_t clock = parent.mClock; // at the start of the parent's window
+    const uint64_t clock = parent.mClock; // the clock at the start of the parent's window
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     const bool wasHeard = unit.mBlockLength;
     uint32_t offset = parent.mBlockOffset;

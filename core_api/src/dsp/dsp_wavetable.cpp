@@ -41,7 +41,7 @@ struct DSPWaveTable::SoundLimits
     int64_t length = 0;    // length of the sound
     int64_t start = 0;     // where the sound ends or loops when it plays backwards
     int64_t end = 0;       // where the sound ends or loops when it plays forwards
-    int64_t loopStart = 0; // of the loop that contains the position, or that it will reach
+    int64_t loopStart = 0; // start of the loop that contains the position, or that the position will reach
     int64_t loopEnd = 0;
     bool loops = false; // the sound loops there; false: it ends
     bool bidirectional = false;

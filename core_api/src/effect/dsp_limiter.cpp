@@ -83,7 +83,7 @@ private:
     }
 
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first is in use while the channels are linked
-    uint32_t mHoldFrames = 0;                 // for how many frames of the next block the envelope does not decay
+    uint32_t mHoldFrames = 0;                 // number of frames in the next block in which the envelope does not decay
     CurveRamp<Curve> mGain;
 };
 

@@ -76,8 +76,8 @@ struct Channel
     float lastPhase[kBins];               // phase of each bin in the previous window
     float re[kBins], im[kBins];           // spectrum of the current window
     float power[kBins], lastPower[kBins]; // power of each bin, in the current window and in the previous one
-    float binShift[kBins];                // by how many bins each bin moves up
-    float phaseOffset[kBins];             // by how much the phase of the output is ahead of the input
+    float binShift[kBins];                // number of bins by which each bin moves up
+    float phaseOffset[kBins];             // phase of the output minus phase of the input
 };
 
 // The bins around a peak of the spectrum belong to one tone. They are moved together, and the differences between their

@@ -18,7 +18,7 @@ constexpr uint8_t kSurround = 100; // this pan value means surround; it is playe
 constexpr uint32_t kMidiSettingsBytes = 4896;
 // From this version on, compressed samples may be double delta: differences of differences.
 constexpr uint16_t kDoubleDeltaVersion = 0x215;
-constexpr uint32_t kMaxFramesPerByte = 8; // for compressed samples
+constexpr uint32_t kMaxFramesPerByte = 8; // the most frames that a byte of a compressed sample can contain
 
 enum SongFlag : uint16_t
 {

@@ -42,7 +42,7 @@ void RadixTree::validate(BankStream &s) const
     s.check(mLeafIndices.count() == guidCount(), "mLeafIndices.count() == guidCount()");
     s.check(mParentIndices.count() == mNodes.count(), "mParentIndices.count() == nodeCount()");
     s.check(!stringBlobSize || !mStringBlob.last(), "!mStringBlob.last()");
-    DynamicArray<uint32_t> lengths; // of the path down to each node
+    DynamicArray<uint32_t> lengths; // length of the path down to each node
     if (s.mResult == ZIRK_OK)
         s.require(lengths.resize(int(nodeCount)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     for (uint32_t i = 0; i < nodeCount && s.mResult == ZIRK_OK; ++i)

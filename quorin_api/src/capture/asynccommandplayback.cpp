@@ -140,7 +140,7 @@ private:
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int> mCreators; // for each handle: the index of the last command that returned it
+    Map<uint32_t, int> mCreators; // key: a handle; value: the index of the last command that returned it
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mLineNumber = 0;

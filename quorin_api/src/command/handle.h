@@ -38,7 +38,7 @@ template <Kind K> struct Handled : HandleTarget
 };
 
 constexpr int kMaxRuntimes = 8;
-constexpr int kHandlePages = 32; // for each runtime
+constexpr int kHandlePages = 32; // highest number of pages for each runtime
 constexpr int kPageEntries = 8192;
 
 struct HandlePage

@@ -386,7 +386,7 @@ int EventInstance::nestingDepth() const
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentParent &parent,
                                             Owned<InstrumentInstance> *instance)
 {
-    constexpr int kDeepestNesting = 32; // for events and playlists that contain themselves
+    constexpr int kDeepestNesting = 32; // a limit, because events and playlists may contain themselves
     const bool hasRoom = parent.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
     ++mSystem.mStartBudget.instrumentStarts;
     if (hasRoom)

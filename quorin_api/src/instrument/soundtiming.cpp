@@ -82,7 +82,7 @@ bool SoundEnd::isCutBeforeNaturalEnd() const
 
 bool SoundEnd::isRequestAtLoopEnd() const
 {
-    const double passed = double(mRequestedClock) - mLoopEnd; // since the end of the first repetition
+    const double passed = double(mRequestedClock) - mLoopEnd; // clocks since the end of the first repetition
     return mLoopClocks > 0 && passed >= -double(kRounding) &&
            std::fabs(std::remainder(passed, mLoopClocks)) <= kRounding;
 }

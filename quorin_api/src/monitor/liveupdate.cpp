@@ -20,7 +20,7 @@ constexpr uint8_t kIntroductionVersion = 3;
 constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
 constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
 // Limits for the work in an update pass, in case a broken tool sends requests without end. No author needs so many.
-constexpr int kMaxBankPaths = 256; // in one pass
+constexpr int kMaxBankPaths = 256; // limit for one pass
 constexpr int kMaxMeteredEffects = 4096;
 
 // Reads a value from a packet; zero if it lies beyond the packet's end.

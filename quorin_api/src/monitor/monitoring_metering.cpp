@@ -321,7 +321,7 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
         if (array->count)
         {
             array->appendTo(stream);
-            array->clear(); // for the next bus
+            array->clear(); // so that the next bus starts with an empty array
         }
     if (flags & HasUpdateTime)
     {
