@@ -424,7 +424,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(updateSortKey());
         }
         if (!hasVoice() && !wouldGetVoice())
-            ZIRK_TRY(updateRivalImportance());
+            ZIRK_TRY(updateOtherSortKeys());
         if (!hasVoice() && wouldGetVoice())
             ZIRK_TRY(claimVoice());
     }

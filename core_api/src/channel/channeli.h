@@ -200,7 +200,7 @@ private:
     ZIRK_RESULT updateSortKeyIfChanged();
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const;
-    ZIRK_RESULT updateRivalImportance();
+    ZIRK_RESULT updateOtherSortKeys();
     bool wouldGetVoice() const;
     ZIRK_RESULT claimVoice();
     // True for a real voice that is not fading out to become virtual.

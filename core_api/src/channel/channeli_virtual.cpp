@@ -207,7 +207,7 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 
 // Updates the sort keys of the audible channels, if levels have changed since the last update. Some of them may now be
 // softer, or muted, and less important than this channel.
-ZIRK_RESULT ChannelI::updateRivalImportance()
+ZIRK_RESULT ChannelI::updateOtherSortKeys()
 {
     PlayingChannels &playing = mSystem->mPlaying;
     if (!playing.areKeysOutdated())
@@ -232,14 +232,14 @@ bool ChannelI::wouldGetVoice() const
         if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK)
             pool->getUsage(nullptr, &sources[type]);
     const auto isAnyLeft = [&] { return voices > 0 && sources[poolType()] > 0; };
-    playing.visitRivals(int(mIndex),
-                        [&](int type)
-                        {
-                            const bool hasVoice = sources[type] > 0;
-                            sources[type] -= hasVoice;
-                            voices -= hasVoice;
-                            return isAnyLeft();
-                        });
+    playing.visitMoreImportant(int(mIndex),
+                               [&](int type)
+                               {
+                                   const bool hasVoice = sources[type] > 0;
+                                   sources[type] -= hasVoice;
+                                   voices -= hasVoice;
+                                   return isAnyLeft();
+                               });
     return isAnyLeft();
 }
 

@@ -43,15 +43,15 @@ public:
     // Calls `visit` for each audible channel that is at least as important as `channel`, until `visit` returns false.
     // Its argument is the visited channel's source pool: see setSourcePool(). Starts with the neighbours of `channel`
     // in the list, because then few calls are usually enough.
-    template <class Visit> void visitRivals(int channel, Visit visit) const
+    template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
         const auto visitAt = [&](int orderIndex)
         {
             if (orderIndex < 0 || orderIndex >= mCount || mOrder[orderIndex] == kRemoved)
                 return true;
-            const Channel &rival = mChannels[mOrder[orderIndex]];
-            return rival.mKey > own.mKey || rival.mSilent || visit(int(rival.mPool));
+            const Channel &other = mChannels[mOrder[orderIndex]];
+            return other.mKey > own.mKey || other.mSilent || visit(int(other.mPool));
         };
         for (int distance = 1; distance < mCount; ++distance)
             if (!visitAt(own.mOrderIndex - distance) || !visitAt(own.mOrderIndex + distance))
