@@ -268,8 +268,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const uint32_t firstFrame =
-        mFitsIntoRing ? 0 : stream.startPosition(); // the frame of the stream that is at the ring's start
+    // The frame of the stream that is at the ring's start.
+    const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition();
     const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
     // The place of the ring's first frame.
     const uint64_t ringStart = uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength;

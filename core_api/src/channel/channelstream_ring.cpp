@@ -361,8 +361,8 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
     const uint32_t play = mPlayCount;
     const uint32_t ringLength = stream.mRing->mLength;
     std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
-    const uint64_t playedFrames =
-        mRingPlace - std::min(mRingPlace, mLastRefillPlace); // frames played since the last call
+    // The frames that were played since the last call.
+    const uint64_t playedFrames = mRingPlace - std::min(mRingPlace, mLastRefillPlace);
     mLastRefillPlace = mRingPlace;
     // The last few frames that were played stay in the ring, because interpolation needs them.
     while (mRingPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)

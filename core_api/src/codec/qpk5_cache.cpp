@@ -70,8 +70,8 @@ constexpr struct ChunkRule
 
 constexpr int kFrequencies[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
 constexpr int kChannels[] = {1, 2, 6, 8};
-constexpr int kChannelOrders[] = {kOrderAllMono, kOrderAllStereo,
-                                  kOrderCentreSecond}; // index: the speaker map of the sound
+// The channel order for each value of the chunk "speaker map".
+constexpr int kChannelOrders[] = {kOrderAllMono, kOrderAllStereo, kOrderCentreSecond};
 constexpr uint32_t kSubSoundHeaderBytes = 8;
 constexpr uint32_t kDataAlignment = 32;
 

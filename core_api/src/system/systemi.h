@@ -1,6 +1,10 @@
 // One engine: the object behind a host's System handle. It creates all other objects, owns the output, the channels and
 // the memory pools of the DSP graph, and updates them when the host calls System::update.
 //
+// As in the public headers, a driver is one of the devices on which an output can play, and a record driver is one of
+// the devices from which it can record. A port is an additional destination of an output, such as a controller's
+// speaker.
+//
 // Each concern has a file of its own: systemi.cpp (creation, init and close), _update, _play (which sound gets a
 // channel), _settings, _driver (output and device), _record, _port, _channel (groups and listeners), _world (reverbs
 // and geometry), _speaker, _dsp, _fft, _services (functions that units may call), _sound, _plugins.
