@@ -30,7 +30,7 @@ constexpr Quantization kEighth = {Quantization::Unit::Eighth, 1};
 CurvePoint point(float position, float value, uint32_t kind = CurvePoint::Exponential, float shape = 0)
 {
     CurvePoint result;
-    result.position.value = position;
+    result.position.parameterValue = position;
     result.value = value;
     result.kind = kind;
     result.shape = shape;

@@ -15,9 +15,9 @@ struct VersionStep
 // The steps run in this order. They aren't sorted by version, because some need the result of others.
 constexpr VersionStep kSteps[] = {
     {70, BankStep::moveLoadingModes},          {80, BankStep::setAutoPitchAtMinimum},
-    {83, BankStep::replaceEnvelopeFollowers},  {84, BankStep::loopTimeLockedInstruments},
-    {85, BankStep::convertModulationAmounts},  {86, BankStep::moveVolumesIntoCurves},
-    {87, BankStep::makeEnvelopesLinear},       {88, BankStep::cutPlaylistsWithEndlessEntries},
+    {83, BankStep::replacePlaceholderEffects}, {84, BankStep::loopTimeLockedInstruments},
+    {85, BankStep::convertModulationAmounts},  {86, BankStep::addVolumesToCurves},
+    {87, BankStep::makeEnvelopesLinear},       {88, BankStep::setCutFlagOfEndlessPlaylists},
     {89, BankStep::bypassLoudnessMeters},      {91, BankStep::moveSpeakerModes},
     {97, BankStep::markTopLevelEvents},        {100, BankStep::markSnapshotEvents},
     {107, BankStep::assignTracksToEvents},     {108, BankStep::linkVCAs},

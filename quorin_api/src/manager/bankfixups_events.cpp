@@ -97,7 +97,7 @@ namespace BankStep
 
 ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
 {
-    return old.each<BuiltInEffectModel>(
+    return old.eachUnconverted<BuiltInEffectModel>(
         [](BuiltInEffectModel &effect)
         {
             if (effect.mDSPType == ZIRK_DSP_TYPE_LOUDNESS_METER)
@@ -107,7 +107,7 @@ ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
 
 ZIRK_RESULT moveSpeakerModes(const OldBank &old)
 {
-    return old.each<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel>(
+    return old.eachUnconverted<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel>(
         [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
 }
 
@@ -128,7 +128,7 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
 
 ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 {
-    return old.each<BuiltInEffectModel, PluginEffectModel>(
+    return old.eachUnconverted<BuiltInEffectModel, PluginEffectModel>(
         [](DSPEffectModel &effect)
         {
             for (const EffectParameterValue &parameter : effect.mParameters)
@@ -157,7 +157,7 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
         }
         return -1;
     };
-    return old.each<MasterBusModel>(
+    return old.eachUnconverted<MasterBusModel>(
         [&](MasterBusModel &bus)
         {
             if (bus.isGlobal())
@@ -172,14 +172,14 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
 
 ZIRK_RESULT markTopLevelEvents(const OldBank &old)
 {
-    return old.each<EventModel>([&](EventModel &event)
-                                { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
+    return old.eachUnconverted<EventModel>(
+        [&](EventModel &event) { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
 }
 
 ZIRK_RESULT markSnapshotEvents(const OldBank &old)
 {
-    return old.each<EventModel>([](EventModel &event)
-                                { event.mFlags |= event.mSnapshot ? uint32_t(EventModel::DoesNotEnd) : 0; });
+    return old.eachUnconverted<EventModel>([](EventModel &event)
+                                           { event.mFlags |= event.mSnapshot ? uint32_t(EventModel::DoesNotEnd) : 0; });
 }
 
 ZIRK_RESULT assignTracksToEvents(const OldBank &old)
@@ -187,13 +187,14 @@ ZIRK_RESULT assignTracksToEvents(const OldBank &old)
     TrackOwners owners(old);
     for (EventModel *event : old.bank.mModels.all<EventModel>())
         ZIRK_TRY(owners.addEvent(*event));
-    return old.each<GroupBusModel, ReturnBusModel>([&](const BusModel &bus) { return owners.addTrack(bus); });
+    return old.eachUnconverted<GroupBusModel, ReturnBusModel>([&](const BusModel &bus)
+                                                              { return owners.addTrack(bus); });
 }
 
 // Sets the minimum and maximum distance of each event to those of the panners on its master track.
 ZIRK_RESULT setEventDistances(const OldBank &old)
 {
-    return old.each<EventModel>(
+    return old.eachUnconverted<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
         {
             const MasterBusModel *masterTrack = old.models.get(event.mMasterTrack);
@@ -231,7 +232,7 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
 
 ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
 {
-    return old.each<ParameterModel>(
+    return old.eachUnconverted<ParameterModel>(
         [](ParameterModel &parameter)
         {
             if (parameter.mKind || parameter.hasValueAutomation())
@@ -241,7 +242,7 @@ ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
 
 ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
 {
-    return old.each<EventModel>(
+    return old.eachUnconverted<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
         {
             const bool hasIds = event.mParameterIds.count() == event.mParameterLayouts.count();
@@ -265,7 +266,7 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
 
 ZIRK_RESULT calculateParameterIDs(const OldBank &old)
 {
-    return old.each<EventModel>(
+    return old.eachUnconverted<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
         {
             if (!event.mParameterIds.isEmpty())
@@ -283,7 +284,7 @@ ZIRK_RESULT calculateParameterIDs(const OldBank &old)
 // instrument.
 ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
 {
-    return old.each<ParameterLayoutModel>(
+    return old.eachUnconverted<ParameterLayoutModel>(
         [&](ParameterLayoutModel &layout) -> ZIRK_RESULT
         {
             for (const ParameterLayoutModel::LegacyRegion &region : layout.mLegacyRegions)
@@ -296,7 +297,7 @@ ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
 
 ZIRK_RESULT markLabeledParameters(const OldBank &old)
 {
-    return old.each<ParameterModel>(
+    return old.eachUnconverted<ParameterModel>(
         [](ParameterModel &parameter)
         { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
 }

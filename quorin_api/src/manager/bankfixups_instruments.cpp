@@ -1,4 +1,5 @@
-// Conversion steps for the instruments and modulators of old banks.
+// Conversion steps for the instruments and modulators of old banks. `old.eachUnconverted` visits the models of the bank
+// that is being converted, `old.models.each` those of all loaded banks.
 #include "manager/oldbank.h"
 #include "model/effect.h"
 #include "model/timeline.h"
@@ -33,6 +34,7 @@ private:
     DynamicArray<Entry> mEntries;
 };
 
+// Finds the property that the modulator changes.
 ZIRK_RESULT findTarget(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
 {
     const PropertyOwner *targetPropertyOwner = old.models.get(modulator.mTarget);
@@ -49,7 +51,8 @@ namespace BankStep
 {
 // --- Instruments
 
-// In old banks, the loading mode of a waveform is stored in the instruments that play it. These may be in another bank.
+// In old banks, the loading mode of a waveform is stored in the instruments that play it. The instruments and the
+// waveform may be in different banks, so the instruments of all loaded banks are visited.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -62,6 +65,8 @@ ZIRK_RESULT moveLoadingModes(const OldBank &old)
     return ZIRK_OK;
 }
 
+// Auto-pitch: the playback speed of an instrument depends on a parameter. In old banks, the speed is proportional to
+// the parameter's value, and is 1 at mAutoPitchReference. Newer banks also store the speed at the parameter's minimum.
 ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
 {
     return old.eachInstrument(
@@ -82,7 +87,7 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
             if (InstrumentModel *instrument = old.findUnconverted(clip.instrument))
                 instrument->mLoopCount = InstrumentModel::kEndless;
     };
-    return old.each<TimelineModel>(
+    return old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline)
         {
             loop(timeline.timeLocked());
@@ -92,12 +97,12 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
         });
 }
 
-// In old banks, the points of a volume's automation curve don't include the instrument's own volume. Adds this volume
-// to each point.
-ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
+// In old banks, the automation curves of an instrument's volume don't include mVolume, the instrument's own volume.
+// Adds mVolume to each point of these curves.
+ZIRK_RESULT addVolumesToCurves(const OldBank &old)
 {
     ModelMultiMap overrides; // curves that replace a controller's own curve during transitions, by the controller's ID
-    ZIRK_TRY(old.each<TimelineModel>(
+    ZIRK_TRY(old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {
             for (const TransitionRegion &region : timeline.mTransitionRegions)
@@ -108,7 +113,7 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
         }));
     overrides.sort();
 
-    const auto moveVolume = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
+    const auto addVolumeToCurves = [&](const InstrumentModel &instrument, const PropertyModel &property) -> ZIRK_RESULT
     {
         const MappingModel *mapping = old.models.get(property.mMapping);
         ZIRK_ASSERT(mapping, ZIRK_ERR_INTERNAL_FAULT);
@@ -116,15 +121,15 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
         ZIRK_ASSERT(controller, ZIRK_ERR_INTERNAL_FAULT);
         CurveModel *curve = old.models.get(controller->mCurve);
         ZIRK_ASSERT(curve, ZIRK_ERR_INTERNAL_FAULT);
-        const auto addVolume = [&](CurveModel &each)
+        const auto addVolumeToPoints = [&](CurveModel &target)
         {
-            for (CurvePoint &point : each.mPoints)
+            for (CurvePoint &point : target.mPoints)
                 point.value = mapping->inverseTransform(mapping->transform(point.value) + instrument.mVolume);
         };
         if (old.needsConversion(*curve))
-            addVolume(*curve);
+            addVolumeToPoints(*curve);
         for (const ModelMultiMap::Entry &entry : overrides.find(controller->mID))
-            addVolume(static_cast<CurveModel &>(*entry.model));
+            addVolumeToPoints(static_cast<CurveModel &>(*entry.model));
         return ZIRK_OK;
     };
     return old.eachInstrument(
@@ -134,17 +139,20 @@ ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
             const bool isAutomated = volume && !volume->mAutomations.isEmpty();
             const bool isModulated = volume && !volume->mModulators.isEmpty();
             if (isAutomated)
-                ZIRK_TRY(moveVolume(instrument, *volume));
-            // In these cases, the old runtime applied the instrument's own volume twice.
+                ZIRK_TRY(addVolumeToCurves(instrument, *volume));
+            // The old runtime applied mVolume twice: to all instruments of banks since version 56, and in older banks
+            // to instruments whose volume has modulators but no automation.
             if (old.bank.mFileVersion >= 56 || (!isAutomated && isModulated))
                 instrument.mVolume += instrument.mVolume;
             return ZIRK_OK;
         });
 }
 
-ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old)
+// A playlist with an endless entry doesn't end by itself. In old banks, it always ends immediately when it is stopped.
+// Newer banks set the flag Cut for this; without the flag, the playlist would fade out.
+ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old)
 {
-    return old.each<MultiInstrumentModel, ScattererInstrumentModel>(
+    return old.eachUnconverted<MultiInstrumentModel, ScattererInstrumentModel>(
         [&](PlaylistInstrumentModel &playlist)
         {
             const auto isEndless = [&](const PlaylistEntry &entry)
@@ -161,8 +169,8 @@ ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old)
 // Azimuth, Elevation and Distance.
 ZIRK_RESULT removeOldProperties(const OldBank &old)
 {
-    return old.each<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel, ProgrammerInstrumentModel,
-                    EffectInstrumentModel>(
+    return old.eachUnconverted<EventInstrumentModel, WaveformInstrumentModel, ScattererInstrumentModel,
+                               ProgrammerInstrumentModel, EffectInstrumentModel>(
         [](InstrumentModel &instrument) -> ZIRK_RESULT
         {
             for (uint32_t index : {5, 6, 7})
@@ -173,12 +181,13 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// An envelope follower is a modulator that follows the level of a side chain. In old banks, side chains refer to the
-// follower through an effect without a sound of its own. Now they refer to the modulator itself. The side chain and the
-// modulator may be in different banks.
-ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
+// An envelope follower (SideChainModulatorModel) is a modulator that follows the level of a side chain
+// (SideChainEffectModel). In old banks, both refer to a placeholder: an effect that does nothing but store the
+// follower's attack and release times. In newer banks, the side chain refers directly to the follower, which stores its
+// own times. The side chain and the follower may be in different banks.
+ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 {
-    ZIRK_TRY(old.each<ModulatorModel>(
+    ZIRK_TRY(old.eachUnconverted<ModulatorModel>(
         [&](ModulatorModel &model) -> ZIRK_RESULT
         {
             if (model.mKind != ModulatorModel::Kind::SideChain)
@@ -197,7 +206,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
         }));
 
     FirstFailure result;
-    ModelMultiMap followers; // modulators, by the ID of their placeholder effect
+    ModelMultiMap followers; // by the ID of their placeholder effect
     old.models.each<ModulatorModel>(
         [&](ModulatorModel &model)
         {
@@ -225,40 +234,46 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
     return result;
 }
 
-// The amount of a modulator is how far it changes its target property. In old banks, the amounts for volumes are stored
-// as fader positions, not in decibels. For other properties, a random modulator stores half of its range.
+// The amount of a modulator is how far it changes its target property.
+//
+// If the property is a volume, old banks store slider positions: the levels of an envelope, or the lowest volume to
+// which a random modulator or an envelope follower can turn it down. Newer banks store decibels (ValueMode::Mapped).
+// Amounts are then positive, for example 12 if the modulator lowers the volume by up to 12 dB.
+//
+// For other properties, the only difference is that old banks store half of a random modulator's range as its amount.
 ZIRK_RESULT convertModulationAmounts(const OldBank &old)
 {
-    return old.each<ModulatorModel>(
+    return old.eachUnconverted<ModulatorModel>(
         [&](ModulatorModel &model) -> ZIRK_RESULT
         {
             const PropertyModel *property;
             ZIRK_TRY(findTarget(old, model, &property));
-            const bool isMapped = property->mType == PropertyType_Volume;
+            const bool isVolume = property->mType == PropertyType_Volume;
             const MappingModel *mapping = findMapping(old, *property);
-            const auto toDisplayed = [&](float value) { return mapping ? mapping->transform(value) : value; };
-            model.mValueMode = isMapped ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::Plain;
+            const auto toPropertyValue = [&](float value) { return mapping ? mapping->transform(value) : value; };
+            model.mValueMode = isVolume ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::Plain;
             if (model.mKind == ModulatorModel::Kind::AHDSR)
             {
                 auto &envelope = static_cast<AHDSRModulatorModel &>(model);
                 for (float *level : {&envelope.mInitialValue, &envelope.mPeakValue, &envelope.mSustainValue})
-                    *level = isMapped ? toDisplayed(*level) : *level;
+                    *level = isVolume ? toPropertyValue(*level) : *level;
             }
             else if (model.mKind == ModulatorModel::Kind::Random)
             {
                 auto &random = static_cast<RandomModulatorModel &>(model);
-                random.mAmount = isMapped ? -toDisplayed(random.mOldMinimum) : 2 * random.mOldAmount;
+                random.mAmount = isVolume ? -toPropertyValue(random.mOldMinimum) : 2 * random.mOldAmount;
             }
             else
             {
                 ZIRK_ASSERT_TEXT(model.mKind == ModulatorModel::Kind::SideChain, "false", ZIRK_ERR_INTERNAL_FAULT);
                 auto &follower = static_cast<SideChainModulatorModel &>(model);
-                follower.mAmount = isMapped ? -toDisplayed(follower.mOldAmount) : follower.mOldAmount;
+                follower.mAmount = isVolume ? -toPropertyValue(follower.mOldAmount) : follower.mOldAmount;
             }
             return ZIRK_OK;
         });
 }
 
+// In old banks, envelopes have no curved segments.
 ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
 {
     return old.eachEnvelope(
@@ -272,7 +287,7 @@ ZIRK_RESULT makeEnvelopesLinear(const OldBank &old)
 // In old banks, an envelope on a volume always ends in silence.
 ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
 {
-    constexpr float kSilenceDb = -80;
+    constexpr float kFinalDb = -80; // silence
     return old.eachEnvelope(
         [&](AHDSRModulatorModel &envelope) -> ZIRK_RESULT
         {
@@ -280,7 +295,7 @@ ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
             ZIRK_TRY(findTarget(old, envelope, &property));
             const MappingModel *mapping = findMapping(old, *property);
             if (property->mType == PropertyType_Volume)
-                envelope.mFinalValue = mapping ? mapping->inverseTransform(kSilenceDb) : kSilenceDb;
+                envelope.mFinalValue = mapping ? mapping->inverseTransform(kFinalDb) : kFinalDb;
             return ZIRK_OK;
         });
 }

@@ -8,10 +8,11 @@
 struct OldBank
 {
     RuntimeBankModel &bank;
+    // The models of all loaded banks. `get` logs a warning if a model is missing, `find` doesn't.
     ModelRegistry &models;
     const HotSwapLookup *liveUpdate; // the models that the bank has changed if it came from a live update, else null
 
-    // False if another bank contains the same model and was loaded before: then the model is already converted.
+    // False if another bank with the same model was loaded before: the model was converted then.
     bool needsConversion(const ModelBase &model) const
     {
         return liveUpdate ? liveUpdate->contains(model) : model.mBankCount == 1;
@@ -22,23 +23,23 @@ struct OldBank
         return model && needsConversion(*model) ? model : nullptr;
     }
 
-    // Calls `step` with each model of these classes that needs conversion. `step` may return a result: a failure ends
-    // the loop.
-    template <class... Kinds, class Step> ZIRK_RESULT each(Step step) const
+    // Calls `step` with each model of this bank that is of one of these classes and needs conversion. `step` may return
+    // a result: a failure ends the loop. (`models.each` visits the models of all loaded banks, converted or not.)
+    template <class... Kinds, class Step> ZIRK_RESULT eachUnconverted(Step step) const
     {
         ZIRK_RESULT result = ZIRK_OK;
         (void)((eachOf<Kinds>(step, result) && ...));
         return result;
     }
-    // Like `each`, for all classes of instruments that have a volume of their own in old banks.
+    // Like `eachUnconverted`, for all classes of instruments that have a volume of their own in old banks.
     template <class Step> ZIRK_RESULT eachInstrument(Step step) const
     {
-        return each<EventInstrumentModel, WaveformInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel,
-                    ProgrammerInstrumentModel>(step);
+        return eachUnconverted<EventInstrumentModel, WaveformInstrumentModel, MultiInstrumentModel,
+                               ScattererInstrumentModel, ProgrammerInstrumentModel>(step);
     }
     template <class Step> ZIRK_RESULT eachEnvelope(Step step) const
     {
-        return each<ModulatorModel>(
+        return eachUnconverted<ModulatorModel>(
             [&](ModulatorModel &modulator)
             {
                 return modulator.mKind == ModulatorModel::Kind::AHDSR
@@ -64,7 +65,8 @@ private:
     }
 };
 
-// Returns the curve that maps the property's values; null if there is none or if it has no points.
+// Returns the property's mapping, which converts slider positions to values; null if there is none or if it has no
+// points.
 inline const MappingModel *findMapping(const OldBank &old, const PropertyModel &property)
 {
     const MappingModel *mapping = old.models.find(property.mMapping);
@@ -76,12 +78,12 @@ namespace BankStep
 // Instruments and modulators.
 ZIRK_RESULT moveLoadingModes(const OldBank &old);
 ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old);
-ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old);
+ZIRK_RESULT replacePlaceholderEffects(const OldBank &old);
 ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old);
 ZIRK_RESULT convertModulationAmounts(const OldBank &old);
-ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old);
+ZIRK_RESULT addVolumesToCurves(const OldBank &old);
 ZIRK_RESULT makeEnvelopesLinear(const OldBank &old);
-ZIRK_RESULT cutPlaylistsWithEndlessEntries(const OldBank &old);
+ZIRK_RESULT setCutFlagOfEndlessPlaylists(const OldBank &old);
 ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old);
 ZIRK_RESULT convertEnvelopeTimesToMs(const OldBank &old);
 ZIRK_RESULT removeOldProperties(const OldBank &old);

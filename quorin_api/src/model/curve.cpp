@@ -108,7 +108,7 @@ static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position posi
 
 float CurveModel::transform(float position) const
 {
-    return evaluateCurve(mPoints, position, [](const CurvePoint &point) { return point.position.value; });
+    return evaluateCurve(mPoints, position, [](const CurvePoint &point) { return point.position.parameterValue; });
 }
 
 float CurveModel::transform(uint64_t ticks) const

@@ -22,8 +22,8 @@ public:
 // Reads or writes the list of controllers whose input is a timeline or a parameter.
 void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &controllers);
 
-// Bends the straight line from (0, 0) to (1, 1). With a positive shape it rises slowly at first, with a negative shape
-// fast; 0 leaves it straight.
+// Bends ("warps") the straight line from (0, 0) to (1, 1). With a positive shape, the line rises slowly at first, and
+// with a negative shape fast. With shape 0 it stays straight.
 class CurveWarp
 {
 public:
@@ -41,16 +41,18 @@ struct CurvePoint
     {
         Exponential, // an exponential curve; `shape` sets how much it bends
         SCurve,      // an S-curve; `shape` sets how much it bends
-        Decibels,    // pow(4, value) is a straight line
-        Hold         // constant up to the next point, then jumps
+        // For volumes: pow(4, value) changes linearly. So the value changes fast near the lower of the two points, and
+        // slowly near the higher one.
+        Decibels,
+        Hold // constant up to the next point, then jumps
     };
 
     union
     {
-        float value;    // where the point lies, if the input is a parameter
-        uint32_t ticks; // the same, if the input is a timeline
+        float parameterValue; // if the curve's input is a parameter
+        uint32_t ticks;       // if the curve's input is a timeline
     } position = {};
-    float value = 0;
+    float value = 0; // of the curve at this position
     float shape = 0; // -1 to 1; 0 is a straight line
     uint32_t kind = Exponential;
     CurveWarp warp; // derived from `shape`

@@ -29,13 +29,17 @@ struct WaveformSource
 };
 BankTag getSourceBankTag(const WaveformSource &source);
 
-// Everything that has loaded or plays a waveform. The model notifies this object when sample data are removed.
+// The loaded sample data or the open streams of one waveform. A WaveformResourceModel has at most one such object, and
+// notifies it when the waveform can no longer be read.
 class WaveformResourceInstance
 {
 public:
+    // `bank`, which contains the waveform, is being unloaded.
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
-    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // the model is being deleted: drop all pointers to it
-    // A live update has moved the data of the waveform that plays here to `model`.
+    // The WaveformResourceModel is about to be deleted: free the sample data, and drop all pointers to the model.
+    virtual ZIRK_RESULT waveformSourceDestroyed() = 0;
+    // A live update has given the model new data, and moved its old data to `model`. This object belongs to `model`
+    // from now on.
     virtual void modelMoved(class WaveformResourceModel &model) = 0;
 
 protected:
@@ -54,7 +58,7 @@ public:
     virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
 
     WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;
-    // Null while nothing uses the waveform; the instance sets and clears it.
+    // Null while the waveform is neither loaded nor streamed. The instance itself sets and clears this pointer.
     WaveformResourceInstance *mInstance = nullptr;
 };
 

@@ -31,8 +31,8 @@ bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
         return false;
-    const float firstPoint = mCurve->mPoints.first().position.value;
-    const float lastPoint = mCurve->mPoints.last().position.value;
+    const float firstPoint = mCurve->mPoints.first().position.parameterValue;
+    const float lastPoint = mCurve->mPoints.last().position.parameterValue;
     return (a < firstPoint && b < firstPoint) || (a >= lastPoint && b >= lastPoint);
 }
 
