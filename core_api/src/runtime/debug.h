@@ -54,7 +54,8 @@ ZIRK_EXPORT void enableAssert();
             return zirkResult_;                                                                                        \
     } while (0)
 
-// ZIRK_ASSERT_TEXT logs `text` instead of the condition.
+// ZIRK_ASSERT_TEXT logs `text` instead of the condition. Log texts are fixed, so `text` may contain names that the code
+// doesn't have.
 #define ZIRK_ASSERT_TEXT(condition, text, result)                                                                      \
     do                                                                                                                 \
     {                                                                                                                  \

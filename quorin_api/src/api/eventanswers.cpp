@@ -23,30 +23,31 @@ public:
 private:
     void addContent(const EventModel &event) override
     {
-        addTriggersOfParameters(event);
+        addInstrumentsOfParameters(event);
         for (const Ref<InstrumentModel> &instrument : event.mInstruments)
             add(instrument);
         const TimelineModel *timeline = mModels.get(event.mTimeline);
         if (!timeline)
             return;
         if (!mVisitsTimelines)
-            return addNestedEvents(*timeline);
-        addTriggers(*timeline);
+            return addEventInstruments(*timeline);
+        addClips(*timeline);
         for (const TransitionRegion &region : timeline->mTransitionRegions)
-            addTriggers(region.mTimeline);
+            addClips(region.mTimeline);
     }
-    // Whether the event ends by itself depends on the nested events on its timeline, but not on the other instruments
-    // there: only a nested event may continue forever after the end of its clip on the timeline.
-    void addNestedEvents(const TimelineModel &timeline)
+    // For isOneshot: whether the event ends by itself depends on the nested events on its timeline, but not on the
+    // other instruments there: only a nested event may continue forever after the end of its clip on the timeline.
+    void addEventInstruments(const TimelineModel &timeline)
     {
         for (const TriggerRecord &trigger : timeline.triggered())
             if (modelAs<EventInstrumentModel>(mModels.get(trigger.instrument)))
                 add(trigger.instrument);
     }
-    void addNested(const EventInstrumentModel &instrument) override
+    void addEventOf(const EventInstrumentModel &instrument) override
     {
         if (EventModel *event = mModels.find(instrument.mEvent))
             return add(*event);
+        // Log texts are fixed, so these two names aren't those of this class and function.
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "NestedEventVisitor", "visitEventInstrumentModel",
                  "Nested event model %s not found, %s determination may be incorrect.\n",
                  IDText(instrument.mEvent).text, mAnswer);
@@ -76,12 +77,13 @@ int intParameterOf(DSPEffectModel &effect, int index)
     return parameter ? parameter->mInt : 0;
 }
 
+// Calls `step` for each unit on a bus. Each track of an event is a bus.
 template <class Step> void eachEffect(const ModelRegistry &models, const Ref<BusModel> &id, Step step)
 {
-    const BusModel *track = models.get(id);
-    if (!track)
+    const BusModel *bus = models.get(id);
+    if (!bus)
         return;
-    for (const auto *effects : {&track->mPreFaderEffects, &track->mPostFaderEffects})
+    for (const auto *effects : {&bus->mPreFaderEffects, &bus->mPostFaderEffects})
         for (const Ref<EffectModel> &effect : *effects)
             if (auto *unit = modelAs<DSPEffectModel>(models.get(effect)))
                 step(*unit);
@@ -162,6 +164,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
             return is3DEvent(models, *event);
+        // An instrument at a distance from the event has a 3D position of its own. That of a silence can't be heard.
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };

@@ -10,18 +10,23 @@ struct VersionMarker : Command<"Playback::version">
     int32_t captureVersion;
     uint32_t libraryVersion; // only in captures since version 2
 
+    // Ignores the second argument, the library's version: a replay learns it only from this line.
     bool hasArgument(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };
 
-// Begins an update. All commands up to the next FrameMarker were executed in this update.
+// Begins an update. All commands up to the next FrameMarker were executed in this update. In captures, "frame" means an
+// update, not a sample of all channels.
 struct FrameMarker : Command<"Playback::frame">
 {
-    uint64_t ticks; // time since the previous frame, in samples at 48 kHz
+    uint64_t ticks; // time since the previous FrameMarker, in samples at 48 kHz
 };
 
-// The host gave the commands after this marker in event callbacks. An update has up to three such markers: the first
-// stands before the commands from callbacks of events that started in this update, the second before those of events
-// that were already playing, the third before those of events whose start had to wait until all others were updated.
+// The commands after this marker come from event callbacks: the host gave them while the update pass updated events.
+// The pass does so in three phases, and each can have a marker, in this order:
+//
+//   1. events that started in this update
+//   2. events that were already playing
+//   3. events whose start had to wait until all others were updated
 struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 {
 };

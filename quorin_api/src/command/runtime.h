@@ -19,10 +19,14 @@ public:
     static constexpr Kind kKind = Kind::System;
 
     // --- The steps of the update pass, in this order.
-    virtual ZIRK_RESULT cacheClocks() = 0;            // reads the mixer's clocks, which the whole pass then uses
-    virtual ZIRK_RESULT applyDeferredCalls() = 0;     // executes the starts and seeks that wait for all queued commands
-    virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` is paused while the engine's own update runs
+    virtual ZIRK_RESULT cacheClocks() = 0;        // reads the mixer's clocks, which the whole pass then uses
+    virtual ZIRK_RESULT applyDeferredCalls() = 0; // executes the starts and seeks that wait for all queued commands
+    // Updates banks and all that plays, and then the engine. `timer` measures the time that the event runtime needs, so
+    // it is paused during the engine's update.
+    virtual ZIRK_RESULT update(TimeStamp *timer) = 0;
 
+    // Not one of these steps: calls the host's system callback, if the host wants this type of callback
+    // (ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE). Used before and after the steps, and when banks are unloaded.
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
     // --- AsyncManager::flush waits until these return false. Any thread may call them.

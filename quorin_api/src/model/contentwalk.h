@@ -13,7 +13,8 @@ class ContentWalk
 public:
     explicit ContentWalk(const ModelRegistry &models) : mModels(models), mWalkNumber(models.beginWalk()) {}
 
-    // Calls `visit` with each model until it returns true. Returns whether it has. Call this only once.
+    // Calls `visit` with each model until `visit` returns true. Returns whether it returned true for any model. A walk
+    // can run only once.
     template <class Visit> bool run(EventModel &event, Visit visit)
     {
         add(event);
@@ -28,7 +29,7 @@ public:
                 for (const PlaylistEntry &entry : playlist->mEntries)
                     add(entry.instrument);
             else if (const auto *nested = modelAs<EventInstrumentModel>(&model))
-                addNested(*nested);
+                addEventOf(*nested);
         }
         return false;
     }
@@ -40,7 +41,8 @@ public:
 protected:
     ~ContentWalk() = default;
     virtual void addContent(const EventModel &event) = 0;
-    virtual void addNested(const EventInstrumentModel &instrument) = 0;
+    // Adds the nested event that the instrument plays.
+    virtual void addEventOf(const EventInstrumentModel &instrument) = 0;
 
     void add(ModelBase &model)
     {
@@ -54,13 +56,13 @@ protected:
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
     }
-    template <class Timeline> void addTriggers(const Timeline &timeline) // a TimelineModel or a TransitionTimeline
+    template <class Timeline> void addClips(const Timeline &timeline) // a TimelineModel or a TransitionTimeline
     {
         for (const auto *triggers : {&timeline.triggered(), &timeline.timeLocked()})
             for (const TriggerRecord &trigger : *triggers)
                 add(trigger.instrument);
     }
-    void addTriggersOfParameters(const EventModel &event)
+    void addInstrumentsOfParameters(const EventModel &event)
     {
         for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
             if (const ParameterLayoutModel *layout = mModels.get(id))

@@ -36,16 +36,16 @@ private:
             add(instrument);
         if (const TimelineModel *timeline = mModels.get(event.mTimeline))
         {
-            addTriggers(*timeline);
+            addClips(*timeline);
             for (const TransitionRegion &region : timeline->mTransitionRegions)
-                addTriggers(region.mTimeline);
+                addClips(region.mTimeline);
         }
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
-        addTriggersOfParameters(event);
+        addInstrumentsOfParameters(event);
     }
 
-    void addNested(const EventInstrumentModel &instrument) override
+    void addEventOf(const EventInstrumentModel &instrument) override
     {
         if (!instrument.mEvent)
             return;

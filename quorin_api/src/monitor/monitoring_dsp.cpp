@@ -8,8 +8,8 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kBlocks = 64; // the size of the ring buffer; more than half a second at 512 frames in a block
-constexpr uint32_t kCaptureVersion = 2;
+constexpr uint32_t kBlocks = 64;       // the size of the ring buffer; more than half a second at 512 frames in a block
+constexpr uint32_t kLayoutVersion = 2; // of the packet's content, see CaptureDSP::send; kPacketVersion: of its header
 
 // A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads.
 class Monitoring::CaptureRing
@@ -67,7 +67,8 @@ static CaptureRing *ringOf(ZIRK_DSP_STATE *state)
     return static_cast<CaptureRing *>(ring);
 }
 
-static ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+// The unit's callback for each block: passes the signal on unchanged, and copies it into the ring buffer.
+static ZIRK_RESULT captureBlock(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
 {
     memcpy(out, in, length * uint32_t(channels) * sizeof(float));
     uint64_t clock = 0;
@@ -109,7 +110,7 @@ ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
                                               .numinputbuffers = 1,
                                               .numoutputbuffers = 1,
                                               .release = releaseRing,
-                                              .read = read,
+                                              .read = captureBlock,
                                               .processquery = processAlways,
                                               .userdata = ring.get()};
     ZIRK_TRY(system.createDSP(&description, &mDSP));
@@ -145,7 +146,7 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
 {
     if (!mRing)
         return ZIRK_OK;
-    ZIRK_RESULT first = ZIRK_OK;
+    ZIRK_RESULT firstFailure = ZIRK_OK;
     mRing->read(
         [&](const CaptureRing::Block &block, const float *samples)
         {
@@ -155,13 +156,13 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
                 peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // ignores NaN
             peak = std::min(peak, FLT_MAX);
             mPacket.clear();
-            mPacket.put(kCaptureVersion, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
+            mPacket.put(kLayoutVersion, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
             const double scale = peak > FLT_EPSILON ? 32767.0 / peak : 0;
             for (uint32_t i = 0; i < count; ++i)
                 mPacket.put(saturate<int16_t>(samples[i] * scale));
             const ZIRK_RESULT result =
                 module.addData(mPacket.toPacket(ZIRK_PROFILE_DATATYPE_MONITORING, CapturedOutput, kPacketVersion));
-            first = first == ZIRK_OK ? result : first;
+            firstFailure = firstFailure == ZIRK_OK ? result : firstFailure;
         });
-    return first;
+    return firstFailure;
 }

@@ -35,8 +35,9 @@ bool AutomationDistributor::releaseIfEmpty()
 
 namespace
 {
-// Combines the values of several curves on one property. Volumes are combined in decibels. Other values are combined on
-// the slider scale of the property's mapping, if it has one (see MappingModel).
+// Combines the values of several curves on one property. Volumes are combined in decibels: to add two volumes means to
+// multiply their gains. Other values are combined on the slider scale of the property's mapping, if it has one (see
+// MappingModel). mOffset is the position on that scale at which the property's value is 0.
 class ConflictResolver
 {
 public:
@@ -130,7 +131,7 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;   // where the property's value 0 lies on the slider scale; sums are relative to it
+    float mOffset;   // slider position of the property's value 0; sums are relative to it
     float mCombined; // the combined value of all curves whose intensity is 1
     int mCount = 0;
     FadingCurve mFadingCurves[2];

@@ -30,7 +30,8 @@ public:
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
-    // Calculates the values of all properties again. Continues after a failure, and returns the first one.
+    // Calculates the values of all properties again. `changeClock`: the clock at which the change must be heard; 0:
+    // immediately. Continues after a failure, and returns the first one.
     ZIRK_RESULT updateProperties(ClockTime changeClock);
     // Deletes the distributor if it has neither curves nor properties. Returns whether it did.
     bool releaseIfEmpty();

@@ -42,7 +42,7 @@ ZIRK_RESULT EffectInstance::create(PlaybackCore &core, const Ref<EffectModel> &i
 ZIRK_RESULT EffectInstance::init()
 {
     ZIRK_TRY(createDSP());
-    ZIRK_TRY(findSpecialParameters());
+    ZIRK_TRY(findDataParameters());
     if (mContext.event && isPositionDependent())
         ZIRK_TRY(mContext.event->addPositionDependentEffect(*this));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
@@ -84,7 +84,7 @@ ZIRK_RESULT EffectInstance::setAlwaysProcessed(bool always)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EffectInstance::findSpecialParameters()
+ZIRK_RESULT EffectInstance::findDataParameters()
 {
     const struct
     {
@@ -148,7 +148,7 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
         return hasSeparateLevels ? setWetDryMix(nullptr, &factor) : ZIRK_OK;
     if (index == PropertyIndex::InputLevel)
     {
-        mInputLevel = factor;
+        mInputGain = factor;
         return setWetDryMix(nullptr, nullptr);
     }
     ZIRK_TRY(onOwnPropertyChanged(index, value));
@@ -165,7 +165,7 @@ ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
     currentWet = wet ? *wet : currentWet;
     // A unit whose output isn't heard needs no input, except with the flag KeepsRunning.
     const bool hasInput = currentWet != 0 || mModel.mFlags & EffectModel::KeepsRunning;
-    return mDSP->setWetDryMix(hasInput ? mInputLevel : 0, currentWet, dry ? *dry : currentDry);
+    return mDSP->setWetDryMix(hasInput ? mInputGain : 0, currentWet, dry ? *dry : currentDry);
 }
 
 ZIRK_RESULT EffectInstance::applyWetDryProperties()

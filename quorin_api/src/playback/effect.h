@@ -54,10 +54,14 @@ public:
     ZIRK_RESULT setMetering(uint32_t changedUsers, uint32_t activeUsers);
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
-    // --- For the event: the gain of its effects, and effects that depend on its 3D position. Applies the effect to
-    // `gain`, the estimated loudness of the event so far. Most effects multiply it; a send adds to it.
+    // --- Called by the event that the effect belongs to.
+
+    // Updates `gain`, the event's estimated loudness after all effects before this one. Most effects multiply `gain`; a
+    // send adds to it.
     virtual void accumulateOverallGain(float &gain) const;
     bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
+    // Gives the event's new 3D position to the unit: relative to each listener if the unit supports that, else relative
+    // to the closest one. Reads both arguments, and changes neither.
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &closest,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &perListener);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
@@ -95,22 +99,22 @@ protected:
 
     PlaybackCore &mCore;
     const EffectModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory, even if its bank is unloaded
     const EffectContext mContext;
     ZIRK::DSP *mDSP = nullptr;
     bool mIsMuted = false;
 
 private:
     ZIRK_RESULT init();
-    ZIRK_RESULT findSpecialParameters();
+    ZIRK_RESULT findDataParameters(); // finds m3DAttributes and the other indices below
     ZIRK_RESULT applyWetDryProperties();
     ZIRK_RESULT setWetDryMix(const float *wet, const float *dry);
     bool isPositionDependent() const { return m3DAttributes >= 0 || mMulti3DAttributes >= 0; }
 
-    float mInputLevel = 1;
+    float mInputGain = 1; // gain of the unit's input; the property InputLevel as a factor
     uint32_t mMeterUsers = 0;
-    // Indices of data parameters with which the unit exchanges these records with the runtime. -1 if the unit doesn't
-    // have the parameter.
+    // Indices of the unit's data parameters; -1 if the unit doesn't have the parameter. The unit gets the event's 3D
+    // attributes and attenuation range, and reports its overall gain and whether its sound has a finite length.
     int m3DAttributes = -1;
     int mMulti3DAttributes = -1;
     int mOverallGain = -1;

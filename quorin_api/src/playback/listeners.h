@@ -1,5 +1,5 @@
-// The 3D listeners of the event runtime, and where events are as seen from them. The engine has listeners of its own,
-// with the same positions, for its 3D channels.
+// The 3D listeners of the event runtime, and the positions of events relative to them. The engine has listeners of its
+// own, with the same positions, for its 3D channels.
 #pragma once
 #include "core/vector.h"
 #include "zirk_common.h"
@@ -16,8 +16,8 @@ struct PlaybackListener
     bool hasAttenuationPosition = false;
     float weight = 1;
     bool hasChanged = false; // the listener has changed since the last update pass
-    // Whether the host has set the position. Until then, the positive x axis is to the right, in left-handed and in
-    // right-handed coordinates.
+    // Whether the host has set the position. Until then, the positive x axis is always to the right. If the host's
+    // coordinates are right-handed, the default directions alone would put it to the left.
     bool isPlaced = false;
 
     const ZIRK_VECTOR &distancePosition() const
@@ -53,8 +53,8 @@ public:
     bool haveChanged() const;
     void clearChanges();
 
-    // Adds listeners in the order of their distance to the event, each with its weight, until the sum of the weights is
-    // 1. Listeners that are further away don't count for this event.
+    // Returns the weights of all listeners for this event. The closest listener gets its weight first, then the next
+    // one, until the sum is 1. Listeners that are further away get the weight 0.
     ListenerWeights getClosestListenerInfo(const Event3DState &event) const;
     // Returns the mean of the listeners' distances, weighted with the result of getClosestListenerInfo.
     float calculateListenerDistance(const Event3DState &event) const;
@@ -69,13 +69,14 @@ private:
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, const ZIRK_VECTOR &lastUp);
 ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position);
 
-// Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, z ahead.
-// `rightHanded`: the host's coordinates are right-handed, so z points backwards.
+// Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, and z ahead or,
+// if `rightHanded` is true, backwards. `rightHanded`: whether the host's coordinates are right-handed.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &origin, const ZIRK_VECTOR &point, bool rightHanded);
 // Returns the position, velocity and directions of `source` relative to a listener, in the same coordinates.
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
-// Like calculateRelativeAttributes, but the distance is that from the listener's attenuation position.
+// Like calculateRelativeAttributes, but for attenuation: the direction is still that from the listener, while the
+// distance is measured from the listener's attenuation position, if it has one.
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
 // The inverse of calculateRelativePosition: converts a relative position to world coordinates.
