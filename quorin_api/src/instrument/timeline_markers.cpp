@@ -40,8 +40,8 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
     for (;; ++mTempoMarker)
     {
         const bool isLast = mTempoMarker + 1 >= tempos.count();
-        const Ticks sectionEnd = isLast ? kMaxTicks : tempos[mTempoMarker + 1].position;
-        const Ticks end = std::min(window.end, sectionEnd);
+        const Ticks tempoEnd = isLast ? kMaxTicks : tempos[mTempoMarker + 1].position;
+        const Ticks end = std::min(window.end, tempoEnd);
         if (mTempoMarker >= 0 && window.start < end)
         {
             const TempoMarker &marker = tempos[mTempoMarker];
@@ -59,7 +59,7 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
                         addMarkerRecord({anchor.clockAt(position, mCore.mRate), position, true, mTempoMarker, int(i)});
                 }
         }
-        if (isLast || sectionEnd >= window.end)
+        if (isLast || tempoEnd >= window.end)
             return;
     }
 }
