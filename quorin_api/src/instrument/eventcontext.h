@@ -25,8 +25,8 @@ class ChannelGroup;
 // heard. So an instrument can be active twice: in the source, and in the section that plays next.
 enum TimelineSlot : uint32_t
 {
-    kMainSlot,
-    kSourceSlot
+    kMainSlot,  // what plays next, and the transition's own timeline
+    kSourceSlot // the source, while a transition plays
 };
 
 // What an instrument plays into: a track of its event, or the playlist that has started it.
@@ -41,10 +41,10 @@ struct InstrumentParent
 // Where a playlist was when the timeline halted. The playlist continues there after the halt.
 struct PlaylistPosition
 {
-    int entry = -1;    // index of the entry that was playing; -1: none
-    Ticks offset = 0;  // distance from the beginning of the entry
-    float percent = 0; // further offset, in percent of the entry's length
-    int32_t entriesLeft = 0;
+    int entry = -1;          // index of the entry that was playing; -1: none
+    Ticks offset = 0;        // distance from the beginning of the entry
+    float percent = 0;       // further offset, in percent of the entry's length
+    int32_t entriesLeft = 0; // entries that follow this one, or InstrumentModel::kEndless
 };
 using PlaylistPositions = Map<ZIRK_GUID, PlaylistPosition>; // by the IDs of the playlists' models
 

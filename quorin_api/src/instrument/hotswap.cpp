@@ -52,6 +52,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
             result.note(moveToGroup(*mParent.group));
         }
     }
+    // The parameter that the instrument's pitch follows, or null.
     const ParameterInstance *pitch = mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter);
     if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
     {

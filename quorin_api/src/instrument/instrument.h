@@ -35,8 +35,8 @@ struct EndTime
     State state = Known;
     ClockTime clock = 0; // valid if the end is known
     // How much later than `clock` the exact end is, in samples. The successor starts with this remainder, so that
-    // rounding errors don't add up. Below 0 if the instrument was to start behind its own end: the successor then skips
-    // as many samples of its own sound.
+    // rounding errors don't add up. Below 0 if the instrument's start offset lies after the end of its sound: the
+    // successor then skips as many samples of its own sound.
     double remainder = 0;
 
     static EndTime at(double exactClock);
@@ -58,8 +58,9 @@ struct InstrumentStart
     float percent = 0;  // further offset, in percent of the sound's length
     int32_t loopCount = 0;
     bool staysInSync = false; // a late start skips what should have been heard by then
-    double remainder = 0;     // how much later than `start` the exact start is, in samples
-    // How much later than its clock the clip exactly starts, in the unit of TimelineAnchor::remainder.
+    // How much later than `start` the exact start is. Entries of playlists have this value in samples. Instruments on a
+    // timeline have it in `clipRemainder`, in the unit of TimelineAnchor::remainder.
+    double remainder = 0;
     uint32_t clipRemainder = 0;
 };
 
@@ -104,7 +105,7 @@ public:
     ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff); // for the entries of a playlist that is being stopped
     void cancel();
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
-    // of the mixer.
+    // of the mixer. With `skipsReleasing`, fadeOut leaves out instruments that already play their release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
@@ -122,8 +123,8 @@ public:
     bool cancelRelease(ClockTime clock); // cancels a release that is planned after that clock
     // Called when this instrument is cut off at the clock where its successor `next` continues the same sound, `offset`
     // ticks from the sound's beginning. `next` fades in there. So this instrument fades out after its stop instead of
-    // before it, and the two crossfade. There is no fade if a loop is cut off exactly at its end, and begins again.
-    // `next` is null if the successor may start later, or at another level.
+    // before it, and the two crossfade. But if a loop is cut off exactly at its end, and `next` begins it again at the
+    // same level, neither of them fades. `next` is null if the successor may start later, or at another level.
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Schedules everything up to that clock. Only then may playlists and nested events know when they end.
@@ -221,7 +222,7 @@ private:
     ClockTime mFirstAudibleClock = 0; // clock of the start, or of the creation if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransitionSource = false;
-    bool mHasBegun = false;
+    bool mHasBegun = false; // an update has reached mStart
 };
 
 // Takes the place of an instrument that can't play, so that the event continues.
@@ -266,7 +267,7 @@ public:
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT cacheClocks();
+    ZIRK_RESULT cacheClocks(); // calls updateClocks of all instruments
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
@@ -285,9 +286,11 @@ public:
     ZIRK_RESULT fadeOut(bool skipsReleasing);
     // Cancels instances that begin at that clock or later. Instances that were to end later now end at that clock.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
-    // Cancels planned stops; see InstrumentInstance::cancelStop.
+    // Cancels planned stops; see InstrumentInstance::cancelStop. Returns whether an instrument plays on.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // cancels a cut at exactly that clock
+    // Cancels the stops and releases that were planned because the timeline was to halt at that clock. Returns whether
+    // an instrument plays on.
+    bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     // Cancels instances that begin at a clock from `from` to `to`.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);

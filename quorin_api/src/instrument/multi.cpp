@@ -70,6 +70,8 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     }
 }
 
+// Finds the end of the latest entry. An entry that is itself a playlist or an event knows its end only when its own
+// sounds are scheduled up to there.
 ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestEntry = mChildren.instances().last();

@@ -36,10 +36,11 @@ public:
 protected:
     // Sets the properties that only this kind of playlist has. Called at the start, and after the model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
-    // Plays the first entry, or the first few.
+    // Plays the first entry, or the first few. `start` is a local clock.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time, which is given on both clocks.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
+    // Schedules the entries that begin before that clock, and stops the playlist there.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
@@ -47,6 +48,7 @@ protected:
     // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
+    // Stops the entries that are scheduled already, and cancels those that were to begin after that clock.
     ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
     void cancelFrom(ClockTime localClock); // cancels entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
@@ -61,7 +63,7 @@ protected:
     const int mPreviousEntryAtStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mLocalClock = 0;
-    ClockTime mLocalStop = 0;
+    ClockTime mLocalStop = 0;                     // no entry begins from this local clock on; 0: no stop is planned
     EndTime mChildrenEnd = {EndTime::Unknown, 0}; // time on the local clock
     bool mIsFinished = false;                     // no further entry will begin
     bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
@@ -103,6 +105,7 @@ private:
     ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) override;
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
+    // Unknown until the last entry is scheduled.
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
     void refreshLatestEntryEnd();
@@ -149,7 +152,7 @@ private:
     double mSecondsToNext = 0;      // time from mSpawnedUpTo to the next entry, in seconds at a rate of 100 %
     // On a grid, each point adds the spawn rate (1 for 100 %) to this value. An entry starts for each whole number.
     double mSpawnFraction = 0;
-    float mSpawnRate = 100;
-    int32_t mSpawnCount = 0;
-    int32_t mSpawned = 0;
+    float mSpawnRate = 100;  // percent
+    int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kEndlessCount on: no limit
+    int32_t mSpawned = 0;    // how many it has started
 };

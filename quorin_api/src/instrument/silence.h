@@ -23,9 +23,9 @@ private:
     ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
 
-    float mLengthMs = 0; // below 0: until the instrument is stopped
-    ClockTime mStop = 0;
-    double mNaturalEnd = 0; // 0: never
+    float mLengthMs = 0;    // below 0: until the instrument is stopped
+    ClockTime mStop = 0;    // requested end; 0: none
+    double mNaturalEnd = 0; // clock at which mLengthMs is over; 0: never
     bool mIsPlaying = false;
     bool mIsCutAtStop = false;
 };

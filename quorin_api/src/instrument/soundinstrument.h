@@ -61,6 +61,7 @@ private:
     ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);
     ClockTime eventToParentClock(ClockTime eventClock) const;
 
+    // Factors of the volume: the instrument's own volume, fades on the event's timeline, and the fade of a transition.
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
     bool mHasFadeIn = false; // the gain has differed from 1 at some time, so the instrument fades in at its start

@@ -318,7 +318,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
     if (mEnd.requestedClock() && mParentClock >= mEnd.requestedClock())
         cancel();
     else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
-        mRetryClock = 1;
+        mRetryClock = 1; // no pause before the next attempt; not 0, because the loop has stopped
     else if (canGetChannel())
     {
         mSourceState = SourceState::Loading;

@@ -77,7 +77,7 @@ private:
     ZIRK_RESULT configureChannel();
     ZIRK_RESULT applyStartOffset();
     double clocksPastEnd(uint64_t sample) const;
-    ZIRK_RESULT setDelaysIfReady();
+    ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
     ClockTime channelStop() const;
     ZIRK_RESULT playOut();
     ZIRK_RESULT fadeOutAtStop();

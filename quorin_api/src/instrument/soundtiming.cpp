@@ -57,8 +57,8 @@ static ClockTime clockAfter(double end)
 }
 
 // A clip ends on a whole tick. So even if a sound fills its clip exactly, the two ends may differ by half a tick. The
-// end of the clip is also rounded down to a whole sample. If the sound then ends a sample too early, the channel fills
-// the gap.
+// end of the clip is also rounded down to a whole sample. If the sound then ends a sample too early, the channel
+// repeats its last frame.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isNaturalEndAtRequest() const

@@ -56,7 +56,7 @@ public:
     ZIRK_RESULT scheduleFromStart(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
-    // While the event is paused, only these two functions are called.
+    // While the event is paused, only applyPendingSeekEarlier and updateCursorPositions are called.
     ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
@@ -77,14 +77,15 @@ public:
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
     ClockTime scheduleDelay(Change change = Change::Start) const; // how many clocks from now a change can be heard
-    // Moves a clock to the next point of a musical grid. The section of the timeline that is heard then decides where
-    // the grid lies. In a transition two sections are heard: `section` says which of them counts.
+    // Moves a clock to the next point of a musical grid. The section of the timeline that is heard at that clock
+    // decides where the grid lies. In a transition two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
     TimelinePoint timelinePointAt(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
+    // The clock at which the end of the timeline is heard, if the timeline doesn't jump before then.
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // How much later than lengthClock the exact end is, in samples.
     double lengthRemainder() const
@@ -133,7 +134,9 @@ private:
         Ticks position = kMaxTicks;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        const TransitionRegion *sourceJump = nullptr; // makes the source jump, too, when the transition begins
+        // A second region that fires at the same position. When the transition begins, its source jumps to the
+        // destination of this region.
+        const TransitionRegion *sourceJump = nullptr;
         bool isFound() const { return position != kMaxTicks; }
     };
     struct Pass;
@@ -141,6 +144,7 @@ private:
     // --- Cursor.
     const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mCurrentRecord : mRecords.last(); }
     ZIRK_RESULT addRecord(const CursorRecord &record);
+    // For a jump or a seek: the cursor continues at the anchor's position.
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
     ZIRK_RESULT addSection(const TimelineAnchor &anchor);
     int sectionAt(ClockTime clock) const;
@@ -165,15 +169,16 @@ private:
         bool includesStart = false; // also finds a jump at the very start of the window
         bool remembersRolls = true; // a region whose roll has failed isn't tried again until the cursor has left it
     };
+    // Finds the first region that fires in the window. Ignores halts.
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firingWindows)[2]) const;
     // The result of a random roll: whether a region fires, as its probability decides.
     enum class Roll : uint8_t
     {
-        Taken,
-        NotTaken,
-        Failed // the region isn't tried again while the cursor is in it
+        Taken,    // fires
+        NotTaken, // doesn't fire in this window, but may fire in a later one
+        Failed    // isn't tried again while the cursor is in the region
     };
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
@@ -190,6 +195,7 @@ private:
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                     const DynamicArray<TriggerRecord> &instruments, bool isTimeLocked,
                                     bool entersMidClip, TimelineSlot slot);
+    // Schedules the instruments of the event's own timeline, and their crossfades.
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool isTimeLocked,
@@ -238,11 +244,14 @@ private:
     ZIRK_RESULT scheduleTransition(Pass &pass);
     TransitionSegment findNextTransitionSegment(const Pass &pass);
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
+    // Called when the whole transition is scheduled. Scheduling continues at the destination.
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool entersMidClip);
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
+    // Removes the transition that is being scheduled, and stops its instruments at that clock.
     ZIRK_RESULT clearTransition(ClockTime clock);
+    // Called when the cursor leaves a transition. Ends the transition's fades.
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
     ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock);
     ZIRK_RESULT refreshAllFades();
@@ -286,8 +295,8 @@ private:
     Ticks mTransitionCursor = 0; // position on the transition's own timeline
     Relaxed<Ticks> mPublishedPosition;
 
-    CursorRecord mCurrentRecord; // the record that the cursor follows now
-    TimelineAnchor mPendingSeek;
+    CursorRecord mCurrentRecord;         // the record that the cursor follows now
+    TimelineAnchor mPendingSeek;         // the latest seek, until it is heard; clock 0: none
     ClockTime mSeekHeardClock = 0;       // clock until which the old position is still heard
     DynamicArray<CursorRecord> mRecords; // records that the cursor has not reached yet
     // The section that is heard now, and those to come. Each is heard from its clock on, also during transitions.

@@ -239,7 +239,8 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
         if (roll != Roll::Taken)
             continue;
         // A region that contains the first position of a lead-in or lead-out doesn't fire there: it has just fired, or
-        // is over.
+        // is over. If a part of the lead-in or lead-out is already scheduled, the window begins later. Then a region
+        // that begins there, or that fires on a musical grid, may still fire.
         const bool beginsHere = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isUnderWay && beginsHere))
             continue;

@@ -40,6 +40,7 @@ struct TimelineAnchor
 
 private:
     static constexpr int64_t kParts = kTicksPerSecond; // the units of `remainder` in one sample
+    // The time from `clock` until the target position is heard, in the unit of `remainder`.
     int64_t partsTo(Ticks targetPosition, MixerRate rate) const
     {
         return remainder + (int64_t(std::min(targetPosition, kMaxTicks)) - int64_t(position)) * rate.hz;

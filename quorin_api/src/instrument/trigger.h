@@ -43,7 +43,8 @@ struct TriggerState : ListNode<TriggerState>
     };
     struct Slot
     {
-        // The latest two visits. The timeline is scheduled ahead, so even the previous visit may not be over yet.
+        // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit may not
+        // be over yet.
         Visit visit, previous;
         bool wasStoppedByConditions = false; // during the latest visit
         ClockTime movedAt = 0;               // when a transition has moved the instrument to kSourceSlot
