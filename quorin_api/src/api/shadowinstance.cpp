@@ -178,12 +178,12 @@ ZIRK_RESULT ShadowEventInstance::isVirtual(bool &virtualState)
 
 ZIRK_RESULT ShadowEventInstance::getVolume(float *volume, float *finalVolume)
 {
-    return giveBoth(mVolume, mPublishedValues.volume, volume, finalVolume);
+    return giveBoth(mVolume, mPublishedValues.finalVolume, volume, finalVolume);
 }
 
 ZIRK_RESULT ShadowEventInstance::getPitch(float *pitch, float *finalPitch)
 {
-    return giveBoth(mPitch, mPublishedValues.pitch, pitch, finalPitch);
+    return giveBoth(mPitch, mPublishedValues.finalPitch, pitch, finalPitch);
 }
 
 ZIRK_RESULT ShadowEventInstance::getReverbLevel(int index, float &level)

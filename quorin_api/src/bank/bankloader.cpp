@@ -100,8 +100,8 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
 // another update: a game often unloads the banks of one level and then loads those of the next.
 void BankLoader::update()
 {
-    for (bool isLoad = mIsAsynchronous; !isLoad && !mRequests.isEmpty(); processNextEntry())
-        isLoad = mRequests.first()->kind == BankLoadEntry::Load;
+    for (bool isLastRequest = mIsAsynchronous; !isLastRequest && !mRequests.isEmpty(); processNextEntry())
+        isLastRequest = mRequests.first()->kind == BankLoadEntry::Load;
 }
 
 ZIRK_RESULT BankLoader::threadLoop(void *loader)

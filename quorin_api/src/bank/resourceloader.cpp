@@ -180,7 +180,7 @@ ZIRK_RESULT ResourceLoader::freeData(SampleInstance &sample, CritScope &lock)
 ZIRK_RESULT ResourceLoader::update(bool processAll)
 {
     CritScope lock(mLock);
-    const bool hasNew = !mNewRequests.isEmpty();
+    const bool hasNewRequests = !mNewRequests.isEmpty();
     while (SampleInstance *sample = mNewRequests.first())
     {
         mNewRequests.unlink(sample);
@@ -188,7 +188,7 @@ ZIRK_RESULT ResourceLoader::update(bool processAll)
     }
     lock.leave();
     if (mIsAsynchronous)
-        return hasNew ? ZIRK_OS_Semaphore_Signal(mWakeSignal) : ZIRK_OK;
+        return hasNewRequests ? ZIRK_OS_Semaphore_Signal(mWakeSignal) : ZIRK_OK;
     while (loadNextBatch() && processAll)
         ;
     return ZIRK_OK;

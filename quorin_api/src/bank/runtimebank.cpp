@@ -120,7 +120,7 @@ void RuntimeBankModel::readTables(BankStream &s)
 void RuntimeBankModel::readLiveUpdate(BankStream &s)
 {
     const bool isLive = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
-    const auto chunk = [&](uint32_t firstVersion, const char *id, bool isWanted, auto &...lists)
+    const auto readChunk = [&](uint32_t firstVersion, const char *id, bool isWanted, auto &...lists)
     {
         if (s.mVersion < firstVersion)
             return;
@@ -128,9 +128,9 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         if (isWanted)
             s.serialize(lists...);
     };
-    chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
-    chunk(93, "DEL ", isLive, mDeleted);
-    chunk(95, "MUTE", isLive, mMutedBuses, mUnmutedBuses);
+    readChunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
+    readChunk(93, "DEL ", isLive, mDeleted);
+    readChunk(95, "MUTE", isLive, mMutedBuses, mUnmutedBuses);
     // The next chunk isn't read. It lists the playing objects that should change with the live update, but here all do.
     if (s.mVersion < 120)
         return;

@@ -272,8 +272,8 @@ bool EventInstance::mayStart(FullBus &full)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    // When this event starts, other instances stop first. That changes what the buses play, so the bus is measured
-    // again then.
+    // Another instance will stop before this one starts. Then fewer events play through the buses, so `full` is
+    // cleared, and makeRoomOnBuses counts the events again.
     if (mContainer->isFull())
         full = {};
     return mayStart;
@@ -397,8 +397,8 @@ void EventInstance::publishValues()
         return;
     EventShadow::PublishedValues &values = mShadow->mPublishedValues;
     values.position = int(std::min<Ticks>(timelinePosition() / kTicksPerMs, INT32_MAX));
-    values.volume = mMasterTrack->getFinalVolume();
-    values.pitch = mMasterTrack->getFinalPitch();
+    values.finalVolume = mMasterTrack->getFinalVolume();
+    values.finalPitch = mMasterTrack->getFinalPitch();
     values.isVirtual = mIsVirtual;
     values.minimumDistance = mMinimumDistance;
     values.maximumDistance = mMaximumDistance;

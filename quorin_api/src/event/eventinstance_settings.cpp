@@ -392,26 +392,26 @@ ZIRK_RESULT EventInstance::updateDoppler()
     if (mDopplerLevel != 0 && !hasParentDoppler())
     {
         constexpr float kMaxShift = 4; // two octaves
-        constexpr float kSlowest = kSpeedOfSound / kMaxShift;
+        constexpr float kMinRelativeSpeed = kSpeedOfSound / kMaxShift;
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));
         const float strength = dopplerScale / distanceFactor * mDopplerLevel;
         const Listeners &listeners = mSystem.mListeners;
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
-        float shifts = 0, weights = 0;
+        float weightedShifts = 0, totalWeight = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
             const ZIRK_VECTOR offset = mState3D.attributes.position - listeners[i].distancePosition();
             const float distance = length(offset);
             const ZIRK_VECTOR direction = distance > 0 ? offset * (1 / distance) : ZIRK_VECTOR{};
-            const auto speedOfSoundFor = [&](const ZIRK_VECTOR &velocity)
-            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kSlowest); };
-            const float shift =
-                speedOfSoundFor(listeners[i].attributes.velocity) / speedOfSoundFor(mState3D.attributes.velocity);
-            shifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
-            weights += listenerWeights.weights[i];
+            const auto relativeSpeedOfSound = [&](const ZIRK_VECTOR &velocity)
+            { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kMinRelativeSpeed); };
+            const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
+                                relativeSpeedOfSound(mState3D.attributes.velocity);
+            weightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
+            totalWeight += listenerWeights.weights[i];
         }
-        factor = weights > 0 ? shifts / weights : 1;
+        factor = totalWeight > 0 ? weightedShifts / totalWeight : 1;
     }
     return std::exchange(mDopplerFactor, factor) == factor ? ZIRK_OK : applyPitch();
 }

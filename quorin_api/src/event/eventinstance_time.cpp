@@ -82,7 +82,7 @@ ZIRK_RESULT EventInstance::applyDeferredTimelineCalls()
     FirstFailure result;
     if (const std::optional<Ticks> position = std::exchange(mDeferredSeek, std::nullopt))
         result.note(seekTo(*position));
-    for (int left = std::exchange(mDeferredKeyOffs, 0); left > 0; --left)
+    for (int keyOffs = std::exchange(mDeferredKeyOffs, 0); keyOffs > 0; --keyOffs)
         result.note(keyOff());
     return result;
 }

@@ -2,6 +2,9 @@
 // the timeline enters the clip, the instrument starts, unless its conditions on parameters keep it silent. A visit
 // lasts from when the timeline enters the clip until it leaves the clip. The timeline is scheduled ahead, so visits may
 // lie in the future. At a sustain point, the timeline halts until a key-off.
+//
+// Each instrument has two slots, because it can be active twice during a transition: kSourceSlot for the section that
+// the timeline leaves, and kMainSlot for the one that plays next.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "model/registry.h"
@@ -302,10 +305,10 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
                                             ClockTime clock)
 {
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
-    ClockTime &earliest = scheduler.mAnchor.clock;
-    earliest = std::max({earliest, this->clock(), visit.begin});
+    ClockTime &earliestStart = scheduler.mAnchor.clock;
+    earliestStart = std::max({earliestStart, this->clock(), visit.begin});
     if (mIsStopping) // the instrument must not start before the stop, whose clock is known ahead in nested events
-        earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
+        earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));
     return visit.end == TriggerState::Visit::kEndUnknown ? ZIRK_OK : stopInstruments(trigger, visit.end, slot, false);

@@ -1,5 +1,6 @@
 // The owner of an event instance gets the event's callbacks, and supplies its programmer sounds. A nested event is
-// owned by the event around it. All other events are owned by their shadow, which is the host's view of the event.
+// owned by the event around it. All other events are owned by their shadow: the copy of the event's state from which
+// the host's getters read.
 #pragma once
 #include "playback/usage.h"
 #include "zirk.hpp"
@@ -25,7 +26,7 @@ protected:
     ~EventOwner() = default;
 };
 
-// What the host's functions know of an event instance. The host's threads may read mPublishedValues at any time.
+// The shadow of an event instance. The host's threads may read mPublishedValues at any time.
 class EventShadow : public EventOwner
 {
 public:
@@ -39,8 +40,8 @@ public:
     // Values of the event, written in each update pass.
     struct PublishedValues
     {
-        Relaxed<int> position = 0; // ms
-        Relaxed<float> volume = 1.0f, pitch = 1.0f;
+        Relaxed<int> position = 0;                            // ms
+        Relaxed<float> finalVolume = 1.0f, finalPitch = 1.0f; // with the changes by parameters and modulators
         Relaxed<bool> isVirtual = false;
         Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's overrides
     };

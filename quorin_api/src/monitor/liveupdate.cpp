@@ -273,7 +273,7 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
     if (mMaxCommandID <= BankHash)
         return ZIRK_OK;
     uint32_t count = 0;
-    const auto each = [&](auto step)
+    const auto eachHashList = [&](auto step)
     {
         mManager.eachBank(
             [&](const ShadowBank &bank)
@@ -282,9 +282,9 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
                     step(bank.mBank->mHashes);
             });
     };
-    each([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes) { count += uint32_t(hashes.count()); });
+    eachHashList([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes) { count += uint32_t(hashes.count()); });
     mPayload.put(uint32_t(BankHash), id, count);
-    each(
+    eachHashList(
         [&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
         {
             for (const RuntimeBankModel::ModelHash &hash : hashes)

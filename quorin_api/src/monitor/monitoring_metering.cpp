@@ -256,8 +256,8 @@ void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum
 
     BusInstance &track = *instance.masterTrack();
     ZIRK_DSP_METERING_INFO levels = {};
-    int effectsBefore = track.busModel().mMeteringEffect;
-    if (effectsBefore == -1)
+    int effectsToSkip = track.busModel().mMeteringEffect;
+    if (effectsToSkip == -1)
     {
         track.setMeteringEnabled(true);
         track.getMeteringInfo(nullptr, &levels);
@@ -266,7 +266,7 @@ void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum
         track.eachEffect(
             [&](EffectInstance &effect)
             {
-                if (effectsBefore-- != 0)
+                if (effectsToSkip-- != 0)
                     return;
                 effect.setMetering(EffectInstance::Monitoring, EffectInstance::Monitoring);
                 effect.getEffectMeteringInfo(&levels);
@@ -331,6 +331,6 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
     if (flags & HasEvent)
         stream.put(record.event);
     if (flags & HasMemory)
-        for (const int figure : {memory.inclusive, memory.exclusive, memory.sampledata})
-            stream.putCompactSigned(figure);
+        for (const int bytes : {memory.inclusive, memory.exclusive, memory.sampledata})
+            stream.putCompactSigned(bytes);
 }
