@@ -18,7 +18,8 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
     uint32_t item;
 };
 
-// Tells the host how many items its array now has: in `count`, or, if that is null, by a null behind the last item.
+// Tells the host how many items its array now has: in `count` or, if `count` is null, by null pointers in the rest of
+// the array.
 template <class Handle> void finishList(Handle **array, int capacity, int written, int *count)
 {
     if (count)

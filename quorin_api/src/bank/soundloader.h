@@ -18,8 +18,10 @@ public:
     ZIRK_RESULT copyBankData(ZIRK::Sound *sound) const;
     // Only for the update pass. If another thread is still reading the sound's file, the release is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
-    ZIRK_RESULT releasePendingSounds(bool force); // with `force`, waits until no thread reads these sounds
-    bool isOpening() const; // whether one of these sounds is still being opened, and so needs its bank
+    // Carries out postponed releases. If a thread still reads a sound's file, the release stays postponed. With
+    // `force`, waits for the thread instead.
+    ZIRK_RESULT releasePendingSounds(bool force);
+    bool isOpening() const; // whether a sound with a postponed release is still being opened, and so needs its bank
     // The total number of releases that were ever postponed, and whether the first `count` of them are done.
     uint32_t postponedCount() const { return mPostponedCount; }
     bool areReleasesDone(uint32_t count) const

@@ -25,6 +25,6 @@ private:
 
     PlaybackSystem &mSystem;
     EventInstance &mEventInstance;
-    float mValue = 0;
+    float mValue = 0; // what the command sets the parameter to, or adds to it
     bool mHasExecuted = false;
 };

@@ -11,7 +11,7 @@
 //     eventinstance_usage.cpp       CPU time and memory
 //     eventinstance_hotswap.cpp     an author changes the event while it plays
 //
-// The successor of a nested event is what its parent event plays from the clock on at which the nested event ends.
+// The successor of a nested event is what its parent event plays next: it begins where the nested event ends.
 //
 // An event is destroyed in an update pass, never during one of its callbacks. So the event still exists when a callback
 // returns, whatever the host has called in it.
@@ -60,7 +60,7 @@ public:
 
     void countAsHostEvent(); // events of the host raise the limit on playing instruments
     void assignOwner(EventOwner *owner) { mOwner = owner; }
-    // The shadow is the host's view of the event, and the event's owner.
+    // The shadow is the event's owner, and the copy of its state from which the host's getters read.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback();
@@ -145,7 +145,7 @@ public:
     // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
     // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop();          // sets the final fade again, after the volume has changed
+    ZIRK_RESULT fadeOutAtStop(); // sets the fade before a planned cut; must be repeated when the volume has changed
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual);

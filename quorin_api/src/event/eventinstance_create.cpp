@@ -52,7 +52,8 @@ ZIRK_RESULT EventInstance::init()
     ZIRK_TRY(mContainer->mInstances.pushBack(this));
     ++mContainer->mInstanceCount;
     ZIRK_TRY(mFactory.createPropertyInstances(*this));
-    // A damaged bank may name a bus of the mixer as a track. Such a bus may be destroyed before the event.
+    // A damaged bank may name a bus of the mixer as a track. Such a bus could be destroyed before the event, so the
+    // event isn't created.
     const auto acquireTrack = [this](const Ref<BusModel> &id, BusInstance **track)
     {
         BusInstance *bus;

@@ -71,6 +71,6 @@ private:
     PlaybackSystem &mSystem;
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
-    ClockTime mInnerClock = 0;
+    ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
     double mClocksPastEnd = 0; // number of clocks by which the start offset lies after the inner event's end
 };

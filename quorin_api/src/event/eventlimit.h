@@ -12,14 +12,15 @@ class EventLimit
 {
 public:
     EventLimit() = default;
-    // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end other
-    // events, and nested events may be destroyed immediately.
+    // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end events,
+    // and this may destroy nested events. `forEachRival` must not visit these afterwards.
     template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
 
     bool isReached() const { return mCount >= mMaximum; }
-    // By how many events the limit is exceeded once that many `newEvents` have started.
+    // By how many events the limit is exceeded if `newEvents` more events start.
     int excess(int newEvents) const { return mCount + newEvents - std::max(mMaximum, 0); }
-    // The event that has to stop when a new one starts; null if none has to.
+    // The event that has to stop when a new one starts. Null if there is still room, or no event that the limit may
+    // stop.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
     // Whether the limit lets this event begin.
     bool admits(EventInstance &event) const;
@@ -47,9 +48,9 @@ struct FullBus
     EventLimit limit;
 };
 
-// To find the quietest event, the levels must be up to date. So the levels of events that have moved in this frame are
-// estimated first. This may call the host, which may start, stop and move events. So all events are counted again
-// afterwards.
+// To find the quietest event, the levels must be up to date. So the levels of events that have moved since the last
+// update pass are estimated first. An estimate may call the host, which may start, stop and move events. So all events
+// are counted again afterwards.
 template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
 {
     const auto countAll = [&]
@@ -71,8 +72,9 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t
     return hasChanged ? countAll() : limit;
 }
 
-// Stops events until the limit has room for that many `newEvents`, which will be heard in `samples` mixer samples. Each
-// stop calls the host, which may start or stop other events, so `measure` counts again.
+// Stops events until the limit has room for `newEvents` more events, which will be heard in `samples` mixer samples.
+// Each stop calls the host, which may start or stop other events. So `measure` counts the events again before the next
+// stop.
 template <class Measure> ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, Measure measure, double samples = 0)
 {
     for (int eventsToStop = limit.excess(newEvents); eventsToStop > 0 && limit.victim(); --eventsToStop)

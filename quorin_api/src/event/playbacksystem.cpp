@@ -154,7 +154,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
-    result.note(applyPauses()); // events that have started in this pass begin in one block
+    result.note(applyPauses()); // all events that have started in this pass begin in the same block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
@@ -230,7 +230,7 @@ ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     FirstFailure result;
-    mModulatedProperties.each( // a parameter may start an event, which may end others
+    mModulatedProperties.each( // the list may change meanwhile: a parameter may start an event, which may end others
         [&](PlaybackProperty *property)
         {
             bool isStillActive = false;

@@ -29,7 +29,8 @@ public:
     ZIRK_RESULT cacheMasterClock();
     // Called after the host's commands: carries out the starts, seeks and key-offs that had to wait for all of them.
     ZIRK_RESULT applyDeferredCalls();
-    // `timer` is paused while the engine's own update runs. It may be null.
+    // `timer` measures the time that the event runtime takes, so it is paused while the engine's own update runs. It
+    // may be null.
     ZIRK_RESULT update(TimeStamp *timer);
 
     // --- Events. An instance belongs to its container. An instance that is released and has stopped is destroyed at
@@ -59,7 +60,7 @@ public:
     // Compares the number of events that play through the bus with the bus's limit. `newcomer` is an event that is
     // about to start, and is not counted. It may be null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer);
-    // Lists the events that play through the bus, or are about to start.
+    // Lists the events that play through the bus, and those that will play through it and are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data. The data of an event stay loaded as long as an instance holds them.
@@ -69,8 +70,9 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // Starts an event once the host's calls are done, or, in an update, when all events have been updated. If the host
-    // calls start several times, the last call decides the event's place in the order.
+    // Starts an event once all host calls are carried out or, during an update, when all events have been updated. The
+    // events start in the order of these calls. If the host calls start several times for an event, its last call
+    // counts.
     void deferStart(EventInstance &event)
     {
         removeDeferredStart(event);
@@ -80,7 +82,7 @@ public:
     // False if no start was pending.
     static bool removeDeferredStart(EventInstance &event) { return DeferredStarts::unlink(&event); }
 
-    // Lets seeks and key-offs of a playing event wait until the host's calls are done.
+    // Lets seeks and key-offs of a playing event wait until all host calls are carried out.
     void deferTimelineCalls(EventInstance &event)
     {
         if (!DeferredTimelineCalls::isLinked(&event))
@@ -104,8 +106,8 @@ public:
     {
         return mParameterIndex.find(key);
     }
-    // Reconnects a parameter that was unloaded with its bank. Returns false if the layout still has its parameter, or
-    // if the parameter has not been loaded again.
+    // Connects a layout again with its parameter, which was unloaded with a bank and has been loaded again. Returns
+    // false if the layout still has its parameter, or if the parameter isn't loaded.
     bool reconnectParameter(ParameterLayoutInstance &layout);
 
     // --- Unloading a bank. First, onBankUnload destroys events that are only in this bank, so that nothing more is
@@ -124,7 +126,7 @@ public:
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     Ticks mMinLookahead = 0;
-    ClockTime mNextLostLoopReport = 0;
+    ClockTime mNextLostLoopReport = 0; // master clock from which on reportLostLoops may warn again
     SparseArray<EventContainer> mActiveContainers;
     DynamicArray<EventSpan> mEventSpans; // used only within EventContainer::refreshVirtualEvents
     IntrusiveList<ParameterInstance> mGlobalParameters;
@@ -135,7 +137,7 @@ private:
     ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT endPhase();
     void adaptLookahead(Ticks mixedTicks);
-    void reportLostLoops();
+    void reportLostLoops(); // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT returnProgrammerSounds();
     ZIRK_RESULT finishFadedStops();
     template <class Step> void eachRootEvent(Step step); // events that are not nested in another one

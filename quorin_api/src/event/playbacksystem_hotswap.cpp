@@ -56,7 +56,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
-    result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
+    result.note(makeRoom(0, [&] { return limitFor(0, 1); })); // counts the instances that play now
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }

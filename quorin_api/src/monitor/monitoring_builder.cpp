@@ -48,7 +48,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(kInstancesVersion, playback.mRate.toTicks(playback.mMasterClock));
     for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})
         array->appendTo(payload);
-    payload.put(uint32_t(0)); // number of instruments
+    payload.put(uint32_t(0)); // number of instruments: the packet lists none
     mBuses.appendTo(payload);
     mProperties.appendTo(payload);
     payload.put(globalParameters);
