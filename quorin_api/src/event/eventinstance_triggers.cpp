@@ -95,10 +95,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     const int64_t clocksIntoClip = int64_t(begin) - scheduler.mClipStart;
     const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
     slotState = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
-    if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.hadEnded))
+    if (!trigger->mayPlay() || (isAtOrAfterHalt && slotState.previous.wasOverAtHalt))
         return ZIRK_OK;
     Scheduler adjusted = scheduler;
-    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.hadInstance;
+    adjusted.mContinuesAfterHalt = isAtOrAfterHalt && slotState.previous.wasPlayingAtHalt;
     adjusted.mRemainingDelay = slotState.previous.remainingDelay;
     return adjusted.schedule(*trigger, slot);
 }

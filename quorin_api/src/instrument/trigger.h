@@ -35,10 +35,10 @@ struct TriggerState : ListNode<TriggerState>
         int64_t clipStart = 0; // when the clip itself begins; below 0 if that was before the mixer began
         // The timeline has halted in the clip after the instrument had ended. So the instrument doesn't start again
         // when the halt is over.
-        bool hadEnded = false;
+        bool wasOverAtHalt = false;
         // The timeline has halted in the clip while the instrument was playing. So the instrument continues after the
         // halt, whatever its probability is.
-        bool hadInstance = false;
+        bool wasPlayingAtHalt = false;
         ClockTime remainingDelay = 0; // the rest of the instrument's start delay, which continues after the halt
     };
     struct Slot
