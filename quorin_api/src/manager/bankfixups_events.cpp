@@ -76,9 +76,9 @@ private:
     Map<ZIRK_GUID, EventModel *> mEvents; // the event to which a track belongs, by the track's ID
 };
 
-// The ID of the seek modulator that is created for a parameter. It is calculated from the parameter's ID, so that all
-// banks with this parameter get the same modulator.
-ZIRK_GUID seekModulatorOf(const ZIRK_GUID &parameter)
+// Returns the ID for the seek modulator that createSeekModulators creates for a parameter. The same parameter always
+// leads to the same ID, so all banks with this parameter share one modulator.
+ZIRK_GUID calculateSeekModulatorID(const ZIRK_GUID &parameter)
 {
     static constexpr ZIRK_GUID kIDMask = {0xA8F00CC0, 0x1169, 0x4FA2, {0x8A, 0x79, 0x73, 0xD6, 0x55, 0x1A, 0x10, 0xCA}};
     ZIRK_GUID id = parameter;
@@ -105,6 +105,7 @@ ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
         });
 }
 
+// In old banks, each effect stores the speaker mode of its output. In newer banks, the bus stores those of its effects.
 ZIRK_RESULT moveSpeakerModes(const OldBank &old)
 {
     return old.eachUnconverted<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel>(
@@ -126,6 +127,8 @@ ZIRK_RESULT linkVCAs(const OldBank &old)
     return result;
 }
 
+// Sets mIsSideChainEnabled, which old banks don't store. There, the first word of a side-chain parameter says whether
+// the unit uses its side-chain input.
 ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 {
     return old.eachUnconverted<BuiltInEffectModel, PluginEffectModel>(
@@ -182,6 +185,7 @@ ZIRK_RESULT markSnapshotEvents(const OldBank &old)
                                            { event.mFlags |= event.mSnapshot ? uint32_t(EventModel::DoesNotEnd) : 0; });
 }
 
+// Fills the mTrackBuses of each event, which old banks don't store.
 ZIRK_RESULT assignTracksToEvents(const OldBank &old)
 {
     TrackOwners owners(old);
@@ -230,6 +234,8 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
 
 // --- Parameters
 
+// Old banks don't store the flag ReadOnly. The host can't set a parameter that the runtime computes (mKind isn't 0) or
+// that a curve changes.
 ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
 {
     return old.eachUnconverted<ParameterModel>(
@@ -240,6 +246,7 @@ ZIRK_RESULT markReadOnlyParameters(const OldBank &old)
         });
 }
 
+// Removes parameter layouts whose parameter is missing from the events.
 ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
@@ -312,7 +319,7 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         const bool isSeparate = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
         const float up = parameter->mSeekSpeed;
         const float down = isSeparate ? parameter->mSeekSpeedDown : up;
-        const Ref<ModulatorModel> id = seekModulatorOf(parameter->mID);
+        const Ref<ModulatorModel> id = calculateSeekModulatorID(parameter->mID);
         if ((up == 0 && down == 0) || old.bank.mModels.find(id))
             continue;
         const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &other)

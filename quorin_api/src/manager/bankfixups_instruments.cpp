@@ -240,7 +240,8 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 // which a random modulator or an envelope follower can turn it down. Newer banks store decibels (ValueMode::Mapped).
 // Amounts are then positive, for example 12 if the modulator lowers the volume by up to 12 dB.
 //
-// For other properties, the only difference is that old banks store half of a random modulator's range as its amount.
+// For other properties, the amounts and levels stay on the slider scale (ValueMode::Plain). Only the amount of a random
+// modulator changes: it was half of the random range, and becomes the whole range.
 ZIRK_RESULT convertModulationAmounts(const OldBank &old)
 {
     return old.eachUnconverted<ModulatorModel>(

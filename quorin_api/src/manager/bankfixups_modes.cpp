@@ -29,6 +29,7 @@ void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBu
         masterBus.mOutput.speakerMode = masterBus.mSpeakerMode;
 }
 
+// An event instrument gets the speaker mode with which the event's input bus sends its sound.
 ZIRK_RESULT setNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (EventInstrumentModel *instrument : bank.mModels.all<EventInstrumentModel>())
@@ -47,6 +48,7 @@ ZIRK_RESULT setNestedEventModes(RuntimeBankModel &bank, const ModelRegistry &mod
     return ZIRK_OK;
 }
 
+// A multi instrument that a scatterer plays gets the scatterer's speaker mode.
 void setPlaylistEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (const ScattererInstrumentModel *scatterer : bank.mModels.all<ScattererInstrumentModel>())

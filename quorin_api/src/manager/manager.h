@@ -99,7 +99,7 @@ private:
     ZIRK_RESULT initServices();
     void close();
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
-    ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) override;
+    ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank) override;
     void onModelUnload(ModelBase &model) override;
     void afterModelUnload() override;
     BankModels *findOtherBank(const ModelBase &model, const BankModels &excluded) override;
@@ -128,7 +128,8 @@ private:
     void finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result);
     ZIRK_RESULT checkLiveUpdateBank(const RuntimeBankModel &bank);
     ZIRK_RESULT hotswapModels(RuntimeBankModel &bank);
-    ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank); // updates mDeletedModelIDs
+    // Updates mDeletedModelIDs: adds the models that the live update deletes, and removes those that it restores.
+    ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
     void excludeDeletedModels(RuntimeBankModel &bank) const; // call this before the bank's models are registered
@@ -141,7 +142,7 @@ private:
     // middle of a bank doesn't delay other banks.
     BankLoader mLiveUpdateLoader;
     IntrusiveList<ShadowBank> mBanks; // owned, the oldest first. Guarded by the API lock
-    // Unloaded banks whose data is still being read by other threads. During the release of the runtime: all unloaded
+    // Unloaded banks that other threads are still reading. During the release of the runtime: all unloaded
     // banks.
     DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
     // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).

@@ -260,14 +260,14 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank)
+ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank)
 {
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
         mMasterBus = bus; // until now, the bus only came from a live update
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
-        return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
+        return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(duplicate));
     return ZIRK_OK;
 }
 
@@ -324,10 +324,12 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Other threads may still be reading the bank's sounds, even after these have stopped, and the game must not wait for
-// these threads. So a bank on disk moves to mUnloadedBanksInUse until they are done. If the bank's data belongs to the
-// host (memory, or user data of callbacks), the host may free it as soon as it is told that the bank is unloaded. So
-// the unload of such a bank ends in a later pass, when no thread reads the data any more.
+// Other threads may still be reading the bank's data after its sounds have stopped, and the game must not wait for
+// these threads. There are two cases:
+// - The bank is a file: the unload ends now, and the bank stays in mUnloadedBanksInUse until no thread reads it.
+// - The bank's data belongs to the host (memory, or user data of callbacks). The host may free the data as soon as it
+// is
+//   told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
 //
 // Continues after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
@@ -423,7 +425,8 @@ void Manager::releaseUnusedBanks()
             mUnloadedBanksInUse.removeAt(i);
 }
 
-// Removes the models of a bank. If other banks also contain a model, it stays, and uses their samples from now on.
+// Removes the models of a bank, except for those that other banks also contain. The models that stay use the sample
+// data of the other banks from now on.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;

@@ -102,7 +102,8 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     return result;
 }
 
-// Removes the update's waveforms in separate files whose sound is still the same as in a loaded bank.
+// Removes the update's waveforms in separate files whose sound is still the same as in a loaded bank. So instruments
+// continue to play the data in that bank.
 void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
 {
     DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
@@ -134,14 +135,15 @@ void Manager::releaseHotswapBank()
 
 // --- Models that an author has deleted
 
-// Models of these classes are also left out of banks that are loaded later. mDeletedModelIDs remembers them.
+// Models of these classes are removed from the loaded banks, and are also left out of banks that are loaded later.
+// mDeletedModelIDs remembers them.
 static constexpr TypeSet kRememberedDeletions = {
     ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
     ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,
     ModelType::MasterBus, ModelType::EventInstrument, ModelType::ParameterLayout};
 // Models of these classes are only removed from the banks that are loaded now.
-static constexpr TypeSet kSingleDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
-                                             ModelType::SpectralSideChainEffect};
+static constexpr TypeSet kOneTimeDeletions = {ModelType::OutputPort, ModelType::SideChainEffect,
+                                              ModelType::SpectralSideChainEffect};
 
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 {
@@ -149,7 +151,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
         if (kRememberedDeletions.has(record.type))
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
-            ZIRK_CHECK_TEXT(kSingleDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
+            ZIRK_CHECK_TEXT(kOneTimeDeletions.has(record.type), "!\"Delete record has unsupported model type\"");
     // If the author has restored a deleted model, the update contains it again.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
@@ -163,7 +165,7 @@ ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
     FirstFailure result;
     for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
     {
-        const bool isDeleted = kRememberedDeletions.has(record.type) || kSingleDeletions.has(record.type);
+        const bool isDeleted = kRememberedDeletions.has(record.type) || kOneTimeDeletions.has(record.type);
         ModelBase *model = isDeleted ? mModels.find({record.type}, record.id) : nullptr;
         if (model && !bank.mModels.find({record.type}, record.id))
             result.note(removeDeletedModel(*model));

@@ -29,10 +29,10 @@ public:
 
     SpeakerMode mSpeakerMode; // only in banks before version 91; later ones store it in the bus
     uint32_t mFlags = 0;
-    float mMix = 100;      // percent
-    float mWetLevel = 0;   // dB
-    float mDryLevel = -80; // dB
-    float mInputLevel = 0; // dB
+    float mMix = 100;      // percent of the processed signal in the output
+    float mWetLevel = 0;   // gain of the processed signal, dB
+    float mDryLevel = -80; // gain of the unprocessed signal, dB
+    float mInputLevel = 0; // gain of the signal before it is processed, dB
 
 protected:
     float *findValue(uint32_t index) override;
@@ -140,7 +140,7 @@ public:
     }
 
     DynamicArray<EffectParameterValue> mParameters;
-    bool mIsSideChainEnabled = false; // the unit has a side-chain input
+    bool mIsSideChainEnabled = false; // side chains are connected to the unit's side-chain input
 
 protected:
     float *findValue(uint32_t index) override;
@@ -220,10 +220,10 @@ public:
 
     void serialize(BankStream &s) override;
 
-    float mLevel = 0; // dB
-    bool mIsActive = true;
-    DynamicArray<Ref<EffectModel>> mTargets;
-    DynamicArray<Ref<class ModulatorModel>> mModulators;
+    float mLevel = 0;                                    // dB
+    bool mIsActive = true;                               // if false, nothing is sent to mTargets
+    DynamicArray<Ref<EffectModel>> mTargets;             // the effects that get the signal
+    DynamicArray<Ref<class ModulatorModel>> mModulators; // the envelope followers that measure the signal
 
 private:
     float *findValue(uint32_t index) override;

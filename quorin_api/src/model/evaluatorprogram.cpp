@@ -22,8 +22,8 @@ enum Argument : uint8_t
 
 enum Operation : uint8_t
 {
-    Start = 0x00,
-    Not = 0x01,
+    Start = 0x00, // the argument becomes the new result
+    Not = 0x01,   // the negated argument becomes the new result
     And = 0x10,
     Or,
     Xor,

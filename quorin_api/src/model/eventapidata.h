@@ -90,8 +90,8 @@ public:
 
     enum CachedFact : uint32_t // facts about the event that are computed once
     {
-        SamplesCreated = 0x1,
-        HasStream = 0x2,
+        SamplesCreated = 0x1, // the event's sample data are loaded, or being loaded
+        HasStream = 0x2,      // the event plays a stream. Only known while SamplesCreated is set
         Is3D = 0x4,
         Is3DValid = 0x8,
         IsStream = 0x10,
@@ -106,8 +106,8 @@ public:
 private:
     ZIRK_RESULT increment(int &count);
     ZIRK_RESULT decrement(int &count, bool allowIdle);
-    ZIRK_RESULT createLoadedSamples();
-    ZIRK_RESULT resolveSamples(); // drops samples whose data were unloaded, and loads all that are missing
+    ZIRK_RESULT createLoadedSamples(); // loads the data of all samples
+    ZIRK_RESULT resolveSamples();      // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissingSamples();
     ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
@@ -119,10 +119,12 @@ private:
     EventModel &mEvent;
     EventServices &mRuntime;
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
-    DynamicArray<BankTag> mDependentBanks; // other banks from which its sample data were loaded
+    DynamicArray<BankTag> mDependentBanks; // other banks on which the event depends: they contain its sample data
     DynamicArray<SampleReference *> mLoadedSamples;
-    int mInstanceCount = 0;
-    int mBankLoadCount = 0;
-    int mEventLoadCount = 0; // below 0 if the host has unloaded data in a callback while its load is still queued
+    int mInstanceCount = 0; // playing instances
+    int mBankLoadCount = 0; // banks that load the data of their events
+    // The host's calls of EventDescription::loadSampleData, minus the unloads. Below 0 if the host has unloaded the
+    // data in a callback while its load is still queued.
+    int mEventLoadCount = 0;
     int mEventLoadCountShadow = 0;
 };

@@ -101,7 +101,8 @@ public:
     RandomModulatorModel() : ModulatorModel(Kind::Random) {}
 
     float mAmount = 0;
-    float mOldMinimum = 0, mOldAmount = 0; // only in banks older than version 85
+    // Only in banks before version 85: the lowest value if the property is a volume, else half of the random range.
+    float mOldMinimum = 0, mOldAmount = 0;
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
@@ -115,12 +116,15 @@ public:
     SideChainModulatorModel() : ModulatorModel(Kind::SideChain) {}
 
     float mAmount = 0;
-    float mMinimumLevel = 0, mMaximumLevel = 0; // dB
-    float mAttackTime = 0, mReleaseTime = 0;    // ms
-    bool mUseRMS = false;                       // false: follows the peak level
+    // dB. At the minimum level of the side chain, the modulator has no effect; at the maximum level, it has its full
+    // effect.
+    float mMinimumLevel = 0, mMaximumLevel = 0;
+    float mAttackTime = 0, mReleaseTime = 0; // ms
+    bool mUseRMS = false;                    // false: follows the peak level
     // Only in banks before version 83: the effect whose side-chain input was followed.
     Ref<class EffectModel> mSourceEffect;
-    uint32_t mOldWord = 0; // only in banks older than version 85
+    // Only in banks before version 85: an unused word, and the amount on the slider scale.
+    uint32_t mOldWord = 0;
     float mOldAmount = 0;
 
 private:

@@ -21,7 +21,7 @@ float *ParameterModel::findValue(uint32_t index)
 
 bool ParameterModel::usesFixedValue() const
 {
-    return (mFlags & ReadOnly) && mDefaultValue != kNoDefault && !isBuiltInKind() && !hasValueAutomation();
+    return (mFlags & ReadOnly) && mDefaultValue != kNoValue && !isBuiltInKind() && !hasValueAutomation();
 }
 
 float ParameterModel::clampValue(float value) const

@@ -6,9 +6,9 @@
 // Runtime state of a parameter. A live update of the model does not change it.
 struct ParameterState
 {
-    static constexpr float kNoDefault = 3.4028235e38f; // FLT_MAX: no value is set
+    static constexpr float kNoValue = 3.4028235e38f; // FLT_MAX: no value is set
 
-    float mAPIValue = kNoDefault; // the value that the host has set for a global parameter. Guarded by the API lock
+    float mAPIValue = kNoValue; // the value that the host has set for a global parameter. Guarded by the API lock
 };
 
 class ParameterModel final : public PropertyOwner, public KeptOnLiveUpdate<ParameterState>
@@ -43,7 +43,7 @@ public:
 
     static PublicID publicIDOf(const ZIRK_GUID &parameter);
     PublicID calculatePublicID() const { return publicIDOf(mID); }
-    float defaultValue() const { return mDefaultValue == kNoDefault ? mMinimum : mDefaultValue; }
+    float defaultValue() const { return mDefaultValue == kNoValue ? mMinimum : mDefaultValue; }
     // Limits a new value to the parameter's range. A parameter with a fixed value keeps that value.
     float clampValue(float value) const;
     bool usesFixedValue() const; // read-only, and nothing else changes the value either
@@ -60,7 +60,7 @@ public:
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
     ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // fails with ZIRK_ERR_NOT_FOUND
 
-    float apiValue() const { return mAPIValue == kNoDefault ? defaultValue() : mAPIValue; }
+    float apiValue() const { return mAPIValue == kNoValue ? defaultValue() : mAPIValue; }
 
     // A ZIRK_QUORIN_PARAMETER_TYPE. The host sets parameters of kind 0. All other kinds are built in: the runtime
     // computes them from the 3D positions of events and listeners.
@@ -68,7 +68,7 @@ public:
     uint32_t mFlags = 0;
     float mMinimum = 0;
     float mMaximum = 0;
-    float mDefaultValue = kNoDefault;
+    float mDefaultValue = kNoValue;
     float mVelocity = 0; // the value changes by itself by this much per second
     String mName;
     DynamicArray<String> mLabels; // names for the values 0, 1, 2 ...

@@ -11,10 +11,10 @@ namespace PropertyIndex
 {
 enum : uint32_t
 {
-    Volume = 0, // dB; also the level of sends and side chains
-    Pitch = 1,  // semitones
-    Value = 2,  // of a parameter, or the value that a command instrument sets
-    Intensity = 3,
+    Volume = 0,              // dB; also the level of sends and side chains
+    Pitch = 1,               // semitones
+    Value = 2,               // of a parameter, or the value that a command instrument sets
+    Intensity = 3,           // of a snapshot, percent
     Gain = 4,                // of an instrument: a linear factor, with which timelines fade it in and out
     Azimuth = 5,             // of an instrument in a playlist, as seen from the event; degrees
     Elevation = 6,           // degrees
@@ -33,11 +33,11 @@ enum : uint32_t
     Rate = 27,               // of an LFO
     Offset = 28,             // of an LFO, percent
     Length = 29,             // of a silence, ms
-    MinimumDistance = 30,
+    MinimumDistance = 30,    // of an event
     MaximumDistance = 31,
-    SpawnCount = 32, // of a scatterer
-    SeekSpeed = 33,
-    SeekSpeedDown = 34,
+    SpawnCount = 32,      // of a scatterer
+    SeekSpeed = 33,       // of a seek modulator: the largest change per second
+    SeekSpeedDown = 34,   // the same for falling values
     AnalysisMinimum = 35, // of a spectral side chain
     AnalysisMaximum = 36,
     Mix = 37,        // of an effect, percent

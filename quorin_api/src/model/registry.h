@@ -87,8 +87,8 @@ public:
                      return model;
                  });
     }
-    // Like `read`, for a list of models of several classes. `next` creates the next model and reads it.
-    void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
+    // Like `read`, for a list of models of several classes. `readNext` creates the next model and reads it.
+    void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*readNext)(BankStream &));
 
     template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
     // Finds a model by binary search. Returns null if the bank doesn't contain the model.
@@ -128,7 +128,8 @@ public:
         // Called after the model was removed. If the host can have a handle to the model, the API lock must be held
         // from onModelUnload to the end of this call.
         virtual void afterModelUnload() {}
-        // Returns a bank that contains the model, other than the one with these models. Null if there is none.
+        // Returns the models of a bank that contains the first argument. The bank whose models are the second argument
+        // doesn't count. Null if there is no other bank.
         virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 
     protected:
@@ -148,6 +149,7 @@ public:
             reportMissing(Kind::kName, id);
         return model;
     }
+    // Calls `step` with each model of the class `Kind`, from all loaded banks.
     template <class Kind, class Step> void each(Step step)
     {
         for (int type = 0; type < kModelTypes; ++type)
@@ -160,8 +162,8 @@ public:
     // copy is deleted. After a failure, call `remove`.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay in the registry and may be
-    // playing. If they refer to models that only this bank contains, one of the other banks gets those, so that they
-    // stay, too.
+    // playing. They may refer to models that only the unloaded bank contains. Adds such models to one of the other
+    // banks, so that they aren't removed.
     ZIRK_RESULT keepModelsStillNeeded(const BankModels &unloading);
     // Removes the models of a bank. Models that other banks contain, too, stay in the registry and in `models`.
     void remove(BankModels &models);
@@ -177,7 +179,7 @@ public:
     void destroy(ModelBase *model);
     void removeWithoutStopping(ModelBase &model);
 
-    // Adds a model that the runtime creates to convert an old bank. Its mBankCount is 1.
+    // Adds a model that the runtime has created to convert an old bank. The model counts as part of this one bank.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
 
