@@ -1,4 +1,5 @@
-// The lines of a capture: each command must be read as it was written, and the reader must skip invalid lines.
+// The lines of a command capture, the text file in which the host's calls are recorded: each command must be read as it
+// was written, and the reader must skip invalid lines.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -35,8 +36,8 @@ struct LoadedReplay
 const std::string kVersion = "Playback::version, 2, 131858\n";
 } // namespace
 
-// All commands that a capture can contain. The first argument of commands with lists is their size in bytes. The text
-// that a replay returns for them does not contain this size.
+// All commands that a capture can contain. If a command has lists, its first argument is a size in bytes, which
+// older versions of the library need. The text that a replay returns for the command does not contain this size.
 TEST(CaptureLines, ReadBackAsTheyWereWritten)
 {
     const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}",
@@ -139,7 +140,7 @@ TEST(CaptureLines, ReadBackAsTheyWereWritten)
         text += line + "\n";
         for (const char *size : {"ByIDs, 48,", "ByIDs, 32,", "ByIndices, 48,"})
             if (const size_t at = line.find(size); at != std::string::npos)
-                line.erase(at + std::strlen(size) - 4, 4);
+                line.erase(at + std::strlen(size) - 4, 4); // removes the size, for example " 48,"
         expected.push_back(line);
     }
     EXPECT_EQ(LoadedReplay(text).commands(), expected);
@@ -173,6 +174,7 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
 
 TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
 {
+    // A line may have up to 511 characters: a case below puts spaces before this command.
     const std::string longest = "System::unregisterPlugin, " + std::string(100, 'x');
     const std::string name127(127, 'n'), name128(128, 'n');
     const struct
@@ -181,7 +183,7 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         std::vector<std::string> commands;
     } kCases[] = {
         {"# a comment\n\n\r\n  System::flushCommands\r\n   # another\n", {"System::flushCommands"}},
-        // No line feed at the end.
+        // Names are case-sensitive. The last line needs no line feed.
         {"System::setnumlisteners, 2\nSystem::setNumListeners, 2", {"System::setNumListeners, 2"}},
         {"System::setNumListeners\nSystem::setNumListeners, x\nSystem::setNumListeners, 3x",
          {"System::setNumListeners, 3"}},
@@ -204,7 +206,7 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
          "true\n"
          "System::setListenerAttributes, {{1,0,0},{0,0,0},{0,0,1},{0,1,0}",
          {"System::setParameterByID, {1,2}, 3, true"}},
-        // Lists whose size or count is wrong.
+        // Lists whose size or count is wrong. Only the last line is accepted: its lists are longer than its count.
         {"System::setParametersByIDs, 47, 2, {{1,2},{3,4}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 48, 2, {{1,2}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 4800, 33, {{1,2}}, {0.5,1}, true\n"

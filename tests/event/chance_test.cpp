@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr uint32_t kPassTicks = 4800, kPassStartLevel = 8; // length of a loop; level of the sound that starts each pass
+constexpr uint32_t kLoopTicks = 4800, kLoopStartLevel = 8; // length of the loop; level of the sound at its start
 
 // The sounds have the levels 1, 2, 4 and so on (in sixteenths), so that the bits of their sum tell which of them play.
 uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
@@ -27,8 +27,8 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
     for (const bool isTimeLocked : {false, true})
     {
         EventBank bank;
-        EventItem event{.number = 100, .transitions = {{901, 900, kPassTicks, kPassTicks}}, .markers = {{900, 0, ""}}};
-        event.triggered = {{sound(bank, event, kPassStartLevel, 600), 0, 600}};
+        EventItem event{.number = 100, .transitions = {{901, 900, kLoopTicks, kLoopTicks}}, .markers = {{900, 0, ""}}};
+        event.triggered = {{sound(bank, event, kLoopStartLevel, 600), 0, 600}};
         for (uint32_t i = 0; i < 3; ++i)
             (isTimeLocked ? event.timeLocked : event.triggered)
                 .push_back({sound(bank, event, 1 << i, 2400, kPercents[i]), 1200, 2400});
@@ -39,7 +39,7 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
         const Samples out = runtime.renderBlocks(6000).left();
         const size_t first = size_t(std::find_if(out.begin(), out.end(), [](float x) { return x != 0; }) - out.begin());
         int passes = 0, timesHeard[3] = {}, timesBothHeard = 0; // both: the sounds with 50 and 75 percent
-        for (size_t at = first + 2400; at < out.size(); at += kPassTicks, ++passes)
+        for (size_t at = first + 2400; at < out.size(); at += kLoopTicks, ++passes)
         {
             const uint32_t levels = levelSum(out[at]);
             for (int i = 0; i < 3; ++i)
@@ -53,6 +53,7 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
     }
 }
 
+// The timeline stops at a sustain point until keyOff().
 TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {
     EventBank bank;
@@ -81,9 +82,9 @@ TEST(Probability, IsAppliedOnceToASoundDelayedPastASustainPoint)
     EventItem event{.number = 100, .sustainPoints = {4800}};
     for (uint32_t i = 0; i < 4; ++i)
     {
-        const uint32_t layer = bank.waveform(constant(float(1 << i) / 16, 48000));
+        const uint32_t waveform = bank.waveform(constant(float(1 << i) / 16, 48000));
         const InstrumentItem item{.probability = 50, .minimumDelay = 60, .maximumDelay = 70};
-        event.timeLocked.push_back({bank.instrument(layer, event, item), 2400, 40000});
+        event.timeLocked.push_back({bank.instrument(waveform, event, item), 2400, 40000});
     }
     bank.add(event);
     EventRuntime runtime;

@@ -51,14 +51,14 @@ template <class Sample> struct Packer
         if (value < -limit || value >= limit)
             return false;
         const uint32_t code = uint32_t(value) & ((1u << bits) - 1);
-        const int codeBeforeWidths = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
+        const int lastCodeBelowWidthCodes = (((1 << kBits) - 1) >> (kFullWidth - bits)) - kBits / 2;
         return bits < 7 ? code != 1u << (bits - 1)
-                        : int(code) <= codeBeforeWidths || int(code) > codeBeforeWidths + kBits;
+                        : int(code) <= lastCodeBelowWidthCodes || int(code) > lastCodeBelowWidthCodes + kBits;
     }
     void changeWidth(int newWidth)
     {
-        const int number =
-            newWidth < width ? newWidth : newWidth - 1; // the numbering of the widths skips the current one
+        // The current width has no number, so larger widths have a number that is lower by 1.
+        const int number = newWidth < width ? newWidth : newWidth - 1;
         if (width == kFullWidth)
             out.put(uint32_t(1 << kBits) | uint32_t(newWidth - 1), kFullWidth);
         else if (width < 7)
@@ -116,7 +116,7 @@ template <class Sample> void expectRoundTrip(size_t blockLength, bool usesSecond
     packed.insert(packed.end(), second.begin(), second.end());
 
     std::vector<Sample> out(2 * channels[0].size());
-    std::span<const uint8_t> left = packed;
+    std::span<const uint8_t> left = packed; // the data that isn't decompressed yet
     for (int channel = 0; channel < 2; ++channel)
         ASSERT_EQ(ITCompression::decompress(&left, out.data() + channel, uint32_t(channels[0].size()),
                                             usesSecondDifferences, 2),
@@ -136,7 +136,7 @@ TEST(ITCompression, ReturnsThePackedSamples)
     }
 }
 
-TEST(ITCompression, RefusesImpossibleWidthsAndEndsWithTheData)
+TEST(ITCompression, RefusesImpossibleWidthsAndStopsWhereTheDataEnds)
 {
     int16_t out[100];
     std::fill_n(out, 100, int16_t(-1));

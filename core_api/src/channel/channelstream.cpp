@@ -58,7 +58,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
     const bool fitsIntoRing = stream.fitsIntoRing();
-    if (fitsIntoRing && !ring.mRefills) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
+    if (fitsIntoRing && !ring.mDataWriteCount) // the ring is still empty: the stream was opened with ZIRK_OPENONLY
     {
         StreamCrit updateLock(mSystem, mUpdateCrit.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));

@@ -73,7 +73,7 @@ static bool skipCodebook(oggpack_buffer &bits)
     const long valueBits = oggpack_read(&bits, 4) + 1;
     oggpack_read(&bits, 1);
     const long values =
-        lookupType == 1 ? vorbisGridSteps(uint32_t(entries), uint32_t(dimensions)) : entries * dimensions;
+        lookupType == 1 ? vorbisValuesPerDimension(uint32_t(entries), uint32_t(dimensions)) : entries * dimensions;
     for (long i = 0; i < values; ++i)
         if (oggpack_read(&bits, int(valueBits)) < 0)
             return false;

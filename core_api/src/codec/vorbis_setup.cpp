@@ -171,7 +171,7 @@ static float unpackFloat(uint32_t bits)
     return std::ldexp(bits >> 31 ? -mantissa : mantissa, int(bits >> 21 & 0x3FF) - 788);
 }
 
-uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions)
+uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions)
 {
     const auto fits = [=](uint32_t steps)
     {
@@ -212,7 +212,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         const bool isSequence = mBits.read(1);
         if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
             return false;
-        steps = vorbisGridSteps(entries, book.dimensions);
+        steps = vorbisValuesPerDimension(entries, book.dimensions);
         multiplicands = makeScratch<uint16_t>(steps);
         if (!multiplicands)
             return false;

@@ -14,7 +14,7 @@
 constexpr int kVorbisNone = 255; // no codebook
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
 constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its type and "vorbis"
-constexpr int kVorbisMaxPosts = 127;
+constexpr int kVorbisMaxPosts = 127;       // points of a floor's curve
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMaxChannels = 32;
 constexpr uint32_t kVorbisMaxPartitions = 4096;   // limit for one residue, over all channels
@@ -26,9 +26,9 @@ constexpr uint32_t vorbisBitWidth(uint32_t value)
     return uint32_t(std::bit_width(value));
 }
 
-// The largest n for which n ^ `dimensions` is not above `entries`. A codebook can contain all combinations of n values
-// as its vectors: then it stores only these n values.
-uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions);
+// A codebook can contain all combinations of n values as its vectors: then it stores only these n values. Returns n:
+// the largest number for which n ^ `dimensions` is not above `entries`.
+uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions);
 
 // A Huffman codebook. The codewords are sorted by their bits: the first bit that is read counts most. The rank of a
 // codeword is its index in this order. For short codewords, the table `fast` has the rank itself; for longer ones, it

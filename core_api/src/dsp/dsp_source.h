@@ -27,7 +27,7 @@ struct SoundData
     // The samples, or the compressed bytes; null if there are none in memory.
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
-    std::atomic<uint32_t> mRefills = 0; // number of writes to samples that may be playing
+    std::atomic<uint32_t> mDataWriteCount = 0; // number of changes of the samples, including those to silence
     // For a stream, mData is a ring buffer, and this is the number of frames written to it so far. The number does not
     // restart when writing goes back to the start of the ring. After these frames, there is an underrun. UINT64_MAX for
     // all sounds that are complete in memory.

@@ -242,7 +242,8 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
 [[gnu::hot]] ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
-    mSound->mRefills.load(std::memory_order_acquire); // synchronises with the thread that writes a stream's samples
+    // Synchronises with the thread that writes a stream's samples.
+    mSound->mDataWriteCount.load(std::memory_order_acquire);
     applyLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
     uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));

@@ -1,7 +1,10 @@
 // Reverb: a feedback delay network of eight delay lines.
 //
-//     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 8 early taps ----------------+-> out
-//                                                     +-> 8 late lines -> damping -> rotation -> back +
+//     input:      sum of the channels -> high cut -> low shelf -> pre-delay
+//     early part: pre-delay -> 2 allpasses -> 8 taps -> output
+//     late part:  pre-delay -> + -> damping -> rotation -> 8 delay lines -> output
+//                              ^                                |
+//                              +----------- feedback -----------+
 //
 // The rotation spreads the sound of each line over all lines without making it louder. In this file, the "room" is all
 // that holds the tail: the ring buffers and the filters. All ring buffers share one write position. It falls by one for
@@ -48,7 +51,7 @@ constexpr float kPi = 3.1415927f;
 constexpr float kRoot2 = 1.4142135f;
 constexpr double kTailEndDb = -100;
 
-// Length of the first line at full density; each next line is longer by kLineGrowth.
+// Length of the first line at full density. Each next line is kLineGrowth times as long.
 constexpr float kFirstLineSeconds = 0.061f;
 constexpr float kLineGrowth = 1.32f;
 constexpr float kAllpassSeconds[2] = {0.0059f, 0.0077f};
@@ -58,7 +61,7 @@ constexpr float kEarlySeconds[kEarlyTaps] = {
 // These delays come on top of the late delay.
 constexpr float kLateSeconds[kLines] = {0,           0.0187f,     0.024123f,   0.031118669f,
                                         0.04014308f, 0.05178457f, 0.06680209f, 0.0861747f};
-constexpr float kPreDelaySeconds = 0.4861747f; // the longest early delay, late delay and kLateSeconds in a row
+constexpr float kPreDelaySeconds = 0.4861747f; // sum of the longest early delay, late delay and kLateSeconds
 
 struct Ring
 {
@@ -118,7 +121,7 @@ struct Line
     Tap tap;
     Ramp gain = {0.32f};
     Ramp damping = {0.4f};  // coefficient of a lowpass; 1 passes the signal unchanged
-    uint32_t outputTap = 1; // delay at which the unit's output reads the line; counts like a Tap
+    uint32_t outputTap = 1; // delay at which the unit's output reads the line; as in Tap, 1 is the newest sample
     float seconds = 0;      // length of the line
     float damped = 0;       // last output of the damping lowpass
 
@@ -139,6 +142,7 @@ class DSPSfxReverb final : public Effect<DSPSfxReverb, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Reverb", ZIRK_DSP_TYPE_SFXREVERB};
 
+    // The texts of these two parameters are whole numbers.
     const char *floatFormat(int index) const
     {
         return index == ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX || index == ZIRK_DSP_SFXREVERB_WET_LEVEL ? "%d" : "%f";
@@ -226,12 +230,13 @@ public:
 
         applyParameters(false);
         if (startsSound)
-            finishLevelRamps();
+            finishRamps();
         if (std::exchange(mMustClearRoom, false))
         {
             clearRoom();
             mInputGain.skipNextRamp();
-            mInputGain.rampTo(startsSound); // if a sound is already playing, its input fades in from 0
+            // Jumps to 1 for a new sound. If a sound is already playing, jumps to 0, from where its input fades in.
+            mInputGain.rampTo(startsSound);
         }
         mInputGain.rampTo(1);
         beginBlock();
@@ -294,13 +299,13 @@ private:
     void renderLate(float (&late)[kLines], float progress)
     {
         constexpr float kNoDenormals = 1e-15f;
-        const float input = mLateGain.valueAt(progress), scale = mLineScale.valueAt(progress),
+        const float inputGain = mLateGain.valueAt(progress), scale = mLineScale.valueAt(progress),
                     rotation = mRotation.valueAt(progress);
         float mix[kLines], rotated[kLines];
         for (int i = 0; i < kLines; ++i)
         {
             Line &line = mLine[i];
-            const float sample = scale * (input * mLateTap[i].read(mPreDelay, mPosition, progress) +
+            const float sample = scale * (inputGain * mLateTap[i].read(mPreDelay, mPosition, progress) +
                                           line.feedback(mPosition, progress)) +
                                  (i % 2 ? kNoDenormals : -kNoDenormals);
             line.damped += (sample - line.damped) * line.damping.valueAt(progress);
@@ -336,12 +341,13 @@ private:
             mLine[i].damped = 0;
         }
     }
+    // All ramps, except for those of the delay lines.
     std::array<Ramp *, 7> levels()
     {
         return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
     }
-    // Lets the levels jump to their targets, for the start of a sound.
-    void finishLevelRamps()
+    // Lets all ramps jump to their targets, for the start of a sound.
+    void finishRamps()
     {
         for (Ramp *ramp : levels())
             ramp->blockEnd = ramp->target;
@@ -366,8 +372,8 @@ private:
         }
     }
 
-    // Clearing all rings in clearRoom() would take too long for one block. Instead, each block clears the samples that
-    // it will read.
+    // Clearing all rings in clearRoom() would take too long for one block. Instead, each block clears those samples
+    // that it will read and that are older than the last clearRoom().
     void clearBeforeReading(uint32_t frames)
     {
         const auto clearRange = [&](Ring &ring, uint32_t length)
@@ -510,8 +516,8 @@ private:
 
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // the parameter values of the last block
-    double mTailDb = kTailEndDb;
-    uint32_t mPreDelayFramesLeft = 0; // until the last input has left the pre-delay
+    double mTailDb = kTailEndDb;          // level of the tail, plus what this value loses during the pre-delay
+    uint32_t mPreDelayFramesLeft = 0;     // until the last input has left the pre-delay
     bool mIsAudible = false;
     bool mIsFirstBlock = true;
     GainRamp mDry, mInputGain;  // mInputGain is the gain at which the input enters the room

@@ -56,6 +56,7 @@ void Sample::shortenTo(uint32_t length)
 {
     mLength = length;
     const LoopPoints loop = mLoopPoints;
+    // loop.end() is the position after the loop, but setLoop() takes the loop's last frame.
     setLoop(loop.start < length ? loop.start : 0, uint32_t(std::min<uint64_t>(loop.end(), length)) - 1);
 }
 
@@ -89,7 +90,7 @@ ZIRK_RESULT Sample::copyDataFromHost()
         mData = mMemory.get();
         ZIRK_TRY(mSystem->unlockDSPGraph());
     }
-    mHostData = nullptr;
+    mHostData = nullptr; // the sound no longer needs the host's memory
     return ZIRK_OK;
 }
 
@@ -98,19 +99,19 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
 {
     ZIRK_REQUIRE(part1, ZIRK_ERR_BAD_ARGUMENT);
     *part1 = nullptr;
-    give(part2, nullptr);
+    give(part2, nullptr); // does nothing if part2 is null
     for (uint32_t *each : {length1, length2})
         if (each)
             *each = 0;
     ZIRK_REQUIRE(mData, ZIRK_ERR_SUBSOUND_MISMATCH);
     ZIRK_REQUIRE(offset < mDataBytes && length <= mDataBytes, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t bytesToEnd = std::min(length, mDataBytes - offset);
+    const uint32_t firstPartBytes = std::min(length, mDataBytes - offset);
     *part1 = data() + offset;
-    give(length1, bytesToEnd);
-    if (bytesToEnd < length && part2 && length2)
+    give(length1, firstPartBytes);
+    if (firstPartBytes < length && part2 && length2)
     {
         *part2 = data();
-        *length2 = length - bytesToEnd;
+        *length2 = length - firstPartBytes;
     }
     return ZIRK_OK;
 }
@@ -139,7 +140,7 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     uint8_t *address = nullptr;
     ZIRK_TRY(findAddress(offset, length, &address, &length));
     const ZIRK_RESULT result = decode(address, length, read);
-    mRefills.fetch_add(1, std::memory_order_release);
+    mDataWriteCount.fetch_add(1, std::memory_order_release);
     return result;
 }
 
@@ -177,7 +178,7 @@ ZIRK_RESULT Sample::readWhilePlaying(uint32_t offset, uint32_t length, uint32_t 
         decoded = std::min(decoded, wanted);
         storeAtomically(address + uint64_t(*read) * bytesPerStep(), piece, decoded * bytesPerStep());
     }
-    mRefills.fetch_add(1, std::memory_order_release);
+    mDataWriteCount.fetch_add(1, std::memory_order_release);
     return result;
 }
 
@@ -193,7 +194,7 @@ void Sample::repeatPrevious(uint32_t offset, uint32_t length)
         from = (from + count) % mLength;
         length -= count;
     }
-    mRefills.fetch_add(1, std::memory_order_release);
+    mDataWriteCount.fetch_add(1, std::memory_order_release);
 }
 
 void Sample::clear(uint32_t offset, uint32_t length)
@@ -202,5 +203,5 @@ void Sample::clear(uint32_t offset, uint32_t length)
     if (mMemory && from < mDataBytes)
         storeAtomically(data() + from, nullptr,
                         std::min<uint64_t>(uint64_t(length) * bytesPerStep(), mDataBytes - from));
-    mRefills.fetch_add(1, std::memory_order_release);
+    mDataWriteCount.fetch_add(1, std::memory_order_release);
 }

@@ -99,7 +99,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     // subsound, which then plays from the ring like a sample.
     mRing->setLengthAndFormat(std::clamp(mLength, 1u, mRingLength), format.format, format.channels,
                               format.channelorder);
-    mRing->mRefills = 0; // the ring holds nothing of the new subsound yet
+    mRing->mDataWriteCount = 0; // the ring holds nothing of the new subsound yet
     return ZIRK_OK;
 }
 

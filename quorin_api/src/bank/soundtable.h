@@ -1,5 +1,5 @@
-// The sounds of a bank that a host can find by a key, which is a text that the author has chosen. Hosts play them in
-// programmer instruments.
+// The sounds of a bank that a host can find by a key, which is a text that the author has chosen. The host
+// plays them in programmer instruments: instruments that ask the host for their sound.
 #pragma once
 #include "bank/index24.h"
 #include "model/bankstream.h"
@@ -37,7 +37,7 @@ public:
         s.check(mKeys.count() == mIndices.count(), "mKeys.count() == mIndices.count()");
     }
 
-    uint32_t mSoundBankIndex = 0; // among the sample banks of the file
+    uint32_t mSoundBankIndex = 0; // index of the sample bank in the bank's file
     uint32_t mModeFlags = 0;      // bits of Mode
 
 private:

@@ -93,10 +93,11 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     mControllingClient = client;
     ++mConnectionCount;
 
-    // Asks the tool for its commands, and for its choice of monitoring packets.
+    // Asks the tool for the packets that contain its commands (live update packets with the subtypes 0 and 2).
     constexpr uint32_t kIntervalMs = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kIntervalMs, client));
+    // With its monitoring packets, the tool then chooses what it wants to see: see Monitoring::SwitchState.
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
     mMonitoring.announceState();
@@ -227,7 +228,8 @@ void LiveUpdate::notifyHost(uint32_t connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
-    mLastHashedBank = UINT32_MAX; // no loaded bank counts as new: update() sends the hashes of all of them together
+    // update() sends the hashes of all loaded banks in one packet. Until then, sendNewHashes() must find no new bank.
+    mLastHashedBank = UINT32_MAX;
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
@@ -250,7 +252,8 @@ void LiveUpdate::executeRequests()
     mMeterChanges.clear();
 }
 
-// Sends the hashes of the models in new banks. With them, the tool finds the models that the author has changed.
+// Sends the hashes of the models in new banks. With them, the tool finds the models that the author has changed. A bank
+// is new if its tag is higher than mLastHashedBank, because each loaded bank gets a higher tag than those before.
 void LiveUpdate::sendNewHashes()
 {
     BankTag newest = 0;

@@ -52,7 +52,7 @@ private:
     Monitoring::Module &mMonitoring;
     Profile *mProfile = nullptr;
 
-    // Guarded by the engine's API lock, which is held while packets are read.
+    // Guarded by the engine's API lock. It is held while packets are read, and by each AsyncManager::HostLockScope.
     ProfileClient *mControllingClient = nullptr;
     uint32_t mConnectionCount = 0; // number of connections accepted so far
     uint32_t mMaxCommandID = 0;    // the tool knows all commands below this number

@@ -11,7 +11,7 @@ void PacketStream::putBytes(const void *data, uint32_t size)
         void *const grown = MemPool::global().realloc(mBytes.get(), capacity);
         if (!grown)
         {
-            mIsComplete = false;
+            mHasAllBytes = false;
             return;
         }
         static_cast<void>(mBytes.release());
@@ -41,13 +41,13 @@ void PacketStream::putVarint(uint32_t value)
 void PacketStream::clear()
 {
     mSize = 0;
-    mIsComplete = true;
+    mHasAllBytes = true;
 }
 
 OwnedPacket PacketStream::toPacket(uint8_t type, uint8_t subtype, uint8_t version) const
 {
     const uint32_t size = uint32_t(sizeof(ProfilePacketHeader)) + mSize;
-    OwnedPacket packet = mIsComplete ? allocatePacket(size) : nullptr;
+    OwnedPacket packet = mHasAllBytes ? allocatePacket(size) : nullptr;
     if (!packet)
         return packet;
     packet->mPacket = {.size = size, .type = type, .subtype = subtype, .version = version};

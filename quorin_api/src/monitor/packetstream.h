@@ -11,14 +11,14 @@ public:
     void append(const PacketStream &other)
     {
         putBytes(other.mBytes.get(), other.mSize);
-        mIsComplete = mIsComplete && other.mIsComplete;
+        mHasAllBytes = mHasAllBytes && other.mHasAllBytes;
     }
     // Writes a number below 2^31 in two bytes if it is below 2^15, otherwise in four. Bank files use the same format.
     void putCompact(uint32_t value) { putTwoOrFourBytes(value, value < 0x8000); }
     void putCompactSigned(int32_t value) { putTwoOrFourBytes(uint32_t(value), value >= -0x4000 && value < 0x4000); }
     // Writes seven bits in each byte, the lowest bits first. The top bit of a byte means that more bytes follow.
     void putVarint(uint32_t value);
-    void putCount(uint32_t value) { putVarint(value + 1); } // plus 1, so that -1 takes only one byte
+    void putCount(uint32_t value) { putVarint(value + 1); } // plus 1, so that UINT32_MAX ("none") takes only one byte
 
     void clear();
     uint32_t size() const { return mSize; }
@@ -31,7 +31,7 @@ private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mCapacity = 0;
-    bool mIsComplete = true;
+    bool mHasAllBytes = true; // false if there was no memory for some bytes
 };
 
 // An array of records. appendTo() writes the number of records, then the records.
