@@ -23,7 +23,7 @@ class PlaylistInstrumentInstance;
 struct InTrigger;
 struct TriggerState;
 
-// When an instrument or event ends by itself.
+// When an instrument or event ends: by itself, or earlier, because it is cut off.
 struct EndTime
 {
     enum State : uint8_t
@@ -116,6 +116,7 @@ public:
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
     virtual ClockTime getStopTime() const = 0; // 0: no stop is planned
+    // Plans a stop. Unlike `stop`, this never starts a release.
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) = 0;
     // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
     // if this isn't possible.
@@ -153,7 +154,7 @@ public:
     virtual bool readsFromMemory(const void *) const { return false; }
 
     // A transition fades out instruments that were playing when it began, and fades in those that start while it plays.
-    // After this call the instrument belongs to the first group.
+    // After this call the instrument counts as one that was playing, so it fades out.
     void enterTransition(ClockTime clock);
     // Undoes enterTransition if the transition was to begin at that clock or later.
     void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
@@ -211,7 +212,7 @@ protected:
     EventContext &mEvent;
     const InstrumentModel &mModel;
     const ModelReference mModelReference{&mModel};
-    ClockTime mStart = 0;
+    ClockTime mStart = 0;       // on the clock of the parent's channel group
     ClockTime mParentClock = 0; // present clock of the parent's channel group
     State mState = State::Idle;
 
@@ -278,7 +279,7 @@ public:
     // If `limit` instances are active, stops the oldest one. Counts the instances of one trigger, or all if `trigger`
     // is null.
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
-    // --- At the end of the event; see the functions of the same names in InstrumentInstance.
+    // --- At the end of the event; see hasReleaseAtEnd, releaseAtEnd, isReleasing and fadeOut in InstrumentInstance.
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
@@ -297,7 +298,7 @@ public:
     void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 
-    // Returns the first failure. An instrument that fails is ended, and all others play on.
+    // Updates all instruments, and returns the first failure. An instrument that fails is ended. The others play on.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);

@@ -155,8 +155,8 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool
 {
     if (!mIsFinished)
         ZIRK_TRY(scheduleEntriesUpTo(localClock, toParentClock(localClock)));
-    // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so these
-    // entries play to their end.
+    // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so the
+    // cuts are cancelled.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
             child->cancelStop(std::max(localClock, mLocalClock));

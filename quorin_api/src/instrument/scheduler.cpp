@@ -122,7 +122,8 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &delay));
 
     // The earliest clock at which a sound can still begin on the exact sample. Below 0 if a nested event waits for its
-    // start shortly after the mixer began. A start that is not known yet counts as infinitely far away.
+    // start shortly after the mixer began. If the start of the nested event is not known yet, `delay` is huge, and the
+    // assertion below refuses the instrument.
     const ClockTime now = mEvent.clock();
     const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(delay) + 0.5);
     double clocksAhead = std::max(double(*clock) - earliest, 0.0);

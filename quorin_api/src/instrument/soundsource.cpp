@@ -256,7 +256,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
         mStart = std::max(mStart, mParentClock);
         return true;
     }
-    mActualStart.staysInSync = true; // this counts for later attempts, too, when the other sounds may be over
+    mActualStart.staysInSync = true; // also for later attempts, because the other sounds may be over by then
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());

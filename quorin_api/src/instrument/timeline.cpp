@@ -211,7 +211,8 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     return failure;
 }
 
-// In a transition the cursor stays at the source, and curves lead from their values there to those at the destination.
+// In a transition the cursor stays at the source, while the values of curves move from those at the source to those at
+// the destination.
 static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks transitionCursor)
 {
     if (record.kind != CursorRecord::Transition || !record.region)

@@ -11,7 +11,7 @@
 //
 // At a sustain point, the timeline halts until a key-off.
 //
-// The model has transition regions. A region fires when the timeline jumps from there to the region's destination
+// The model has transition regions. A region fires when the timeline jumps from the region to its destination
 // marker. A section is a part of the timeline that plays without a jump. A transition leads from one section, the
 // source, to another, the destination. It can have a timeline of its own, which plays in between. During the lead-in,
 // the source is still heard. During the lead-out, the destination is already heard. For clips and triggers, see

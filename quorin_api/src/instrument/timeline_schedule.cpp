@@ -1,6 +1,6 @@
-// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon. It takes
-// the instruments up to the next jump or halt, then continues after the jump. A transition region fires when the
-// timeline jumps from there to its destination. The span of the timeline in which an instrument plays is its clip.
+// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon: the
+// instruments up to the next jump or halt, then those after the jump, and so on. A transition region fires when the
+// timeline jumps from the region to its destination. The span of the timeline in which an instrument plays is its clip.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
@@ -431,8 +431,8 @@ ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &next, ClockT
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// Finds instruments that are cut off just where another instrument continues the same sound. They fade out after their
-// end, not before it, while the next instrument fades in.
+// Finds instruments that are cut off just where another instrument continues the same sound. The first instrument then
+// fades out after its end, not before it, while the next instrument fades in.
 ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
 {
     if (splices.isEmpty())
@@ -462,7 +462,8 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     return ZIRK_OK;
 }
 
-// Crossfades from time-locked instruments that end at that clock to those that continue them at the destination.
+// Crossfades from the time-locked instruments that end at that clock to the instruments that continue the same sounds
+// at the destination.
 ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
 {
     DynamicArray<Splice> splices;

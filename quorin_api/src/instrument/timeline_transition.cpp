@@ -208,7 +208,8 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
     return nullptr;
 }
 
-// Instruments that the transition has faded out stay silent. Others that were playing when it began play on.
+// Instruments that the transition has faded out stay silent. All others that were playing when the transition began
+// play on.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)
