@@ -95,6 +95,7 @@ namespace BankStep
 {
 // --- The mixer and effects
 
+// Bypassing a loudness meter saves time, and doesn't change the sound.
 ZIRK_RESULT bypassLoudnessMeters(const OldBank &old)
 {
     return old.eachUnconverted<BuiltInEffectModel>(
@@ -173,12 +174,14 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
 
 // --- Events
 
+// Sets the flag TopLevel, which old banks don't store.
 ZIRK_RESULT markTopLevelEvents(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
         [&](EventModel &event) { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
 }
 
+// Sets the flag DoesNotEnd, which old banks don't store. It applies to their events with a snapshot, and to no others.
 ZIRK_RESULT markSnapshotEvents(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>([](EventModel &event)
@@ -302,6 +305,7 @@ ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
         });
 }
 
+// Sets the flag Labeled, which old banks don't store.
 ZIRK_RESULT markLabeledParameters(const OldBank &old)
 {
     return old.eachUnconverted<ParameterModel>(

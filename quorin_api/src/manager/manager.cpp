@@ -153,7 +153,7 @@ ZIRK_RESULT Manager::release()
     return ZIRK_OK;
 }
 
-// --- The pass
+// --- The update pass
 
 ZIRK_RESULT Manager::update(TimeStamp *timer)
 {

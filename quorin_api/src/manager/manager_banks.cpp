@@ -325,11 +325,11 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 }
 
 // Other threads may still be reading the bank's data after its sounds have stopped, and the game must not wait for
-// these threads. There are two cases:
-// - The bank is a file: the unload ends now, and the bank stays in mUnloadedBanksInUse until no thread reads it.
-// - The bank's data belongs to the host (memory, or user data of callbacks). The host may free the data as soon as it
-// is
-//   told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
+// these threads. If the bank is a file, the unload ends now, and mUnloadedBanksInUse keeps the bank until no thread
+// reads the file any more.
+//
+// If the bank's data belongs to the host (memory, or user data of callbacks), the host may free the data as soon as it
+// is told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
 //
 // Continues after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)

@@ -24,6 +24,8 @@ ZIRK_RESULT ShadowBank::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
     return ZIRK_OK;
 }
 
+// Calls the method `step` for each event of the bank that has `flag`, or for all events if `flag` is 0. Failures are
+// only logged.
 template <class Step> static void eachEvent(const RuntimeBankModel &bank, uint32_t flag, Step step)
 {
     for (EventModel *event : bank.mModels.all<EventModel>())

@@ -6,6 +6,7 @@
 
 namespace
 {
+// Holds the API lock.
 class RuntimeLock
 {
 public:
@@ -90,7 +91,7 @@ void EventModelAPIData::copyAuthoredFacts()
     copyFact(EventModel::IsOneshotValid, EventModel::IsOneshot, IsOneshotValid, IsOneshot);
 }
 
-// --- Counts
+// --- The three counters that keep the sample data loaded
 
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {

@@ -17,6 +17,7 @@ public:
 
     // Swaps the data of `model` with those of `newVersion`, a new version of the same model, and keeps the old data.
     ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> newVersion);
+    // Notes that the live update has added the model.
     ZIRK_RESULT addNew(const ModelBase &model) { return mOldVersions.insert(key(model), nullptr); }
 
     // Returns whether the live update has added or changed the model.
@@ -30,7 +31,8 @@ public:
 private:
     static uint64_t key(const ModelBase &model) { return uint64_t(reinterpret_cast<uintptr_t>(&model)) / 16; }
 
-    // By the address of the new version; null for new models. The old versions are owned.
+    // The old version of each changed model, by the address of the registered model. Null for models that the live
+    // update has added. Owned.
     Map<uint64_t, ModelBase *> mOldVersions;
 };
 

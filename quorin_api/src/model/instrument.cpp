@@ -143,6 +143,7 @@ void PlaylistInstrumentModel::serializePlaylist(BankStream &s)
 {
     const BankScope chunk{s, "PLST"};
     s.serialize(mPlayMode, mSelectionMode, mEntries);
+    // Only versions 101 to 103 have a separate flag for SequentialGlobal.
     if (s.mVersion < 101 || s.mVersion > 103)
         return;
     bool isGlobal = mPlayMode == PlaylistPlayMode::SequentialGlobal;
@@ -183,6 +184,7 @@ void ScattererInstrumentModel::serialize(BankStream &s)
     if (const BankScope body{s, "SPIB"})
     {
         s.serialize(mID, mMaxSpawnPolyphony, mSpawnCount, mMinimumInterval, mMaximumInterval);
+        // Older banks store other numbers for a spawn count without limit.
         if ((s.mVersion < 142 && mSpawnCount == INT32_MAX) || (s.mVersion < 138 && mSpawnCount == 0))
             mSpawnCount = kEndlessCount;
         if (s.mVersion < 104)

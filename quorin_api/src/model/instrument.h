@@ -101,7 +101,7 @@ class EventInstrumentModel final : public InstrumentModel
 public:
     struct ParameterValue
     {
-        // The PropertyIndex by which curves and modulators of the instrument refer to `value`.
+        // Curves and modulators can change `value`. This is the PropertyIndex by which they refer to it.
         uint32_t index = UINT32_MAX;
         Ref<ParameterModel> parameter; // a parameter of the inner event, which is set to `value`
         float value = 3.4028235e38f;

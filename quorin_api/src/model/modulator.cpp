@@ -9,6 +9,7 @@ bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
     const float *field = const_cast<ModulatorModel *>(this)->findWithMode(index, mode);
     if (!field)
         return false;
+    // The amount and the levels are stored for one ValueMode only. The properties of the other mode exist, but are 0.
     value = mode == mValueMode ? *field : 0;
     return true;
 }
@@ -112,7 +113,7 @@ void ModulatorModel::serialize(BankStream &s)
     serializeItem(s, unused, this);
 }
 
-// --- Kinds
+// --- The kinds of modulators
 
 float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
 {

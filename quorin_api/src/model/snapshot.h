@@ -5,7 +5,8 @@
 
 struct SnapshotEntry
 {
-    uint32_t index = UINT32_MAX; // the PropertyIndex by which curves and modulators of the snapshot refer to `value`
+    // Curves and modulators can change `value`. This is the PropertyIndex by which they refer to it.
+    uint32_t index = UINT32_MAX;
     // The property that the entry changes.
     Ref<PropertyOwner> target;
     uint32_t targetProperty = UINT32_MAX;
