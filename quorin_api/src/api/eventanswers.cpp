@@ -164,7 +164,8 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
     {
         if (const auto *event = modelAs<const EventModel>(&model))
             return is3DEvent(models, *event);
-        // An instrument at a distance from the event has a 3D position of its own. That of a silence can't be heard.
+        // An instrument at a distance from the event has a 3D position of its own. An instrument that plays silence
+        // doesn't count, because nobody hears where it is.
         return model.mType != ModelType::SilenceInstrument &&
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
@@ -192,7 +193,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
 {
     const ModelRegistry &models = mManager.mModels;
     const CritScope lock(models.mLock);
-    const auto streams = [&](const ModelBase &model)
+    const auto playsStream = [&](const ModelBase &model)
     {
         const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
         if (!instrument || !instrument->mWaveform)
@@ -201,7 +202,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
     isStream = getCachedAnswer(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                               [&] { return AnswerWalk(models, "isStream", true).run(mEvent, streams); });
+                               [&] { return AnswerWalk(models, "isStream", true).run(mEvent, playsStream); });
     return ZIRK_OK;
 }
 

@@ -20,8 +20,8 @@ ParameterInstance *findGlobal(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
 
 ParameterInstance *findGlobal(Manager &manager, const char *name)
 {
-    constexpr const char kPath[] = "parameter:";
-    if (strncasecmp(name, kPath, sizeof(kPath) - 1) != 0)
+    constexpr const char kPathPrefix[] = "parameter:";
+    if (strncasecmp(name, kPathPrefix, sizeof(kPathPrefix) - 1) != 0)
         return manager.mPlayback->findGlobalParameter(name);
     ZIRK_GUID id;
     return manager.lookupID(name, &id) == ZIRK_OK ? manager.mPlayback->findGlobalParameter(id) : nullptr;

@@ -98,6 +98,8 @@ ZIRK_RESULT ShadowEventDescription::getPath(char *path, int size, int *retrieved
 ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
 {
     const EventModelAPIData &data = *mEvent.mAPIData;
+    // The host's calls change the first of these counts immediately, and the second one in the next update pass. While
+    // only one of them is above 0, the data are about to be loaded or unloaded.
     const bool isRequested = data.sampleLoadReferenceCountShadow() > 0,
                isLoadCounted = data.sampleLoadReferenceCount() > 0;
     if (isRequested)
@@ -186,8 +188,8 @@ int ShadowEventDescription::findParameter(ZIRK_QUORIN_PARAMETER_ID id) const
 
 int ShadowEventDescription::findParameter(const char *name) const
 {
-    constexpr const char kPath[] = "parameter:";
-    const bool isPath = strncasecmp(name, kPath, sizeof(kPath) - 1) == 0;
+    constexpr const char kPathPrefix[] = "parameter:";
+    const bool isPath = strncasecmp(name, kPathPrefix, sizeof(kPathPrefix) - 1) == 0;
     ZIRK_GUID id;
     if (isPath && mManager.lookupID(name, &id) != ZIRK_OK)
         return -1;

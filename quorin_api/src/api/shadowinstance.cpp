@@ -202,7 +202,7 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
-    const auto overrideOr = [](float own, float authored) { return own >= 0 ? own : authored; };
+    const auto overrideOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
     const float largest =
         overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
                    mPlayingInstance ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);

@@ -141,7 +141,8 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return masterGroup->fadeOut();
 }
 
-// Unloads the banks first, while the runtime still works: this calls the host's callbacks, which may call the runtime.
+// Unloads the banks first, while the runtime still works: an unload calls the host's callbacks, which may call the
+// runtime.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -212,16 +213,16 @@ void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
 
 static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
 {
-    constexpr unsigned int kOldest = 0x00020300, kNewest = 0x000203FF;
+    constexpr unsigned int kOldestHeader = 0x00020300, kNewestHeader = 0x000203FF;
     ZIRK_ASSERT(system, ZIRK_ERR_BAD_ARGUMENT);
     *system = nullptr;
-    if (headerversion < kOldest || headerversion > kNewest)
+    if (headerversion < kOldestHeader || headerversion > kNewestHeader)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_create",
                  "Version mismatch. Header version = %x.%02x.%02x. Current version = %x.%02x.%02x. Oldest supported "
                  "version = %x.%02x.%02x. Newest supported version = %x.%02x.%02x.\n",
-                 VERSION_PARTS(headerversion), VERSION_PARTS(ZIRK_VERSION), VERSION_PARTS(kOldest),
-                 VERSION_PARTS(kNewest));
+                 VERSION_PARTS(headerversion), VERSION_PARTS(ZIRK_VERSION), VERSION_PARTS(kOldestHeader),
+                 VERSION_PARTS(kNewestHeader));
         return ZIRK_ERR_VERSION_MISMATCH;
     }
     Manager *manager;

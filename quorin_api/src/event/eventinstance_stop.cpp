@@ -101,7 +101,7 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 bool EventInstance::isReleaseOver() const
 {
     return mModulators.allModulatorsFinished() &&
-           (!mInstrument || mModulators.anyModulatorHasRelease() || mInstrument->isReleaseOver());
+           (!mInstrument || mModulators.anyModulatorHasRelease() || mInstrument->isOuterReleaseOver());
 }
 
 bool EventInstance::hasRelease() const

@@ -218,7 +218,7 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 // --- The outer event ends.
 
-bool EventInstrumentInstance::isReleaseOver() const
+bool EventInstrumentInstance::isOuterReleaseOver() const
 {
     for (const SoundInstrumentInstance *instrument = this; instrument; instrument = instrument->playlistAround())
         if (instrument->state() == State::Releasing || instrument->state() == State::Idle)

@@ -16,7 +16,7 @@ public:
     int nestingDepth() const { return mParent.depth; }
     // While this instrument, its playlist or the outer event is in its release, the inner event plays on. Returns
     // whether that release is over.
-    bool isReleaseOver() const;
+    bool isOuterReleaseOver() const;
 
     float playbackSpeed() const override;
     ClockTime getStopTime() const override;
