@@ -13,8 +13,8 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     AsyncManager &commands = *manager.mAsyncManager;
     const AsyncManager::PassLockScope lock(commands); // no update pass may run while the captures change
     ZIRK_TRY(lock.result());
-    // A second capture could write to the same file. The public headers promise this result, though no bank is
-    // involved.
+    // A second capture could write to the same file. ZIRK_ERR_BANK_LOADED is the result that the public headers promise
+    // in this case, though no bank is involved.
     ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED);
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -165,8 +165,8 @@ ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandinde
 }
 ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
 {
-    const char *path = bankpath ? bankpath : ""; // null means no path
-    // CALL would refuse null.
+    // Null means no path. CALL would refuse null, so the call gets an empty text instead.
+    const char *path = bankpath ? bankpath : "";
     return call<&Playback::setBankPath>(HOST_CALL(bankpath), path);
 }
 ZIRK_RESULT Quorin::CommandReplay::start()

@@ -80,7 +80,7 @@ public:
     void *mUserData = nullptr;
 
 private:
-    ZIRK_RESULT makeInstance(Owned<ShadowEventInstance> *instance);
+    ZIRK_RESULT makeInstance(Owned<ShadowEventInstance> *instance); // creates the shadow of an instance, with a handle
 
     Manager &mManager;
     EventModel &mEvent;

@@ -61,7 +61,7 @@ private:
     IntrusiveList<Request> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // signalled once for each request
     Request mQuit;                            // the request that ends the thread
-    std::atomic<int> mPendingCount = 0;
-    std::atomic<int> mUnfinishedCount = 0;
+    std::atomic<int> mPendingCount = 0;       // requests whose results aren't handled yet
+    std::atomic<int> mUnfinishedCount = 0;    // requests that aren't done yet
     Thread mThread;
 };

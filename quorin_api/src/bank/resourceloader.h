@@ -40,6 +40,7 @@ private:
     friend SampleInstance;
     friend WaveformSamples;
 
+    // Adds a reference to the sample of this waveform and bank, and requests its load.
     ZIRK_RESULT loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample);
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source);
     void acquireIdleSample(SampleInstance &sample);
@@ -75,6 +76,6 @@ private:
     const RuntimeBankModel *mBatchBank = nullptr;         // null if the samples are in separate files
     bool mIsBatchAwaited = false;                         // a thread waits for the end of the batch
     IntrusiveList<SampleInstance, InLoader> mIdleSamples; // sorted by how long they are idle, longest first
-    std::atomic<uint32_t> mUsedBytes = 0;
-    std::atomic<uint32_t> mIdleBytes = 0;
+    std::atomic<uint32_t> mUsedBytes = 0;                 // size of all loaded samples that have references
+    std::atomic<uint32_t> mIdleBytes = 0;                 // size of all idle samples
 };

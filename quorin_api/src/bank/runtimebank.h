@@ -59,7 +59,7 @@ public:
 
     uint32_t mFileVersion = 0;
     uint32_t mBankFlags = 0;
-    bool mHasGlobalMasterBus = false;
+    bool mHasGlobalMasterBus = false; // the bank contains the mixer's master bus, not only the master tracks of events
 
     // For live update.
     DynamicArray<ModelHash> mHashes;                    // in the order of their IDs

@@ -65,7 +65,8 @@ private:
     int mReferences = 0;
 
     std::atomic<LoadState> mState = LoadState::Unloaded; // written under the loader's lock
-    // Until mState is Completed, only the loader's thread may use these three.
+    // Until mState is Completed, only the loader's thread may use these three. mSubsound is the sound that plays: a
+    // subsound of mSound, or mSound itself.
     ZIRK::Sound *mSound = nullptr;
     ZIRK::Sound *mSubsound = nullptr;
     uint32_t mBytes = 0;

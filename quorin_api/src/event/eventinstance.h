@@ -92,7 +92,8 @@ public:
     ZIRK_RESULT seekForHost(Ticks position);
     ZIRK_RESULT applyDeferredTimelineCalls(); // carries out the seek and key-offs that have waited
     ZIRK_RESULT update();
-    // The event is destroyed at the end of a pass, as soon as it has stopped.
+    // The event plays on, and is destroyed at the end of the pass in which it has stopped. This has nothing to do with
+    // release envelopes: for those, see State::Releasing.
     void release();
     bool isReleased() const { return mIsReleased; }
     bool isFadingAfterStop() const; // counts as stopped, but its last sound still fades out
@@ -156,7 +157,7 @@ public:
     // The instrument that plays this event has been stopped: release envelopes or conditions now end the event.
     ZIRK_RESULT onInstrumentStopped(ClockTime clock);
 
-    EventContainer *mContainer = nullptr;
+    EventContainer *mContainer = nullptr; // contains all instances of the same event
 
     // --- For the timeline, instruments and buses; see EventContext and PlayingEvent.
     const EventModel &eventModel() const override { return mModel; }
@@ -174,8 +175,8 @@ public:
     bool isOutputMuted() const override;
     ZIRK_RESULT applyMuteOfOutput() override;
     bool isClockStopped() const override;
-    bool hasRelease() const;
-    bool isReleaseOver() const; // valid only in State::Releasing
+    bool hasRelease() const;    // whether a release envelope of the event or of its instruments plays after a stop
+    bool isReleaseOver() const; // whether the release that the event waits for has ended; only for State::Releasing
     bool isRoutedThrough(const BusInstance &bus) const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
@@ -326,7 +327,7 @@ private:
     ZIRK_RESULT updateStopping();
     bool tryDeferTimelineCalls();
     bool isScheduling() const;
-    bool hasEnded() const;
+    bool hasEnded() const; // whether the timeline is over and no instrument plays, so that the event stops now
     bool isNestedEventPlaying() const; // also true if only effect tails are heard
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
@@ -404,7 +405,7 @@ private:
     IntrusiveList<ParameterInstance> mParameters;    // without global ones
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
     IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned
-    BusInstance *mMasterTrack = nullptr;
+    BusInstance *mMasterTrack = nullptr;             // all other tracks play into this one
     // The bus of the mixer that the event plays into. Null for snapshots, for nested events, and after its bank was
     // unloaded.
     BusInstance *mInputBus = nullptr;
@@ -443,11 +444,11 @@ private:
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;           // 0: never started
-    uint32_t mKeyOffPass = 0;          // pass of the last key-off
-    uint32_t mSampleDataWaitStart = 0; // ms
-    ClockTime mParentClock = 0;        // clock of the parent group
-    ClockTime mStartClock = 0;
+    uint32_t mStartPass = 0;                               // 0: never started
+    uint32_t mKeyOffPass = 0;                              // pass of the last key-off
+    uint32_t mSampleDataWaitStart = 0;                     // ms
+    ClockTime mParentClock = 0;                            // clock of the parent group
+    ClockTime mStartClock = 0;                             // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;                          // mixer clock at which the fade-out is over
     ClockTime mPlannedCutClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
     ClockTime mReplacementClock = 0; // mixer clock at which the event that replaces this one is heard; 0: none
@@ -463,6 +464,8 @@ private:
     float mAudibility = 1;
     bool mIsAudibilityKnown = false;
     float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
+    // The pitch that the host has set, the change of pitch by the Doppler effect, and the authored strength of this
+    // effect (0: off).
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance, mMaximumDistance; // distances that the bank contains
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

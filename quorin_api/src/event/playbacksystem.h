@@ -123,12 +123,12 @@ public:
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // written in each pass, if memory tracking is on
 
     Owned<PlaybackObserver> mObserver; // gives handles to events that command instruments start
-    uint32_t mInstanceSerial = 0;
-    uint32_t mStartCounter = 0;
+    uint32_t mInstanceSerial = 0;      // serial number of the newest event instance
+    uint32_t mStartCounter = 0;        // number of event starts so far
     Ticks mMinLookahead = 0;
-    ClockTime mNextLostLoopReport = 0; // master clock from which on reportLostLoops may warn again
-    SparseArray<EventContainer> mActiveContainers;
-    DynamicArray<EventSpan> mEventSpans; // used only within EventContainer::refreshVirtualEvents
+    ClockTime mNextLostLoopReport = 0;             // master clock from which on reportLostLoops may warn again
+    SparseArray<EventContainer> mActiveContainers; // those with instances that play
+    DynamicArray<EventSpan> mEventSpans;           // used only within EventContainer::refreshVirtualEvents
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:

@@ -8,8 +8,10 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kBlocks = 64;       // the size of the ring buffer; more than half a second at 512 frames in a block
-constexpr uint32_t kLayoutVersion = 2; // of the packet's content, see CaptureDSP::send; kPacketVersion: of its header
+constexpr uint32_t kBlocks = 64; // the size of the ring buffer; more than half a second at 512 frames in a block
+// Version of the packet's content, which CaptureDSP::send describes. The packet's header contains kPacketVersion
+// instead.
+constexpr uint32_t kLayoutVersion = 2;
 
 // A lock-free ring buffer of blocks. The mixer thread writes, and the update pass reads.
 class Monitoring::CaptureRing
