@@ -240,8 +240,8 @@ ZIRK_RESULT replacePlaceholderEffects(const OldBank &old)
 // which a random modulator or an envelope follower can turn it down. Newer banks store decibels (ValueMode::Mapped).
 // Amounts are then positive, for example 12 if the modulator lowers the volume by up to 12 dB.
 //
-// For other properties, the amounts and levels stay on the slider scale (ValueMode::Plain). Only the amount of a random
-// modulator changes: it was half of the random range, and becomes the whole range.
+// For other properties, the amounts and levels remain slider positions (ValueMode::SliderScale). Only the amount of a
+// random modulator changes: it was half of the random range, and becomes the whole range.
 ZIRK_RESULT convertModulationAmounts(const OldBank &old)
 {
     return old.eachUnconverted<ModulatorModel>(
@@ -252,7 +252,7 @@ ZIRK_RESULT convertModulationAmounts(const OldBank &old)
             const bool isVolume = property->mType == PropertyType_Volume;
             const MappingModel *mapping = findMapping(old, *property);
             const auto toPropertyValue = [&](float value) { return mapping ? mapping->transform(value) : value; };
-            model.mValueMode = isVolume ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::Plain;
+            model.mValueMode = isVolume ? ModulatorModel::ValueMode::Mapped : ModulatorModel::ValueMode::SliderScale;
             if (model.mKind == ModulatorModel::Kind::AHDSR)
             {
                 auto &envelope = static_cast<AHDSRModulatorModel &>(model);

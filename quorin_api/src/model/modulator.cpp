@@ -28,7 +28,7 @@ float *ModulatorModel::findAmount(uint32_t index, ValueMode &mode, float &amount
 {
     if (index != PropertyIndex::Amount && index != PropertyIndex::MappedAmount)
         return nullptr;
-    mode = index == PropertyIndex::Amount ? ValueMode::Plain : ValueMode::Mapped;
+    mode = index == PropertyIndex::Amount ? ValueMode::SliderScale : ValueMode::Mapped;
     return &amount;
 }
 
@@ -38,7 +38,7 @@ struct ModulatorModel::Header
     Ref<PropertyOwner> target;
     uint32_t targetProperty = 0;
     Kind kind = Kind::AHDSR;
-    ValueMode valueMode = ValueMode::Plain;
+    ValueMode valueMode = ValueMode::SliderScale;
     TimeBase timeBase = TimeBase::Owner;
 
     void serialize(BankStream &s)
@@ -124,7 +124,7 @@ float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
         return times[index - FirstTime];
     if (index < FirstLevel || index >= FirstMappedLevel + 4)
         return nullptr;
-    mode = index < FirstMappedLevel ? ValueMode::Plain : ValueMode::Mapped;
+    mode = index < FirstMappedLevel ? ValueMode::SliderScale : ValueMode::Mapped;
     return levels[(index - FirstLevel) % 4];
 }
 

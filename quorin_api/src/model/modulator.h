@@ -16,11 +16,11 @@ public:
         SpectralSideChain,
         Count
     };
-    enum class ValueMode : uint32_t // how the modulator's amount or levels are stored
+    enum class ValueMode : uint32_t // in which form the modulator's amount or levels are stored
     {
-        Plain,  // on the slider scale of the property's MappingModel, if it has one
-        Mapped, // as a value of the property, for example in dB
-        Other,  // the stored amount or levels aren't used
+        SliderScale, // positions of the property's slider (see MappingModel), or plain values if it has no mapping
+        Mapped,      // values after the mapping, for example in dB
+        Other,       // the stored amount or levels aren't used
         Count
     };
     enum class TimeBase : uint32_t
@@ -44,7 +44,7 @@ public:
     Ref<PropertyOwner> mTarget;
     uint32_t mTargetProperty = 0;
     Kind mKind; // determines the class
-    ValueMode mValueMode = ValueMode::Plain;
+    ValueMode mValueMode = ValueMode::SliderScale;
     TimeBase mTimeBase = TimeBase::Owner;
 
 protected:

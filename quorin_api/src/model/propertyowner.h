@@ -24,10 +24,10 @@ enum : uint32_t
     DopplerScale = 10,       // of an event, percent
     StartOffsetPercent = 11, // of an instrument
     Phase = 11,              // of an LFO, degrees
-    Amount = 12,             // of a modulator: how much it changes the property
-    MappedAmount = 13,       // the same for ModulatorModel::ValueMode::Mapped
+    Amount = 12,             // of a modulator: how far it changes the property, on the slider scale
+    MappedAmount = 13,       // the same after the mapping (ModulatorModel::ValueMode::Mapped)
     FirstLevel = 14,         // 14 to 17: initial, peak, sustain and final level of an envelope
-    FirstMappedLevel = 18,   // 18 to 21: the same for ValueMode::Mapped
+    FirstMappedLevel = 18,   // 18 to 21: the same after the mapping
     SpawnRate = 22,          // of a scatterer, percent
     FirstTime = 23,          // 23 to 26: attack, hold, decay and release time of an envelope, ms
     Rate = 27,               // of an LFO

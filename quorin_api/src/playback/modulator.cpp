@@ -140,7 +140,7 @@ ZIRK_RESULT ModulatorInstance::init()
 
 ZIRK_RESULT ModulatorInstance::readAmount()
 {
-    if (mModel.mValueMode == ModulatorModel::ValueMode::Plain)
+    if (mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         return resetProperty(PropertyIndex::Amount);
     if (mModel.mValueMode == ModulatorModel::ValueMode::Mapped)
         return resetProperty(PropertyIndex::MappedAmount);

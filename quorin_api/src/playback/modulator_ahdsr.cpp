@@ -3,7 +3,7 @@
 ZIRK_RESULT AHDSRModulatorInstance::readOwnProperties()
 {
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
-    if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::Plain)
+    if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         for (uint32_t i = 0; i < kLevels; ++i)
             ZIRK_TRY(resetProperty((isMapped ? PropertyIndex::FirstMappedLevel : PropertyIndex::FirstLevel) + i));
     for (uint32_t i = 0; i < kTimes; ++i)
