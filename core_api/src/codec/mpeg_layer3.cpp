@@ -15,29 +15,29 @@
 constexpr int kShortWindows = 3;
 constexpr int kNoIntensity = 7; // instead of a position between the speakers: this band is not in intensity stereo
 
-void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
+void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables)
 {
     const int rateIndex = header.rateIndex;
     const uint16_t *const longStarts = kLongBands[rateIndex];
-    bits = from.get(12);
-    const uint32_t pairedLines = 2 * from.get(9);
+    bits = reader.get(12);
+    const uint32_t pairedLines = 2 * reader.get(9);
     isValid = pairedLines <= kSpectrumLines;
-    globalGain = uint8_t(from.get(8));
-    scaleFactorCode = uint16_t(from.get(header.isLowSampleRate() ? 9 : 4));
+    globalGain = uint8_t(reader.get(8));
+    scaleFactorCode = uint16_t(reader.get(header.isLowSampleRate() ? 9 : 4));
     blockType = NORMAL;
     isMixed = false;
     std::fill_n(subblockGain, kShortWindows, uint8_t(0));
     uint32_t ends[3] = {0, 0, kSpectrumLines};
-    if (from.get(1)) // not a normal block
+    if (reader.get(1)) // not a normal block
     {
-        blockType = BlockType(from.get(2));
+        blockType = BlockType(reader.get(2));
         isValid &= blockType != NORMAL;
-        isMixed = from.get(1);
+        isMixed = reader.get(1);
         for (int i = 0; i < 2; ++i)
-            table[i] = uint8_t(from.get(5));
+            table[i] = uint8_t(reader.get(5));
         table[2] = 0;
         for (uint8_t &gain : subblockGain)
-            gain = uint8_t(from.get(3));
+            gain = uint8_t(reader.get(3));
         ends[0] = blockType == SHORT && (!isMixed || rateIndex < 6) ? kShortWindows * kShortBands[rateIndex][3]
                                                                     : longStarts[8];
         ends[1] = kSpectrumLines;
@@ -45,17 +45,17 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
     else
     {
         for (uint8_t &t : table)
-            t = uint8_t(from.get(5));
-        const uint32_t firstEndBand = from.get(4) + 1;
-        const uint32_t secondEndBand = firstEndBand + from.get(3) + 1;
+            t = uint8_t(reader.get(5));
+        const uint32_t firstEndBand = reader.get(4) + 1;
+        const uint32_t secondEndBand = firstEndBand + reader.get(3) + 1;
         ends[0] = longStarts[firstEndBand];
         ends[1] = longStarts[std::min(secondEndBand, 22u)];
     }
     for (int i = 0; i < 3; ++i)
         regionEnd[i] = uint16_t(std::min(ends[i], std::min<uint32_t>(pairedLines, kSpectrumLines)));
-    hasHighBandEmphasis = !header.isLowSampleRate() && from.get(1);
-    scaleFactorStep = from.get(1) ? 4 : 2;
-    quadrupleTable = uint8_t(from.get(1));
+    hasHighBandEmphasis = !header.isLowSampleRate() && reader.get(1);
+    scaleFactorStep = reader.get(1) ? 4 : 2;
+    quadrupleTable = uint8_t(reader.get(1));
     bands = &(blockType != SHORT ? tables.longBands : isMixed ? tables.mixedBands : tables.shortBands)[rateIndex];
 }
 
@@ -99,7 +99,7 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 {
     struct Row
     {
-        uint16_t end; // the row applies to codes below this one
+        uint16_t end; // the row applies to codes below this number, from the `end` of the previous row on
         uint8_t radix[4];
         uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
@@ -219,7 +219,7 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
         return false;
     std::fill(lines + count, lines + kSpectrumLines, 0.0f);
 
-    // The gain is 2 ^ (exponent / 4). Mid and side are stored with a gain of sqrt(2).
+    // The gain is 2 ^ (exponent / 4). Mid and side are stored with a gain of sqrt(2), which the 2 removes.
     const int frameExponent = granule.globalGain - 210 - (isJoint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
     for (int band = 0; band < bands.count && line < count; ++band)

@@ -9,7 +9,7 @@
 constexpr float kHalfPower = 0.70710677f;
 
 // Converts an angle to the range from -180 up to 180 degrees.
-static float normalise(float angle)
+static float wrapAngle(float angle)
 {
     if (!std::isfinite(angle))
         return 0;
@@ -22,11 +22,13 @@ static float normalise(float angle)
     return angle;
 }
 
+// The arcs in this file go clockwise from `from` to `to`.
 static float clockwiseWidth(float from, float to)
 {
     return from <= to ? to - from : 360 - (from - to);
 }
 
+// The angle in the middle of an arc.
 static float middle(float from, float to)
 {
     const float half = (from + to) / 2;
@@ -78,7 +80,7 @@ struct Overlap
 
 Pan::Speaker Pan::speakerAt(int channel, float angle)
 {
-    angle = normalise(angle);
+    angle = wrapAngle(angle);
     return {channel, angle, std::sin(angle * kRadiansPerDegree), std::cos(angle * kRadiansPerDegree)};
 }
 
@@ -230,7 +232,8 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     return ZIRK_OK;
 }
 
-// Pans between opposite speakers, with constant power over the half circle between them.
+// Pans between opposite speakers, with constant power over the half circle between them. `cosine` is that of the angle
+// between the source and the first speaker.
 static void panOpposite(float cosine, float &first, float &second, float level)
 {
     const float root = std::sqrt(2 - cosine * cosine);
@@ -258,7 +261,7 @@ void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second
 void Pan::panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
                          float level) const
 {
-    direction = normalise(direction);
+    direction = wrapAngle(direction);
     if (mRing.count == 0)
     {
         if (!hasStereo())
@@ -303,6 +306,7 @@ void Pan::panToDirection(bool normalised, int rowStride, float *column, float di
     }
     if (!mHasGap)
         return;
+    // The source is between a speaker and the virtual speaker beside it: only the real one plays it.
     for (const Arc &half : mGapHalves)
         if (isInArc(direction, half.first.angle, half.second.angle))
             column[half.first.channel * rowStride] += level;
@@ -312,7 +316,7 @@ void Pan::panToDirection(bool normalised, int rowStride, float *column, float di
 void Pan::panArc(bool normalised, int rowStride, float *column, float direction, float extent, float level) const
 {
     float gains[kMaxChannels] = {};
-    const float start = normalise(direction - extent / 2);
+    const float start = wrapAngle(direction - extent / 2);
     bool isCovered = false;
     for (const Pair &pair : mPairs)
     {
@@ -327,6 +331,7 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
     }
     if (!isCovered && mHasGap)
     {
+        // The whole source is between a speaker and the virtual speaker beside it: only the real one plays it.
         const Arc &half = mGapHalves[0];
         const bool isInFirstHalf = Overlap(half.first.angle, half.width, start, extent).count != 0;
         gains[mGapHalves[isInFirstHalf ? 0 : 1].first.channel] += 1;
@@ -411,7 +416,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     }
     if (mRing.count == 0)
         return;
-    // Each of the two source channels is spread over its half of the circle.
+    // The left output gets the channels on the left half of the circle, the right output those on the right half.
     float leftAndRight[kMaxChannels * 2] = {};
     panToDirection(true, 2, leftAndRight, -90, 180, leftLevel * 1.4142135f);
     panToDirection(true, 2, leftAndRight + 1, 90, 180, rightLevel * 1.4142135f);
@@ -454,7 +459,7 @@ void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, flo
         // `border`, the right channel the half that starts there. `scale` then narrows the whole circle to the extent
         // of the source. The half circle that contains the back is split there, since after the narrowing its two parts
         // lie at opposite ends of the source.
-        const float border = normalise(rotation - direction);
+        const float border = wrapAngle(rotation - direction);
         const float scale = extent / 360;
         const auto panWhole = [&](float *column, float centre)
         { panToDirection(true, rowStride, column, direction + scale * centre, 180 * scale, level); };
@@ -491,7 +496,7 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
 {
     const int count = mRing.count;
     const float scale = extent / 360;
-    rotation = normalise(rotation);
+    rotation = wrapAngle(rotation);
     const float steps = rotation / 360 * float(count);
     const int wholeSteps = int(std::floor(steps));
     // addNormalizedGains() limits the total power of all channels. But if the target consists of stereo pairs, each
@@ -500,12 +505,12 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
 
     for (int i = 0; i < count; ++i)
     {
-        // The speaker's angle relative to the source's direction, before the circle is narrowed to the extent.
+        // The source speaker's angle relative to `direction`, before the circle is narrowed to the extent.
         float angle = 0;
         if (count == 1)
-            angle = normalise(mRing[0].angle - direction + rotation);
+            angle = wrapAngle(mRing[0].angle - direction + rotation);
         else if (flags & kKeepSpeakerAngles)
-            angle = normalise(mPairs[i].first.angle - direction + rotation);
+            angle = wrapAngle(mPairs[i].first.angle - direction + rotation);
         else
         {
             // Rotated by a whole number of speakers, and then by a part of the arc to the next speaker.
@@ -513,7 +518,7 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
             float width = mPairs[sourceIndex].width;
             if (width >= 180)
                 width = clockwiseWidth(mRing[sourceIndex].angle, mRing[(sourceIndex + 1) % count].angle);
-            angle = normalise(mRing[sourceIndex].angle - direction + width * (steps - float(wholeSteps)));
+            angle = wrapAngle(mRing[sourceIndex].angle - direction + width * (steps - float(wholeSteps)));
         }
 
         float *column = matrix + mRing[i].channel;
@@ -522,8 +527,8 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
             target.panToDirection(true, rowStride, column, direction + scale * angle, 0, level);
             continue;
         }
-        // The back corresponds to both ends of the narrowed source. A speaker that is close to the back is played at
-        // both ends, so that it doesn't jump from one to the other.
+        // The back corresponds to both ends of the narrowed source. The channel of a source speaker that is close to
+        // the back is played at both ends, so that it doesn't jump from one to the other.
         const float weight = (210 - std::fabs(angle)) / 60;
         const float otherEnd = angle < 0 ? angle + 360 : angle - 360;
         float gains[kMaxChannels] = {};

@@ -30,17 +30,21 @@ public:
     bool hasStereo() const { return mStereoLeft.count != 0; }
     bool hasMono() const { return mMono.count != 0; }
 
-    // --- For one source channel. `column` gets one gain for each channel of the layout, at the distance `rowStride`.
+    // Pans one source channel to the speakers of this layout. `column` gets one gain for each channel of the layout.
+    // With `normalised`, the power of all gains together is that of `level`.
     void panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
                         float level) const;
+    // Mixes all channels of this layout to mono, with one gain for each of them.
     void sumMono(float *gains, float lfeGain, float level) const;
+    // Like panToDirection(), and also plays the source channel on the low-frequency speaker.
     void sumMonoToSurround(int rowStride, float *matrix, float direction, float extent, float lfeGain,
                            float level) const;
 
-    // For two source channels. `position` is from -100 (left) to 100 (right). The gains of the right channel start at
-    // `offset`.
+    // Mixes all channels of this layout to stereo. `position` is from -100 (left) to 100 (right). The gains for the
+    // left output start at gains[0], those for the right output at gains[offset].
     void sumStereo(int offset, float *gains, float position, float lfeGain, float level) const;
-    // For two source channels: the left one has column 0 of the matrix, the right one column 1.
+    // Pans two source channels to the speakers of this layout. The left one has column 0 of the matrix, the right one
+    // column 1.
     void sumStereoToSurround(int rowStride, float *matrix, float direction, float extent, float rotation, float lfeGain,
                              float level) const;
 

@@ -172,7 +172,7 @@ private:
     float distanceGain(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
     // The level of a height channel relative to an ear-level channel, when both are mixed down to mono or stereo.
-    float heightLevel() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
+    float heightLevel() const { return std::sqrt(float(mInputHeightLayout.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
@@ -193,14 +193,14 @@ private:
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // may differ from the channel count of mInputMode: then the input is first mixed to that
     int mMatrixOutputs = 0;
-    bool mSkipsRamp = false; // the next block uses the new matrix immediately
-    const Pan *mInput = nullptr;
-    const Pan *mOutput = nullptr;
-    const Pan *mSurround = nullptr; // layout of the output speaker mode, or &mEnabledSurround
-    Pan mEnabledSurround;           // the same layout with only the speakers that the host has enabled on this unit
-    Pan mSurroundHeight;            // the height channels of mSurround
-    Pan mInputHeight;               // the height channels of mInput
-    ActiveSpeakers mActiveSpeakers; // the active speakers of mSurround
+    bool mSkipsRamp = false;              // the next block uses the new matrix immediately
+    const Pan *mInput = nullptr;          // layout of the input; null before the first block
+    const Pan *mOutput = nullptr;         // layout of the output
+    const Pan *mSurroundLayout = nullptr; // layout of the output speaker mode, or &mEnabledSurroundLayout
+    Pan mEnabledSurroundLayout;     // the same layout with only the speakers that the host has enabled on this unit
+    Pan mSurroundHeightLayout;      // the height channels of mSurroundLayout
+    Pan mInputHeightLayout;         // the height channels of mInput
+    ActiveSpeakers mActiveSpeakers; // the active speakers of mSurroundLayout
 };
 
 constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
@@ -327,7 +327,7 @@ ZIRK_SPEAKERMODE DSPPanner::outputMode() const
 
 ZIRK_RESULT DSPPanner::applyParameters(const PanParameters &parameters)
 {
-    const bool hasNewSpeakers = !mSurround || parameters.speakerMode != mParameters.speakerMode ||
+    const bool hasNewSpeakers = !mSurroundLayout || parameters.speakerMode != mParameters.speakerMode ||
                                 parameters.enabledSpeakers != mParameters.enabledSpeakers;
     mParameters = parameters;
     if (hasNewSpeakers)
@@ -346,16 +346,16 @@ ZIRK_RESULT DSPPanner::updateLayouts()
     ZIRK_TRY(mSystem->getChannelLayout(mode, &layout));
     const uint32_t allChannels = (1u << layout->channels()) - 1;
     const uint32_t chosen = speakerMaskToChannelMask(mParameters.enabledSpeakers, mode) & allChannels;
-    mSurround = layout;
+    mSurroundLayout = layout;
     if (chosen != allChannels)
     {
-        ZIRK_TRY(mEnabledSurround.initFromLayout(*layout, chosen, false));
-        mSurround = &mEnabledSurround;
+        ZIRK_TRY(mEnabledSurroundLayout.initFromLayout(*layout, chosen, false));
+        mSurroundLayout = &mEnabledSurroundLayout;
     }
-    mSurroundHeight = Pan();
-    if (mSurround->hasHeight())
-        ZIRK_TRY(mSurroundHeight.initFromLayout(*mSurround, chosen, true));
-    return mActiveSpeakers.update(*mSystem, *mSurround, mode);
+    mSurroundHeightLayout = Pan();
+    if (mSurroundLayout->hasHeight())
+        ZIRK_TRY(mSurroundHeightLayout.initFromLayout(*mSurroundLayout, chosen, true));
+    return mActiveSpeakers.update(*mSystem, *mSurroundLayout, mode);
 }
 
 static ZIRK_SPEAKERMODE speakerModeOf(const ZIRK_DSP_BUFFER_ARRAY &buffers, ZIRK_SPEAKERMODE systemMode)
@@ -412,7 +412,8 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         const Placement placement = {heard.azimuth,      extentOf(heard), heard.forwardAzimuth,
                                      STEREO_DISTRIBUTED, lfeGain,         level};
         panChannels(*mActiveSpeakers, result, placement);
-        panHeightChannels(mSurroundHeight.ringCount() ? mSurroundHeight : *mActiveSpeakers, result, placement);
+        panHeightChannels(mSurroundHeightLayout.ringCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
+                          placement);
     };
     const auto levelOf = [](const Matrix &of, int channel)
     {
@@ -448,16 +449,16 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 // Pans the height channels of the input. In a mono target, each of them is as loud as an ear-level channel.
 void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
-    if (mInputHeight.ringCount() == 0 || placement.level == 0)
+    if (mInputHeightLayout.ringCount() == 0 || placement.level == 0)
         return;
     const float relativeLevel = target.hasMono() ? heightLevel() : 1;
-    Pan::sumSurround(mInputHeight, target, Matrix::kStride, matrix.gains, 0, placement.direction, placement.extent,
-                     placement.rotation, 0, placement.level * relativeLevel);
+    Pan::sumSurround(mInputHeightLayout, target, Matrix::kStride, matrix.gains, 0, placement.direction,
+                     placement.extent, placement.rotation, 0, placement.level * relativeLevel);
 }
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
-    const bool hasHeightSpeakers = mSurroundHeight.ringCount() != 0;
+    const bool hasHeightSpeakers = mSurroundHeightLayout.ringCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
     const float toHeight = hasHeightSpeakers ? std::max(mParameters.heightBlend, 0.0f) : 0;
@@ -472,11 +473,11 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
                          share * (1 - mParameters.panBlend)};
     };
     if (toHeight < 1)
-        panChannels(*mSurround, matrix, placement(1 - toHeight));
+        panChannels(*mSurroundLayout, matrix, placement(1 - toHeight));
     if (toHeight > 0)
-        panChannels(mSurroundHeight, matrix, placement(toHeight));
-    panHeightChannels(*mSurround, matrix, placement(toEarLevel));
-    panHeightChannels(mSurroundHeight, matrix, placement(1 - toEarLevel));
+        panChannels(mSurroundHeightLayout, matrix, placement(toHeight));
+    panHeightChannels(*mSurroundLayout, matrix, placement(toEarLevel));
+    panHeightChannels(mSurroundHeightLayout, matrix, placement(1 - toEarLevel));
 }
 
 // For an input whose channel count fits no speaker mode: combines the default downmix to the channels of its mode with
@@ -503,9 +504,9 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
         mInputChannels = inputChannels;
         ZIRK_TRY(mSystem->getChannelLayout(inputMode, &mInput));
         mInputMode = inputMode;
-        mInputHeight = Pan();
+        mInputHeightLayout = Pan();
         if (mInput->hasHeight())
-            ZIRK_TRY(mInputHeight.initFromLayout(*mInput, kAllSpeakers, true));
+            ZIRK_TRY(mInputHeightLayout.initFromLayout(*mInput, kAllSpeakers, true));
     }
     const int inputs = mInput->channels();
     const int outputs = mOutput->channels();
@@ -530,17 +531,18 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     }
     else if (mParameters.panningMode == PAN_MONO)
     {
+        // The low-frequency channel gets the same gain as each of the other channels.
         mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
-        mInputHeight.sumMono(matrix.gains, 0, heightLevel());
+        mInputHeightLayout.sumMono(matrix.gains, 0, heightLevel());
     }
     else if (mParameters.panningMode == PAN_STEREO)
     {
         mInput->sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0.70710677f, 1);
-        mInputHeight.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
+        mInputHeightLayout.sumStereo(kStride, matrix.gains, mParameters.stereoPosition, 0, heightLevel());
     }
     else
     {
-        const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurround->lfeChannel() >= 0;
+        const bool isLfeAdded = mInput->lfeChannel() < 0 && mSurroundLayout->lfeChannel() >= 0;
         const bool isLfeSilent = mParameters.lfeLevelDb <= -80 || (isLfeAdded && !mParameters.addsLfe);
         const float lfeGain = isLfeSilent ? 0 : std::pow(10.0f, mParameters.lfeLevelDb / 20);
         if (mParameters.panBlend > 0)
@@ -594,7 +596,7 @@ bool DSPPanner::isPassThrough() const
         (mParameters.stereoSeparation != kParameters[ZIRK_DSP_PAN_SURR_STEREO_SEPARATION].floatdesc.defaultvalue ||
          mParameters.stereoAxis != 0))
         return false;
-    return mParameters.panBlend == 0 && mSurround != &mEnabledSurround && mParameters.extent == 360 &&
+    return mParameters.panBlend == 0 && mSurroundLayout != &mEnabledSurroundLayout && mParameters.extent == 360 &&
            mParameters.rotation == 0 && (mParameters.lfeLevelDb == 0 || mInput->lfeChannel() < 0) &&
            mParameters.heightBlend == 0;
 }
@@ -604,6 +606,7 @@ ZIRK_RESULT DSPPanner::processQuery(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
+    // If there was no input in the last block, a new sound starts now, and takes the latest parameters.
     if (frames > 0 && std::exchange(mLastInputTick, mJob.mTick) + 1 != mJob.mTick)
     {
         PanParameters newest;

@@ -194,7 +194,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
         ZIRK_OS_Net_Connect(nextServer.host, nextServer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
-    // The send buffer of a new socket has room for the whole request.
+    // One call writes the whole request, because the send buffer of a new socket has room for it.
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 
@@ -228,7 +228,8 @@ ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return mKeepsAllData ? readReceived(buffer, size, read) : download(buffer, size, read);
 }
 
-// Prepares a new read: clears the flag of a cancelled one, unless the file still refuses all reads.
+// Prepares a new read or seek, because an earlier one may have been cancelled. But while the file refuses all reads,
+// the new one is cancelled, too.
 void FileNet::resetCancel()
 {
     mReadCancelled = false;
@@ -243,12 +244,12 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && uint64_t(mReceived.count()) < wanted)
     {
-        const int receivedBytes = mReceived.count();
-        uint32_t bytesReceived = 0;
-        ZIRK_TRY(mReceived.ensureCapacity(receivedBytes + int(kMaxBytesPerRead)));
-        ZIRK_TRY(mReceived.resize(receivedBytes + int(kMaxBytesPerRead)));
-        result = download(&mReceived[receivedBytes], kMaxBytesPerRead, &bytesReceived);
-        ZIRK_TRY(mReceived.resize(receivedBytes + int(bytesReceived)));
+        const int previousBytes = mReceived.count();
+        uint32_t downloadedBytes = 0;
+        ZIRK_TRY(mReceived.ensureCapacity(previousBytes + int(kMaxBytesPerRead)));
+        ZIRK_TRY(mReceived.resize(previousBytes + int(kMaxBytesPerRead)));
+        result = download(&mReceived[previousBytes], kMaxBytesPerRead, &downloadedBytes);
+        ZIRK_TRY(mReceived.resize(previousBytes + int(downloadedBytes)));
     }
     const uint32_t receivedBytes = uint32_t(mReceived.count());
     *read = std::min(size, receivedBytes - std::min(mReadPosition, receivedBytes));
@@ -261,7 +262,7 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
 ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
-    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station may play for days
+    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station never ends
     if (mPosition < end && !mReadCancelled)
     {
         size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMaxBytesPerRead}));

@@ -10,7 +10,7 @@
 
 // The most instruments, samples or patterns, because cells and orders have one byte for their numbers.
 constexpr int kMaxRecords = 256;
-constexpr int kVoices = 64;
+constexpr int kDefaultVoices = 64; // if the host doesn't set `maxpolyphony`
 constexpr int kMaxVoices = 4096;
 
 constexpr uint8_t kMiddle = 32;    // pan
@@ -92,6 +92,7 @@ struct CodecIT::Offsets
         file.copy(at, 4 * uint32_t(count));
         file.skip(4 * uint32_t(statedCount - count));
     }
+    // Returns the lowest offset, or `end` if that is lower.
     uint32_t first(uint32_t end) const
     {
         for (uint32_t offset : at)
@@ -117,7 +118,8 @@ ZIRK_RESULT CodecIT::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
     ModuleReader file;
     ZIRK_TRY(file.load(*mFile));
     ZIRK_REQUIRE_OK(readSong(file));
-    const int polyphony = exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMaxVoices) : kVoices;
+    const int polyphony =
+        exinfo && exinfo->maxpolyphony > 0 ? std::min(exinfo->maxpolyphony, kMaxVoices) : kDefaultVoices;
     ZIRK_TRY(createChannels<ITChannel>(kMaxMusicChannels));
     ZIRK_TRY(createVoices<ITVoice>(polyphony));
     ZIRK_TRY(mOutputs.resize(2 * polyphony));
@@ -141,9 +143,9 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
     instrumentOffsets.read(file, header.instruments);
     sampleOffsets.read(file, header.samples);
     patternOffsets.read(file, header.patterns);
-    const uint32_t message = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
+    const uint32_t messageStart = header.messageLength && header.messageOffset ? header.messageOffset : file.size();
     ZIRK_TRY(readExtensions(file, header.flags & SONG_MIDI,
-                            instrumentOffsets.first(sampleOffsets.first(patternOffsets.first(message)))));
+                            instrumentOffsets.first(sampleOffsets.first(patternOffsets.first(messageStart)))));
     ZIRK_TRY(readMessage(file, header.messageOffset, header.messageLength));
     ZIRK_TRY(tagChannels(kMaxMusicChannels));
 
@@ -230,6 +232,7 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
         char id[4];
         file.copy(id, sizeof id);
         const uint32_t length = file.get<uint32_t>();
+        // "FX" and two digits: the effect in the slot with this number.
         const bool isSlot = hasId(id, "FX") && id[2] >= '0' && id[3] >= '0';
         if (!isSlot && !hasId(id, "PNAM") && !hasId(id, "CNAM") && !hasId(id, "CHFX") && !hasId(id, "EQFX"))
             break;
@@ -424,7 +427,8 @@ static ZIRK_RESULT copyChannels(std::span<const uint8_t> data, uint64_t length, 
     return ZIRK_OK;
 }
 
-// Limits the number of frames to what the rest of the file can contain.
+// Allocates the sample and reads its data. `length` may be wrong, so the number of frames is limited to what the rest
+// of the file can contain.
 ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convertFlags,
                                     bool mayUseDoubleDelta, ITSample *sample)
 {

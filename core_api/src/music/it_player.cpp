@@ -211,7 +211,8 @@ void CodecIT::processFlowCommands(ITChannel &channel, bool *hasJumped)
 }
 
 // The command "pattern break": continues at `row` of the next order. The list of orders may contain several songs, each
-// followed by an end marker. After the last order of a song, continues at the first order of the same song.
+// followed by an end marker. After the last order of a song, continues at the first order of the same song. If
+// `hasJumped`, a jump to an order in the same row has already set the next order, which doesn't change.
 void CodecIT::breakPattern(int row, bool hasJumped)
 {
     mNextRow = row < rowsAtOrder(mOrder) ? row : 0;
@@ -344,7 +345,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
             restartTonePortamento(channel);
         }
     }
-    else if (value >= 193 && upperRange == 1) // vibrato with this depth
+    else if (value >= 193 && upperRange == 1) // vibrato; `upperAmount` is its depth
     {
         if (isFirstTick && upperAmount)
         {
