@@ -152,7 +152,7 @@ public:
     {
         mRate = float(mSystem->mDSPSampleRate);
 
-        Ring *const rings[] = {&mEarly,        &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
+        Ring *const rings[] = {&mEarlyRing,    &mPreDelay,     &mLine[0].ring, &mLine[1].ring,
                                &mLine[2].ring, &mLine[3].ring, &mLine[4].ring, &mLine[5].ring,
                                &mLine[6].ring, &mLine[7].ring, &mAllpass[0],   &mAllpass[1]};
         float seconds[std::size(rings)] = {kEarlySeconds[kEarlyTaps - 1], kPreDelaySeconds};
@@ -177,9 +177,9 @@ public:
         }
 
         for (int i = 0; i < 2; ++i)
-            mAllpassLength[i] = toFrames(kAllpassSeconds[i]);
+            mAllpassDelay[i] = toFrames(kAllpassSeconds[i]);
         for (int i = 0; i < kEarlyTaps; ++i)
-            mEarlyLength[i] = toFrames(kEarlySeconds[i]);
+            mEarlyDelay[i] = toFrames(kEarlySeconds[i]);
         return ZIRK_OK;
     }
 
@@ -219,7 +219,7 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_SFXREVERB_DRY_LEVEL)));
-        const bool startsSound = std::exchange(mIsFirstBlock, false);
+        const bool isNewSound = std::exchange(mIsFirstBlock, false);
         if (!mIsAudible)
         {
             for (; frames > 0 && mDry.isMoving(); --frames, in += channels, out += channels)
@@ -229,14 +229,14 @@ public:
         }
 
         applyParameters(false);
-        if (startsSound)
+        if (isNewSound)
             finishRamps();
         if (std::exchange(mMustClearRoom, false))
         {
             clearRoom();
             mInputGain.skipNextRamp();
             // Jumps to 1 for a new sound. If a sound is already playing, jumps to 0, from where its input fades in.
-            mInputGain.rampTo(startsSound);
+            mInputGain.rampTo(isNewSound);
         }
         mInputGain.rampTo(1);
         beginBlock();
@@ -287,13 +287,13 @@ private:
         float sample = mEarlyTap.read(mPreDelay, mPosition, progress) * mEarlyGain.valueAt(progress) + kNoDenormals;
         for (int i = 0; i < 2; ++i)
         {
-            const float delayed = mAllpass[i].delayed(mPosition, mAllpassLength[i]) - sample * kAllpassGain;
+            const float delayed = mAllpass[i].delayed(mPosition, mAllpassDelay[i]) - sample * kAllpassGain;
             mAllpass[i][mPosition] = sample + delayed * kAllpassGain;
             sample = delayed;
         }
-        mEarly[mPosition] = sample;
+        mEarlyRing[mPosition] = sample;
         for (int i = 0; i < kEarlyTaps; ++i)
-            early[i] = mEarly.delayed(mPosition, mEarlyLength[i]);
+            early[i] = mEarlyRing.delayed(mPosition, mEarlyDelay[i]);
     }
 
     void renderLate(float (&late)[kLines], float progress)
@@ -376,6 +376,7 @@ private:
     // that it will read and that are older than the last clearRoom().
     void clearBeforeReading(uint32_t frames)
     {
+        // For a tap that reads the ring with the delay `length`.
         const auto clearRange = [&](Ring &ring, uint32_t length)
         {
             const uint32_t oldest = length - 1, newest = oldest - std::min(oldest, frames);
@@ -394,10 +395,10 @@ private:
             clearTap(mLine[i].ring, mLine[i].tap);
             clearRange(mLine[i].ring, mLine[i].outputTap);
         }
-        for (uint32_t length : mEarlyLength)
-            clearRange(mEarly, length);
+        for (uint32_t length : mEarlyDelay)
+            clearRange(mEarlyRing, length);
         for (int i = 0; i < 2; ++i)
-            clearRange(mAllpass[i], mAllpassLength[i]);
+            clearRange(mAllpass[i], mAllpassDelay[i]);
         mSamplesSinceClear += frames;
     }
 
@@ -407,9 +408,9 @@ private:
         for (int i = 0; i < kRoomParameters; ++i)
         {
             const float newValue = value<float>(i);
-            changed[i] = appliesAll || newValue != mApplied[i];
+            changed[i] = appliesAll || newValue != mAppliedValues[i];
             hasChanged |= changed[i];
-            mApplied[i] = newValue;
+            mAppliedValues[i] = newValue;
         }
         if (!hasChanged)
             return;
@@ -425,7 +426,7 @@ private:
         if (changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] || changed[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN])
             updateLowShelf();
         if (changed[ZIRK_DSP_SFXREVERB_HIGH_CUT])
-            mHighCut.target = onePole(std::pow(10.0f, -0.075f), mApplied[ZIRK_DSP_SFXREVERB_HIGH_CUT]);
+            mHighCut.target = lowpassCoefficient(std::pow(10.0f, -0.075f), mAppliedValues[ZIRK_DSP_SFXREVERB_HIGH_CUT]);
         updateGains();
     }
 
@@ -433,8 +434,8 @@ private:
 
     void updateDelays()
     {
-        const float early = mApplied[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
-                    late = early + mApplied[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
+        const float early = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_DELAY] / 1000,
+                    late = early + mAppliedValues[ZIRK_DSP_SFXREVERB_LATE_DELAY] / 1000;
         mEarlyTap.target = toFrames(early);
         for (int i = 0; i < kLines; ++i)
             mLateTap[i].target = toFrames(late + kLateSeconds[i]);
@@ -442,7 +443,7 @@ private:
 
     void updateDiffusion()
     {
-        const float angle = mApplied[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
+        const float angle = mAppliedValues[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
         mRotation.target = std::tan(angle);
         // Each of the three rotation steps amplifies by 1 / cos(angle), which this factor undoes.
         mLineScale.target = std::pow(std::cos(angle), 3.0f);
@@ -450,7 +451,7 @@ private:
 
     void updateDensity()
     {
-        const float density = mApplied[ZIRK_DSP_SFXREVERB_DENSITY];
+        const float density = mAppliedValues[ZIRK_DSP_SFXREVERB_DENSITY];
         const float firstSeconds =
             kFirstLineSeconds * std::clamp(0.1f + 9e-7f * density * density * density, 0.1f, 1.0f);
         for (int i = 0; i < kLines; ++i)
@@ -463,21 +464,21 @@ private:
 
     void updateDecay()
     {
-        const float decaySeconds = mApplied[ZIRK_DSP_SFXREVERB_DECAY_TIME] / 1000;
-        const float highDecaySeconds = decaySeconds * mApplied[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO] / 100;
+        const float decaySeconds = mAppliedValues[ZIRK_DSP_SFXREVERB_DECAY_TIME] / 1000;
+        const float highDecaySeconds = decaySeconds * mAppliedValues[ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO] / 100;
         for (Line &line : mLine)
         {
             const float loss = -60 / decaySeconds * line.seconds; // dB per pass through the line
             const float highLoss = -60 / highDecaySeconds * line.seconds - loss;
             line.gain.target = std::pow(10.0f, 0.05f * loss);
-            line.damping.target =
-                onePole(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f), mApplied[ZIRK_DSP_SFXREVERB_HF_REFERENCE]);
+            line.damping.target = lowpassCoefficient(std::min(std::pow(10.0f, 0.05f * highLoss), 1.0f),
+                                                     mAppliedValues[ZIRK_DSP_SFXREVERB_HF_REFERENCE]);
         }
     }
 
     // The coefficient of a lowpass y += coefficient * (x - y) that has the gain `gain` at `frequency`, or at half the
     // sample rate if that is lower.
-    float onePole(float gain, float frequency) const
+    float lowpassCoefficient(float gain, float frequency) const
     {
         if (gain >= 1)
             return 1;
@@ -490,9 +491,9 @@ private:
     void updateLowShelf()
     {
         // The square root of the shelf's gain.
-        const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
+        const float gain = std::pow(10.0f, mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
-        mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
+        mLowShelf = {std::tan(kPi * mAppliedValues[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
         mLowShelfMemory.adaptToCutoff(before, mLowShelf);
         mShelfBand.target = kRoot2 * (gain - 1);
         mShelfLow.target = gain * gain - 1;
@@ -502,9 +503,9 @@ private:
     // same for any decay time.
     void updateGains()
     {
-        const float late = mApplied[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
+        const float late = mAppliedValues[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
         const float baseGain = std::sqrt(2 / (early * early + late * late)) *
-                               decibelsToLinear(mApplied[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
+                               decibelsToLinear(mAppliedValues[ZIRK_DSP_SFXREVERB_WET_LEVEL]) * 0.35355338f;
         mEarlyGain.target = baseGain * early;
 
         float meanSquare = 0;
@@ -515,9 +516,9 @@ private:
     }
 
     float mRate = 0;
-    float mApplied[kRoomParameters] = {}; // the parameter values of the last block
-    double mTailDb = kTailEndDb;          // level of the tail, plus what this value loses during the pre-delay
-    uint32_t mPreDelayFramesLeft = 0;     // until the last input has left the pre-delay
+    float mAppliedValues[kRoomParameters] = {}; // the parameter values of the last block
+    double mTailDb = kTailEndDb;                // level of the tail, plus what this value loses during the pre-delay
+    uint32_t mPreDelayFramesLeft = 0;           // until the last input has left the pre-delay
     bool mIsAudible = false;
     bool mIsFirstBlock = true;
     GainRamp mDry, mInputGain;  // mInputGain is the gain at which the input enters the room
@@ -528,7 +529,7 @@ private:
     uint32_t mSamplesSinceClear = 0; // stops counting at mLongestRing
     uint32_t mPosition = 0;          // write position of all rings; falls by one for each sample
 
-    Ramp mHighCut = {0.98f};
+    Ramp mHighCut = {0.98f}; // coefficient of the two lowpasses; 1 passes the signal unchanged
     float mHighCutMemory[2] = {};
     StateFilter<float> mLowShelf = {1, kRoot2};
     StateHistory<float> mLowShelfMemory;
@@ -541,9 +542,9 @@ private:
 
     Ramp mEarlyGain = {0};
     Ring mAllpass[2] = {};
-    uint32_t mAllpassLength[2] = {};
-    Ring mEarly = {};
-    uint32_t mEarlyLength[kEarlyTaps] = {};
+    uint32_t mAllpassDelay[2] = {};
+    Ring mEarlyRing = {};
+    uint32_t mEarlyDelay[kEarlyTaps] = {};
 
     Ramp mLateGain = {0};
     Ramp mLineScale = {1};
