@@ -172,7 +172,8 @@ void AsyncManager::wakeUpdateThread()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    // Set between the passes, too: reportFailure below may call the host, whose commands are then executed immediately.
+    // gPassManager is set between the passes, too: reportFailure below may call the host, whose commands are then
+    // executed immediately.
     gPassManager = self;
     while (!self->mRuntime.isInitialized() && !self->mIsStopping)
         ZIRK_OS_Time_Sleep(5);
@@ -227,7 +228,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     mLastPassResult = ZIRK_OK; // errors from before this flush don't count
     result.note(update());
     const OfflineMixerPause pause(*this);
-    // A pass that is running now may have started before the commit, so wait for two passes.
+    // A pass that is running now may have started before update() committed the commands, so wait for two passes.
     for (const uint32_t countBefore = mPassCount; mIsAsynchronous && mPassCount - countBefore < 2;
          ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();

@@ -25,7 +25,8 @@ public:
     ~CommandQueue();
     ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024
 
-    // --- For the host's threads, which must hold the API lock. After makeRoom, `add` can't fail.
+    // --- For the host's threads, which must hold the API lock. After makeRoom, `add` can't fail. If makeRoom has to
+    // make a new ring buffer, it counts this in `usage` as a stall.
     ZIRK_RESULT makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage);
     void add(const QueuedCommand &command); // copies the command
     void commit();                          // lets the next pass read all commands that were added until now

@@ -115,7 +115,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, const void *&value)
 }
 
 // Infinity and NaN as various C libraries print them: "1.#INF", "-1.#IND".
-static ZIRK_RESULT parseSpecial(const char *field, float &value)
+static ZIRK_RESULT parseInfinityOrNaN(const char *field, float &value)
 {
     const uint32_t sign = *field == '-' ? 0x80000000 : 0;
     if (std::strstr(field, "INF"))
@@ -150,7 +150,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
         ZIRK_ASSERT_TEXT(read.ptr != field, "end != field", ZIRK_ERR_FORMAT);
         return ZIRK_OK;
     }
-    return parseSpecial(field, value);
+    return parseInfinityOrNaN(field, value);
 }
 
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value)

@@ -12,8 +12,8 @@ class SendEffectInstance;
 class VCAInstance;
 struct InReturnBus;
 
-// The copy of a mixer bus's state for the host's threads. A bus is also muted or paused if a bus that it plays into is;
-// the shadow is notified of this.
+// The copy of a mixer bus's state for the host's threads. A bus is also muted or paused if a bus that it plays into is:
+// setInheritedMute and setInheritedPaused tell this to the shadow.
 class BusShadow : public ModelShadow
 {
 public:
@@ -61,9 +61,9 @@ public:
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
     // --- Volume and pitch, as linear factors. An event calls setVolume and setPitch on its master track with the
-    // host's values. If another event plays it, the event instrument there calls the functions "FromEvent" with its own
-    // volume and pitch. The final values are the products of all these, of the authored and automated value and, for
-    // the volume, of the host's value for the bus and its VCAs.
+    // host's values. If another event plays this event, the event instrument there calls the functions "FromEvent" with
+    // its own volume and pitch. The final volume or pitch is the product of both values and of the bus's own property.
+    // The final volume also contains the volume that the host has set for the bus, and the volumes of its VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
@@ -134,7 +134,7 @@ public:
     // Events that play into this input bus, without stopped ones.
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
-    int mReferences = 1;
+    int mReferences = 1; // only for buses of the mixer, see PlaybackCore::acquireBusInstance
     // The mixer's clock when the last reference to the bus was removed, if the bus's clock was stopped at that time;
     // otherwise 0.
     ClockTime mPausedReleaseClock = 0;
@@ -178,6 +178,8 @@ private:
     MemoryUsage mMemoryUsage;
     uint32_t mTimePass = 0, mMemoryPass = 0; // numbers of the update passes to which the two sums belong
 
+    // The factors of the final values: set by setVolume and setPitch; the property with its curves, modulators and
+    // snapshots; set by the functions "FromEvent".
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
     bool mHasOwnClock = false; // the pitch is or was other than 1

@@ -56,6 +56,8 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     uint32_t total = 0, tailAlone = 0, tailWithInputs = 0;
     ZIRK_TRY(head->getCPUUsage(nullptr, &total));
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
+    // `total` is the time of the bus's units and of everything that plays into the bus. The time of the latter alone is
+    // tailWithInputs - tailAlone.
     const uint32_t chain = total + tailAlone;
     *exclusive = (chain > tailWithInputs ? chain - tailWithInputs : 0) + timeUsage().mixer;
     *inclusive = total;

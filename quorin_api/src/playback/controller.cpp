@@ -160,6 +160,7 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mPoint)->destination);
     const auto blend = [&](float from, float to) { return from + transition.progress * (to - from); };
 
+    // Without points, the curve changes the property only during a transition that has a curve of its own for it.
     if (mCurve->mPoints.isEmpty())
     {
         const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;

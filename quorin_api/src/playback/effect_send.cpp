@@ -39,8 +39,8 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    // Set before the loop, because the return bus may contain a send that leads back to this one. Then the loop also
-    // reads this value.
+    // mFeedsSideChain must have a value before the loop: the return bus may contain a send that leads back to this one,
+    // and would read it.
     mFeedsSideChain = false;
     bus->eachEffect([this](const EffectInstance &effect) { mFeedsSideChain |= effect.feedsSideChain(); });
     ZIRK_TRY(setAlwaysProcessed(mFeedsSideChain));
@@ -71,10 +71,10 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// The loudness of events is compared to find the quietest ones. So the gain must not depend on whether the event is
-// virtual, which mutes its send units, or on whether a block was mixed, which tells them the volume of the return bus.
-// It is calculated here instead of read from the unit. The buses into which the return bus plays don't count, as the
-// event's own output buses don't count either.
+// Calculates the gain instead of reading it from the send unit. The unit's gain can't be used to compare the loudness
+// of events: it is 0 while the event is virtual, and contains the return bus's volume only after a block was mixed. Of
+// the return bus, only its own volume counts, not the volumes of the buses that it plays into, because the event's
+// output buses don't count either.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

@@ -42,6 +42,7 @@ private:
     DynamicArray<Target> mTargets;
 };
 
+// Measures the spectrum of its bus for modulators. Sends no signal to other effects.
 class SpectralSideChainEffectInstance final : public EffectInstance
 {
 public:
@@ -53,7 +54,7 @@ public:
     ~SpectralSideChainEffectInstance() override;
 
     const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
-    float level() const { return mLevel; }
+    float level() const { return mLevel; } // dB
     bool feedsSideChain() const override { return true; }
 
 private:
@@ -68,7 +69,7 @@ private:
     float mLevel;
 };
 
-// Connects `target` to all side chains in `effects` that list it, and adds it to `effects`, where later side chains
-// find it.
+// Connects `target` to all side chains in `effects` that list it, and adds `target` to `effects`, where later side
+// chains find it.
 ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);
 void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);

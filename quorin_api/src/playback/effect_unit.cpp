@@ -151,7 +151,7 @@ void UnitEffectInstance::reportPluginToHost(bool created)
 }
 
 // --- Levels. An object panner sends its sound to audio objects of the device, not to its output. So its input is
-// measured instead, and multiplied with its gain.
+// measured instead, and multiplied with the gain of that send (linear_gain_additive).
 
 uint32_t UnitEffectInstance::meteringUsersOfInput() const
 {

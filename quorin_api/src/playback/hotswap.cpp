@@ -1,5 +1,6 @@
 // Live update: an authoring tool has changed models while they play. The models already have their new data. Here, each
-// object that plays is adapted to its model. A failure doesn't stop the update of the other objects.
+// object that plays is adapted to its model; `lookup` contains the models that were changed or added. A failure doesn't
+// stop the update of the other objects.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"

@@ -42,8 +42,8 @@ public:
     bool anyModulatorHasRelease() const;
     State state() const { return mState; }
 
-    // Times in seconds, measured with the owner's clock or the global one. A float would be too coarse after some
-    // hours.
+    // Times in seconds, measured with the owner's clock or the global one. Elapsed times are doubles, because a float
+    // would be too coarse after some hours.
     float deltaTime(bool onGlobalClock) const; // time between the last two update passes
     double elapsedTime(bool onGlobalClock) const;
     double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the stop
@@ -113,6 +113,7 @@ protected:
     float toSliderScale(float value) const;
     ZIRK_RESULT setValue(float value);
 
+    // TimeBase::Parent means the mixer's clock, which is the global clock here.
     bool usesGlobalClock() const { return mModel.mTimeBase == ModulatorModel::TimeBase::Parent; }
     float deltaTime() const { return mContext.manager.deltaTime(usesGlobalClock()); }
     double elapsedTime() const { return mContext.manager.elapsedTime(usesGlobalClock()); }

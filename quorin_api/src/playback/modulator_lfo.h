@@ -21,10 +21,10 @@ private:
     bool isTempoSynced() const { return lfoModel().mLFOFlags & LFOModulatorModel::TempoSync; }
     const LFOModulatorModel &lfoModel() const { return modulatorAs<LFOModulatorModel>(mModel); }
 
-    float mRate = 0;
+    float mRate = 0;         // Hz; if isTempoSynced(), the length of a cycle in beats
     float mDepth = 0;        // distance between the lowest and the highest value
     float mInitialPhase = 0; // degrees
-    float mOffset = 0;       // percent
+    float mOffset = 0;       // shifts all values up, in percent of half of mDepth
     bool mIsRunning = false;
     double mLastTime = 0;
     double mPhase = 0;     // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours

@@ -25,6 +25,7 @@ void SeekModulatorInstance::reset()
     mIsSeeking = false;
 }
 
+// Makes the first step wait for the next update pass.
 void SeekModulatorInstance::prepare()
 {
     if (mLastUpdate != kNever)

@@ -28,5 +28,5 @@ private:
     // The present position on the slider scale of the property's mapping (see MappingModel), as a double. mValue alone
     // could be too coarse for the small step of one update pass, and would never move.
     double mPosition = 0;
-    bool mIsSeeking = false;
+    bool mIsSeeking = false; // the value hasn't reached its target yet, so mPosition is valid
 };

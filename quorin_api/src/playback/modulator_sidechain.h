@@ -37,6 +37,7 @@ private:
     float mReleaseStart = 0;            // mPosition when the release began
 };
 
+// Follows the level of all side chains that list it.
 class SideChainModulatorInstance final : public LevelFollower
 {
 public:
@@ -49,6 +50,7 @@ private:
     const SideChainModulatorModel &levelModel() const { return modulatorAs<SideChainModulatorModel>(mModel); }
 };
 
+// Follows the level or the centre of gravity (centroid) of a band of the spectrum.
 class SpectralSideChainModulatorInstance final : public LevelFollower
 {
 public:

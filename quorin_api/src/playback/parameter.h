@@ -28,7 +28,7 @@ public:
     enum class State : uint8_t
     {
         Inactive,
-        Starting,
+        Starting, // the event is about to play; new values still apply immediately, without a limited seek speed
         // The event plays. The value may change by itself, or can't change at all if the parameter is
         // LockedWhileActive.
         Active
@@ -120,7 +120,8 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls these when it starts. refreshControllers activates the curves and gives them the parameter's
-    // value; then `start` starts the instruments whose conditions are met, if `startsInstruments` is true.
+    // value; updateControllers only gives them the value again. Then `start` starts the instruments whose conditions
+    // are met, if `startsInstruments` is true.
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool startsInstruments);

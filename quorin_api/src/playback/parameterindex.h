@@ -42,6 +42,7 @@ private:
     static const char *nameOf(const ParameterInstance *parameter) { return parameter->parameterModel().mName.text(); }
     static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
     static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
+    // Returns the position in mByName where `name` belongs: before all entries with an equal name, or after them.
     ParameterInstance *const *findEntry(const char *name, bool isAfterEqualNames) const
     {
         return std::partition_point(mByName.begin(), mByName.end(),

@@ -60,7 +60,7 @@ public:
 
     ZIRK::System *mSystem = nullptr;
     const SystemCore *mEngine = nullptr; // the internals of mSystem
-    ModelRegistry *mLookup = nullptr;
+    ModelRegistry *mLookup = nullptr;    // finds the models of all loaded banks by their IDs
 
     // --- Time.
     ClockTime mMasterClock = 0;     // clock of the engine's master channel group, read at the start of each update pass
@@ -102,7 +102,7 @@ public:
     Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
-    IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
+    IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties; // modulators change them now
     // Limits how many instruments play. Events and playlists may contain each other, so a damaged or badly made bank
     // could start them without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
@@ -138,8 +138,8 @@ public:
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
     void releaseBusInstance(BusInstance *instance);
     void destroyIdleBuses();
-    // Called when a model is unloaded. Destroys the bus, VCA or effect of the mixer that has this model; other buses
-    // and events continue without it. Tracks are not destroyed here, but with their event.
+    // Called when a model is unloaded. Destroys the objects that play this model: the bus of the mixer, the VCA, or the
+    // effects on all buses and tracks. Everything else continues without them. Tracks are destroyed with their event.
     void onBusUnload(const BusModel &bus);
     void onVCAUnload(const VCAModel &vca);
     void onEffectUnload(const EffectModel &effect);
@@ -152,9 +152,9 @@ public:
     IntrusiveList<BusInstance, InPendingPauses> mPendingPauses;
     ZIRK_RESULT applyPauses();
 
-    IntrusiveList<BusInstance, InBuses> mGlobalBuses;
-    IntrusiveList<BusInstance, InBuses> mInputBuses;
-    IntrusiveList<BusInstance, InBuses> mEventBuses;
+    IntrusiveList<BusInstance, InBuses> mGlobalBuses; // buses of the mixer
+    IntrusiveList<BusInstance, InBuses> mInputBuses;  // the buses that events play into
+    IntrusiveList<BusInstance, InBuses> mEventBuses;  // the tracks of all events
     BusInstance *mMasterBus = nullptr;
     // Whether an authoring tool has muted the bus with this model.
     bool isMutedByTool(const ZIRK_GUID &model) const { return mBusesMutedByTool.contains(model); }

@@ -59,7 +59,7 @@ public:
     // True from the moment in which the event plays until it has stopped completely, with all releases and tails.
     virtual bool isTimelineActive() const = 0;
     virtual bool isStopped() const = 0;
-    // Counts the starts of all events in the runtime. Returns the number of this event's last start.
+    // All starts of events in the runtime are numbered. Returns the number of this event's last start.
     virtual uint32_t startCounter() const = 0;
     virtual Ticks timelinePosition() const = 0;
     virtual float tempo() const = 0; // beats per minute
@@ -67,8 +67,8 @@ public:
     // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
     virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;
     virtual ParameterInstance *findOwnOrGlobalParameter(const ZIRK_GUID &model) = 0;
-    // Called when a parameter has changed on which the instrument's conditions depend. If they are met now, the
-    // instrument starts at `clock`, otherwise it stops.
+    // Called when a parameter has changed on which the instrument's conditions depend. If the conditions are met now,
+    // the instrument starts at `clock`, otherwise it stops.
     virtual ZIRK_RESULT reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     // --- 3D position.
@@ -81,7 +81,8 @@ public:
 
     // Whether the bus or event into which this event plays is muted.
     virtual bool isOutputMuted() const = 0;
-    // Called when that mute has changed: mutes the sends of the event's tracks, which lead past the muted bus.
+    // Called when isOutputMuted has changed: mutes or unmutes the sends of the event's tracks, because their signal
+    // doesn't pass through the muted bus.
     virtual ZIRK_RESULT applyMuteOfOutput() = 0;
 
     // --- The event's effects. They are created and destroyed together with their buses.

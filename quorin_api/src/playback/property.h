@@ -162,6 +162,7 @@ public:
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
+    // Calculates the value of the curves again and, if it has changed, all later steps.
     ZIRK_RESULT updateAutomation(ClockTime changeClock);
     // Calculates the value with all curves, but without modulators, for this position on the timeline. With null, for
     // the present position.

@@ -21,8 +21,9 @@ public:
     ZIRK_RESULT setIntensity(float percent); // set by an event instrument, if another event plays the snapshot
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
-    // In percent.
+    // Returns the product of the snapshot's own intensity and that of its event instrument, in percent.
     float effectiveIntensity() const { return mOwnIntensity * mInstrumentIntensity * 0.01f; }
+    // Returns the present value of an entry if curves or modulators change it, else the authored value.
     float entryValue(const SnapshotEntry &entry) const;
 
     const PropertyOwner *model() const override { return &mModel; }

@@ -62,7 +62,7 @@ struct MemoryUsage
     }
 };
 
-// A copy of both records that the host's threads may read at any time.
+// A copy of TimeUsage and MemoryUsage that the host's threads may read at any time.
 struct PublishedUsage
 {
     Relaxed<uint32_t> update = 0u, updateInclusive = 0u;

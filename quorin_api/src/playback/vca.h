@@ -51,7 +51,7 @@ private:
     const ModelReference mModelReference{&mModel};
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
-    DynamicArray<VCAInstance *> mControllingVCAs; // the parents; each gets a reference
+    DynamicArray<VCAInstance *> mControllingVCAs; // the parents; this VCA has a reference to each
     float mParentGain = 1;                        // product of the volumes of all parents
     float mAutomationVolume = 1;
 };
