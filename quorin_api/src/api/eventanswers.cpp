@@ -170,7 +170,7 @@ ZIRK_RESULT ShadowEventDescription::is3D(bool &is3D)
                static_cast<const InstrumentModel &>(model).mDistance > FLT_EPSILON;
     };
     is3D = getCachedAnswer(*mEvent.mAPIData, APIData::Is3DValid, APIData::Is3D,
-                           [&] { return AnswerWalk(models, "is3D", true).run(mEvent, isSpatial); });
+                           [&] { return AnswerWalk(models, "is3D", true).visitUntil(mEvent, isSpatial); });
     return ZIRK_OK;
 }
 
@@ -185,7 +185,7 @@ ZIRK_RESULT ShadowEventDescription::isOneshot(bool &oneshot)
         return isEndless(static_cast<const InstrumentModel &>(model));
     };
     oneshot = getCachedAnswer(*mEvent.mAPIData, APIData::IsOneshotValid, APIData::IsOneshot,
-                              [&] { return !AnswerWalk(models, "isOneShot", false).run(mEvent, neverEnds); });
+                              [&] { return !AnswerWalk(models, "isOneShot", false).visitUntil(mEvent, neverEnds); });
     return ZIRK_OK;
 }
 
@@ -202,7 +202,7 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
         return waveform && waveform->mLoadingMode == WaveformLoadingMode::Stream;
     };
     isStream = getCachedAnswer(*mEvent.mAPIData, APIData::IsStreamValid, APIData::IsStream,
-                               [&] { return AnswerWalk(models, "isStream", true).run(mEvent, playsStream); });
+                               [&] { return AnswerWalk(models, "isStream", true).visitUntil(mEvent, playsStream); });
     return ZIRK_OK;
 }
 

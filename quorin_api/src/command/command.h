@@ -21,9 +21,9 @@
 // of plain data; a text or a list must be the last. If the arguments of the call are not exactly these fields in this
 // order, the command lists the arguments itself: `auto arguments() { return std::tie(name, value); }`.
 //
-// Replays find commands by name in a global list. A command is in this list if some code instantiates Queued<> for it,
-// which the exported method does that uses the command. A command that only old captures contain has no such method, so
-// its file instantiates Queued<> itself: `template struct Queued<OldCommand>;`.
+// Replays find commands by name in a global list. A command joins this list when some code instantiates Queued<> for
+// it. Usually, this is the exported method that uses the command. A command that only old captures contain has no such
+// method, so its file must instantiate Queued<> itself: `template struct Queued<OldCommand>;`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"

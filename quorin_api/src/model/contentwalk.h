@@ -15,7 +15,7 @@ public:
 
     // Calls `visit` with each model until `visit` returns true. Returns whether it returned true for any model. A walk
     // can run only once.
-    template <class Visit> bool run(EventModel &event, Visit visit)
+    template <class Visit> bool visitUntil(EventModel &event, Visit visit)
     {
         add(event);
         for (int next = 0; next < mPending.count(); ++next)

@@ -182,14 +182,14 @@ ZIRK_RESULT EventModelAPIData::loadMissingSamples()
 {
     const int loadedCount = mLoadedSamples.count();
     PreloadWalk walk(mRuntime.models());
-    walk.run(mEvent,
-             [&](const ModelBase &model)
-             {
-                 const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
-                 if (instrument && instrument->mWaveform)
-                     walk.note(loadWaveform(instrument->mWaveform, loadedCount));
-                 return false;
-             });
+    walk.visitUntil(mEvent,
+                    [&](const ModelBase &model)
+                    {
+                        const auto *instrument = modelAs<const WaveformInstrumentModel>(&model);
+                        if (instrument && instrument->mWaveform)
+                            walk.note(loadWaveform(instrument->mWaveform, loadedCount));
+                        return false;
+                    });
     return walk.result();
 }
 

@@ -79,6 +79,7 @@ public:
     ZIRK_RESULT attachToOutputPort();
     // Mutes the master track of a virtual event, which continues to play unheard.
     ZIRK_RESULT setVirtualMute(bool muted);
+    // Whether this bus, or one that it plays into, is muted or was paused by the host.
     bool isMuted() const;
     bool isPaused() const;
 
@@ -149,6 +150,7 @@ private:
                                 const DynamicArray<uint32_t> &speakerModes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
     ZIRK_RESULT applyChannelFormats();
+    // Called after a live update or the load of a bank: these functions connect what the model names now.
     ZIRK_RESULT updateOutput();
     ZIRK_RESULT updateVCAs();
     ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,

@@ -90,7 +90,7 @@ protected:
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     // Users that get the level of the unit's input; all others get that of its output.
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
-    ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
+    ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type); // for createDSP: creates mDSP as a built-in unit of the engine
     // Sets whether the mixer processes the unit even if its output isn't audible.
     ZIRK_RESULT setAlwaysProcessed(bool always);
     ZIRK_RESULT applyMetering();

@@ -59,7 +59,7 @@ private:
 
     ZIRK_RESULT readOwnProperties() override;
     ZIRK_RESULT updateValue() override;
-    ZIRK_RESULT refresh();
+    ZIRK_RESULT refresh(); // like updateValue, but the time stays that of the last update
     // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }

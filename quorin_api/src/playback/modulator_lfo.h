@@ -14,7 +14,7 @@ public:
 private:
     ZIRK_RESULT readOwnProperties() override;
     ZIRK_RESULT updateValue() override;
-    ZIRK_RESULT refresh();
+    ZIRK_RESULT refresh(); // like updateValue, but the phase stays that of the last update
     double cyclesPerSecond() const;
     float phase() const; // mPhase in radians
     float sampleNoise();

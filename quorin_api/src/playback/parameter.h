@@ -85,6 +85,7 @@ public:
 private:
     // LockedWhileActive: the value can't change now.
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
+    // Sets mValue, without the checks of setValue. `value` must be in the parameter's range.
     ZIRK_RESULT storeValue(bool resetSeek, float value);
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
     float getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance, float maximumDistance) const;
