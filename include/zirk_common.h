@@ -42,12 +42,12 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_CHANNEL_REUSED = 3,         /* the channel of this handle plays another sound now */
     ZIRK_ERR_DMA_FAILED = 4,             /* DMA failure */
     ZIRK_ERR_DSP_CONNECT = 5,            /* these DSP units can't be connected */
-    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* from a DSP unit's ZIRK_DSP_PROCESS_QUERY: pass the input on */
+    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* a DSP unit returns this from ZIRK_DSP_PROCESS_QUERY to pass its input on */
     ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a DSP unit or mix matrix has the wrong channel format */
     ZIRK_ERR_DSP_STILL_LINKED = 8,       /* the DSP unit is still in a chain or in use */
     ZIRK_ERR_DSP_UNIT_MISSING = 9,       /* there is no such DSP unit here */
     ZIRK_ERR_DSP_SYSTEM_OWNED = 10,      /* the DSP unit belongs to the engine */
-    ZIRK_ERR_DSP_SILENCE = 11,           /* from a DSP unit's ZIRK_DSP_PROCESS_QUERY: the output is silent */
+    ZIRK_ERR_DSP_SILENCE = 11,           /* a DSP unit returns this from ZIRK_DSP_PROCESS_QUERY if it is silent */
     ZIRK_ERR_DSP_WRONG_KIND = 12,        /* not possible with this type of DSP unit */
     ZIRK_ERR_FILE_LOAD = 13,             /* a file could not be read */
     ZIRK_ERR_SEEK_FAILED = 14,           /* the medium or file format can't seek */
@@ -211,7 +211,7 @@ typedef unsigned int ZIRK_DEBUG_FLAGS;
 typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 {
     ZIRK_DEBUG_MODE_TTY = 0, /* standard error */
-    /* A file, which is emptied at the start. To keep the log of a crash, rename it first. */
+    /* A file, which ZIRK_Debug_Initialize empties. After a crash, rename it before you start the program again. */
     ZIRK_DEBUG_MODE_FILE = 1,
     ZIRK_DEBUG_MODE_CALLBACK = 2 /* a ZIRK_DEBUG_CALLBACK; each message ends with a line break */
 } ZIRK_DEBUG_MODE;
@@ -228,12 +228,12 @@ typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, Z
                                               const char *source);
 typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
 
-/* What the callback of System::setCallback can be told. Combine the types that you want with |; each call is for one of
-   them. `data1` and `data2` are null unless a type says something else.
-   PREMIX and POSTMIX run on the mixer thread, before and after each block: be quick there, and don't wait for anything.
-   Some calls would have to wait for a lock. They fail with ZIRK_ERR_WRONG_THREAD in RECORDED, THREADCREATED and
-   THREADDESTROYED, and in every callback that comes while System::close runs. No callback can close the system, and no
-   callback on the mixer thread can change the output. */
+/* What the callback of System::setCallback reports. Combine the types that you want with |; each call of the callback
+   reports one of them. `data1` and `data2` are null unless a type says something else.
+   The callback runs on the mixer thread for PREMIX and POSTMIX, before and after each block: be quick there, and don't
+   wait for anything. Functions of the engine that would have to wait for a lock fail with ZIRK_ERR_WRONG_THREAD if you
+   call them in RECORDED, THREADCREATED or THREADDESTROYED, or in any callback that comes while System::close runs. No
+   callback can close the system, and no callback on the mixer thread can change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
    System::setDriver. Otherwise playback moves to the default device when its own device is gone.
@@ -256,7 +256,8 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 /* A driver was started. data1: the ZIRK_OUTPUTTYPE, data2: the index of the driver, both as numbers. */
 #define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
 #define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* an underrun: the mixer is too slow */
-/* New sound was recorded. data1: the ZIRK_SOUND, data2: the sample in it where the new sound ends. */
+/* New sound was recorded. data1: the ZIRK_SOUND, data2: the position in this sound where the new part ends, in
+   samples. */
 #define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
@@ -316,7 +317,7 @@ typedef int ZIRK_THREAD_TYPE;
 
 typedef uint64_t ZIRK_THREAD_AFFINITY; /* a mask with a bit for each processor, or the default */
 #define ZIRK_THREAD_AFFINITY_DEFAULT 0x4000000000000000ull
-typedef int ZIRK_THREAD_PRIORITY; /* a value of the operating system, or one of these */
+typedef int ZIRK_THREAD_PRIORITY; /* a value of the operating system, or a ZIRK_THREAD_PRIORITY_* value */
 #define ZIRK_THREAD_PRIORITY_DEFAULT (-32769)
 #define ZIRK_THREAD_PRIORITY_LOW (-32770)
 #define ZIRK_THREAD_PRIORITY_MEDIUM (-32771)
@@ -455,7 +456,7 @@ typedef struct ZIRK_REVERB_PROPERTIES
 {
     float DecayTime;         /* how long the reverb takes to fade away: 100 to 20000 ms */
     float EarlyDelay;        /* delay of the first reflections: 0 to 300 ms */
-    float LateDelay;         /* from the first reflections to the late reverb: 0 to 100 ms */
+    float LateDelay;         /* delay from the first reflections to the late reverb: 0 to 100 ms */
     float HFReference;       /* frequency above which HFDecayRatio applies: 20 to 20000 Hz */
     float HFDecayRatio;      /* decay time of high frequencies: 10 to 100 % of DecayTime */
     float Diffusion;         /* how much single echoes blur: 0 to 100 % */
@@ -489,21 +490,21 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     /* How much sound a stream decodes at a time: 1 to 30000 ms, 400 by default.
        For the minimum, see ZIRK_CREATESOUNDEXINFO::decodebuffersize. */
     unsigned int defaultDecodeBufferSize;
-    unsigned short profilePort;       /* port for tools (ZIRK_INIT_PROFILE_ENABLE); 0: 9264 */
-    unsigned int geometryMaxFadeTime; /* how long a change of occlusion by walls takes, in ms; 0: 500 */
+    unsigned short profilePort;       /* port for tools (ZIRK_INIT_PROFILE_ENABLE); 0 = 9264 */
+    unsigned int geometryMaxFadeTime; /* how long a change of occlusion by walls takes, in ms; 0 = 500 */
     float distanceFilterCenterFreq; /* centre of ChannelControl::set3DDistanceFilter: 10 to 22050 Hz, 1500 by default */
     int reverb3Dinstance;           /* the reverb that Reverb3D zones use: 0 to 3 */
     int DSPBufferPoolSize;          /* how many buffers the mixer allocates at a time, 8 by default */
-    /* The interpolation for sounds at another rate than the mixer's: 1 none, 2 linear (the default), 3 cubic, 4 spline
-       (the best).
+    /* The interpolation for sounds at another rate than the mixer's: 1 = none, 2 = linear (default), 3 = cubic, 4 =
+       spline (the best).
        Even spline makes high frequencies softer: in a mixer at 48000 Hz, a file at 44100 Hz loses 0.04 dB at 8000 Hz
        and 1.4 dB at 16000 Hz. Sounds that must be exact need the mixer's rate. */
     int resamplerMethod;
     /* The start value of all random choices, such as the order of shuffled playlists, 0 by default. With the same
-       value, each run makes the same choices. For different ones, set it to the current time, for example. */
+       value, each run makes the same choices. For different choices in each run, set the current time, for example. */
     unsigned int randomSeed;
     int maxConvolutionThreads; /* threads for convolution reverbs: 1 to 3, 3 by default */
-    int maxSpatialObjects;     /* objects that the spatial output places: 0: as many as the device can, -1: none */
+    int maxSpatialObjects;     /* objects that the spatial output places; 0 = as many as the device can, -1 = none */
     int reserved;
 } ZIRK_ADVANCEDSETTINGS;
 
@@ -524,15 +525,17 @@ typedef float (*ZIRK_3D_ROLLOFF_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol, f
 /* Options of System::init, combined with |. */
 typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_NORMAL 0x00000000
-#define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001     /* System::update decodes the streams: there is no stream thread */
-#define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
-#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* clip the mix to -1..1, also for devices that take floats */
-#define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* a low-pass filter for each channel: setLowPassGain, occlusion */
-#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* a filter for each channel: set3DDistanceFilter */
+#define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001 /* System::update decodes the streams: there is no stream thread */
+#define ZIRK_INIT_3D_RIGHTHANDED 0x00000004     /* z points backward */
+#define ZIRK_INIT_CLIP_OUTPUT 0x00000008        /* clip the mix to -1..1, also for devices that take floats */
+/* Gives each channel a low-pass filter, which setLowPassGain and occlusion use. */
+#define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* gives each channel the filter of set3DDistanceFilter */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* let tools connect, and measure the time of each DSP unit */
 #define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels become virtual; see vol0virtualvol */
 #define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* of several walls, only the one that occludes most counts */
-#define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* you never call the same Sound on two threads at once */
+/* Sounds get no locks: never use the same Sound on two threads at the same time. */
+#define ZIRK_INIT_NO_SOUND_LOCK 0x00100000
 #define ZIRK_INIT_METER_ALL 0x00200000       /* measure the output level of every DSP unit; includes PROFILE_ENABLE */
 #define ZIRK_INIT_MEMORY_TRACKING 0x00400000 /* count memory by object, for the statistics of the event runtime */
 /* Lets tools on other machines connect, not only those on this one. Needs ZIRK_INIT_PROFILE_ENABLE.
@@ -540,16 +543,17 @@ typedef unsigned int ZIRK_INITFLAGS;
    can change what plays. Only use this for development, in a network that you trust. */
 #define ZIRK_INIT_PROFILE_ALL_ADDRESSES 0x00800000
 
-/* How a sound is opened and played: one flag of each kind, combined with |. */
+/* How a sound is opened and played: flags, combined with |. Some exclude each other: use at most one ZIRK_LOOP_* flag,
+   one ZIRK_CREATE* flag, one of ZIRK_2D and ZIRK_3D, and one ZIRK_3D_ROLLOFF_* flag. */
 typedef unsigned int ZIRK_MODE;
-#define ZIRK_DEFAULT 0x00000000  /* a 2D sample; it only loops if its file contains a loop */
+#define ZIRK_DEFAULT 0x00000000  /* a 2D sound, decoded into memory; it only loops if its file contains a loop */
 #define ZIRK_LOOP_OFF 0x00000001 /* play once, even if the file contains a loop, as many WAV files do */
 /* Loops from the end back to the start, or between the loop points.
    WAV, AIFF, FLAC and Ogg files loop without a gap, and files that follow each other join without one. MP3 files don't,
    because encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
-/* Plays forward and backward in turn, forever unless the loop count is 0. Only works for decoded samples; other sounds
-   play once. */
+/* Plays forward and backward in turn. A loop count of 0 plays the sound once, any other count repeats it forever. Only
+   works for sounds that are decoded into memory; other sounds play once. */
 #define ZIRK_LOOP_BIDIRECTIONAL 0x00000004
 #define ZIRK_2D 0x00000008           /* not placed in the 3D world */
 #define ZIRK_3D 0x00000010           /* placed in the 3D world by its position */
@@ -627,7 +631,7 @@ typedef enum ZIRK_SOUND_TYPE ZIRK_INT32
     ZIRK_SOUND_TYPE_AT9 = 19,    /* no codec built in */
     ZIRK_SOUND_TYPE_VORBIS = 20, /* Vorbis in a sample bank */
     ZIRK_SOUND_TYPE_ZADPCM = 23, /* ADPCM in a sample bank */
-    ZIRK_SOUND_TYPE_TAGS = 1000
+    ZIRK_SOUND_TYPE_TAGS = 1000  /* the engine's tag reader; no sound has this type */
 } ZIRK_SOUND_TYPE;
 
 /* How far a sound has opened in the background, or what a stream is doing: see Sound::getOpenState. */
@@ -729,22 +733,24 @@ struct ZIRK_ASYNCREADINFO
     void *handle;
     unsigned int offset; /* where to read in the file, in bytes */
     unsigned int sizebytes;
-    int priority;   /* 0: a thread waits for the data; 50: read ahead; 100: a stream is about to run out of data */
-    void *userdata; /* for your own use, null at the start */
-    void *buffer;   /* fill this with the data */
+    /* A higher number is more urgent. 100: a stream is about to run out of data; 50: read ahead; 0: all other reads,
+       for which a thread waits. */
+    int priority;
+    void *userdata;                    /* for your own use, null at the start */
+    void *buffer;                      /* fill this with the data */
     unsigned int bytesread;            /* set this to the number of bytes that you read */
     ZIRK_FILE_ASYNCDONE_CALLBACK done; /* call this when the read has ended */
 };
 
-/* Makes the samples of a sound that has no file (ZIRK_OPENUSER), or gets the samples of another sound when they have
-   been decoded. `data` has `datalen` bytes.
+/* Makes the samples of a sound that has no file (ZIRK_OPENUSER). For a sound that has a file, receives the samples
+   after they were decoded. `data` has `datalen` bytes.
    If you have no samples yet, write silence: any failure ends a stream for good. To end the sound, return
    ZIRK_ERR_FILE_EOF. Everything that you wrote in earlier calls is still heard, but not what you write in this one. So
    fill up your last samples with silence, and return ZIRK_ERR_FILE_EOF in the next call.
    For a stream, this runs on a thread of the engine, but not while its channel is paused or virtual. So if the samples
    come from a live source, such as voice chat, drop those that have become too old when the calls resume.
-   Note: a thread that creates, plays, moves, stops or releases the sound waits until this function returns. If this
-   function takes a lock, do not hold that lock while you create, play, move, stop or release the sound.
+   Note: a thread that creates, plays, seeks, stops or releases the sound waits until this function returns. If this
+   function takes a lock, do not hold that lock while you create, play, seek, stop or release the sound.
    Note: of the engine's functions, only call Sound::getUserData, getFormat and getDefaults here. Others may never
    return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
@@ -755,7 +761,8 @@ typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
 /* Called when a sound has ended its work in the background: it has opened or failed to, or a stream has reached another
-   position or another subsound. Calls that would have to wait for a lock fail with ZIRK_ERR_WRONG_THREAD here. */
+   position or another subsound. Functions of the engine that would have to wait for a lock fail with
+   ZIRK_ERR_WRONG_THREAD here. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
 
 /* More information for System::createSound. Clear the record, and set cbsize and the fields that you need. The default
@@ -763,15 +770,16 @@ typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESU
 typedef struct ZIRK_CREATESOUNDEXINFO
 {
     int cbsize; /* sizeof(ZIRK_CREATESOUNDEXINFO) */
-    /* In bytes. Required for a sound in memory and for ZIRK_OPENUSER; for a file, how much of it to read. */
+    /* The length of the data in bytes. Required for a sound in memory and for ZIRK_OPENUSER; for a file, how much of it
+       to read. */
     unsigned int length;
     unsigned int fileoffset; /* where the sound begins in a larger file, in bytes */
     /* ZIRK_OPENUSER and ZIRK_OPENRAW require numchannels, defaultfrequency and format. */
     int numchannels;
     int defaultfrequency; /* in Hz */
     ZIRK_SOUND_FORMAT format;
-    /* How many samples a stream decodes at a time; up to twice as many are decoded ahead. 0: 400 ms. The least is what
-       the sound plays in one mixer block, and 10 samples more. */
+    /* How many samples a stream decodes at a time; up to twice as many are decoded ahead. 0: 400 ms. The smallest size
+       is what the sound plays in one mixer block, plus 10 samples. */
     unsigned int decodebuffersize;
     int initialsubsound; /* the subsound with which a stream begins */
     /* ZIRK_OPENUSER: the number of subsounds. For a file, the largest number of subsounds to load; 0: all. */
@@ -799,10 +807,10 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     void *fileuserdata; /* the `userdata` of your file functions */
     /* How many bytes are read at a time; 0: the value of System::setFileSystem, 0xFFFFFFFF: without a buffer. */
     unsigned int fileblocksize;
-    ZIRK_CHANNELORDER channelorder;     /* of the data; 0: the order of the file format */
+    ZIRK_CHANNELORDER channelorder;     /* the order of the channels in the data; 0: that of the file format */
     ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
-    /* Where a stream starts. If this is behind its end, a stream that loops starts where it would be after playing for
-       so long, and any other stream starts at 0. */
+    /* Where a stream starts. If this is behind the end of the sound, a stream that loops starts where it would be after
+       playing for so long, and any other stream starts at 0. */
     unsigned int initialseekposition;
     ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
     int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
@@ -810,8 +818,9 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     /* MIDI files: notes start and change in steps of this many frames. Shorter steps are more exact. 0: 512. */
     unsigned int minmidigranularity;
     int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */
-    /* The GUID of the sample bank. If this bank is already open, its headers need not be read again. The variable
-       receives the GUID of the bank that was opened: keep it until the sound is open. */
+    /* Points to a variable of yours with the GUID of the sample bank. If this bank is already open, its headers need
+       not be read again. The variable receives the GUID of the bank that was opened. Keep the variable until the sound
+       is open. */
     ZIRK_GUID *samplebankguid;
 } ZIRK_CREATESOUNDEXINFO;
 
@@ -880,7 +889,7 @@ typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
     ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,       /* into the input of the unit */
     ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the sidechain of the unit, not into its input */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the other unit's output, but does not make that unit run */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* copies the output of the source, but does not make the source run */
     ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
     ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* for DSP::addInput: a connection of System::createDSPConnection */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5
