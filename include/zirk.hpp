@@ -57,10 +57,10 @@ public:
        for an output that you registered or loaded, otherwise null. Without any sound device the engine runs in silence.
        Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
-    /* Stops all sounds and closes the output. The settings stay, and you can call init again. Release the objects that
-       you have created first. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT, mix two more blocks.
-       Calls from other threads fail with ZIRK_ERR_NOT_INITIALISED in the meantime. Fails with ZIRK_ERR_WRONG_THREAD
-       inside any callback. */
+    /* Stops all sounds and closes the output. Before you call it, release the objects that you have created. The
+       settings stay, and you can call init again. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
+       mix two more blocks. While close runs, calls from other threads fail with ZIRK_ERR_NOT_INITIALISED. Fails with
+       ZIRK_ERR_WRONG_THREAD inside any callback. */
     ZIRK_RESULT close();
     /* Closes the system and frees it, together with the sounds and sound groups that still exist. Fails with
        ZIRK_ERR_WRONG_THREAD inside any callback. */
@@ -139,8 +139,8 @@ public:
        default. `filebuffersizetype`: ZIRK_TIMEUNIT_MS, _PCM, _PCMBYTES or _RAWBYTES. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
-    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. Where 0 is not a valid value, it keeps the
-       current one, which is then written to `settings`. */
+    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. If a field is 0 and 0 is not valid there, the
+       current value stays and is written into the field. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 
@@ -168,8 +168,8 @@ public:
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
     /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
-       ZIRK_SYSTEM_CALLBACK_* combined with |. What belongs to no particular system, such as a failed call, is told to
-       one callback only. If several systems have a callback that asks for it, this is the one that was set last.
+       ZIRK_SYSTEM_CALLBACK_* combined with |. Some reports name no system, for example those of failed calls. Only one
+       callback gets them: the one that was set last, if several systems have callbacks for this type.
        The previous callback is no longer running when setCallback returns, unless you call setCallback inside a
        callback. So don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
@@ -276,8 +276,9 @@ public:
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a DSP unit that generates sound, on a new channel. A unit plays on one channel at a time: when you play it
        again, the previous channel stops at once. `channelgroup`: null is the master group.
-       Note: the output of a `read` callback is taken as one signal per speaker. If yours is mono, say so with
-       DSP::setChannelFormat first; otherwise a pan makes it 3 dB softer, and a 3D position 3 dB louder. */
+       Note: if the unit has a `read` callback (ZIRK_DSP_DESCRIPTION), its output counts as one signal per speaker. If
+       the output is mono, say so with DSP::setChannelFormat first; otherwise a pan makes it 3 dB softer, and a 3D
+       position 3 dB louder. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Returns a channel by its number, 0 to `maxchannels` - 1 of init. This handle stands for whatever plays on that
        channel. It differs from the handle that playSound returned; both work. */
@@ -310,8 +311,8 @@ public:
     /* Sets where a listener is, how it moves (`vel`, in units per second) and where it looks. `forward` and `up` must
        have a length of 1 and be perpendicular, otherwise the call fails with ZIRK_ERR_BAD_VECTORS. A null vector keeps
        its current value. By default a listener is at the origin and looks along z, in right-handed systems too.
-       Note: vectors that are not perpendicular are stored all the same. Later calls also fail until you set both
-       again. */
+       Note: vectors that are not perpendicular are stored anyway, although the call fails. Later calls then fail, too,
+       until you set both vectors again. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *pos, ZIRK_VECTOR *vel, ZIRK_VECTOR *forward,
@@ -478,7 +479,7 @@ public:
     /* Sets how channels play the sound: the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*, as described at
        ChannelControl::setMode. How the sound was opened can't be changed. Channels take the mode over when they start.
        A playing stream follows the ZIRK_LOOP_* flags at once.
-       Note: a sample only keeps ZIRK_ONE_AT_A_TIME if you set it again here. */
+       Note: unless the sound is a stream, each call removes ZIRK_ONE_AT_A_TIME if `mode` does not contain it. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels take
@@ -542,8 +543,8 @@ public:
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
     /* Returns how loud the channel or group is after volumes, fades, distance and occlusion. This decides which
-       channels are mixed when there are too many of the same priority. During a fade-in, the volume that it will reach
-       counts.
+       channels are mixed when there are too many of the same priority. During a fade-in, the volume at the end of the
+       fade counts.
        Note: reverb sends don't count. Behind a wall, a sound can have an audibility of 0 and still be heard through the
        reverbs. With ZIRK_INIT_CHANNEL_LOWPASS, occlusion counts in full, although low frequencies keep their level. */
     ZIRK_RESULT getAudibility(float *audibility);
@@ -621,8 +622,8 @@ public:
        second.
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
        part play 64 samples longer, and fade it out over them.
-       Note: once the end of a group has passed, each sound that starts in the group stops at once, until you call
-       setDelay(0, 0). */
+       Note: after the `dspclock_end` of a group, each sound that starts in the group stops at once, until you call
+       setDelay(0, 0) on the group. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Adds a point to the volume curve: `volume` at the clock `dspclock` of the parent group. Between two points the
@@ -644,9 +645,9 @@ public:
     /* --- The chain of DSP units that the sound passes through --- */
 
     /* Adds a DSP unit to the chain that the sound passes through, from the highest index to 0. `index`: the place in
-       the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD (index 0), _FADER or _TAIL. The units from there on move up by one.
-       The unit leaves the chain that it was in before, and fades in over 64 samples if a sound plays. It is not
-       released together with the channel or group.
+       the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD (index 0), _FADER or _TAIL. The units at this index and at higher ones
+       get an index that is higher by 1. The unit leaves the chain that it was in before, and fades in over 64 samples
+       if a sound plays. It is not released together with the channel or group.
        Note: the units of a channel end with its sound. Put an echo that should ring out into a group.
        Note: in a group, the unit at the tail always works in the mixer's speaker mode, or in mono if the group is 3D or
        inside a 3D group. In a channel, it works in the format of the sound. */
@@ -667,8 +668,8 @@ public:
 
     /* Sets the position, and the velocity in units per second for the doppler effect. A null vector keeps its current
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
-       Note: a 3D group is heard from one place. For the 3D channels and groups in it, distance, cone and speed still
-       count, but not the side that they are on.
+       Note: a 3D group is heard from one place. The 3D channels and groups in it keep the effects of their distance,
+       cone and speed, but are all heard from the direction of the group.
        Note: a sound high above the listener comes from all speakers around the listener. To use the upper speakers of
        7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
@@ -693,10 +694,10 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* Sets how much is lost on the way to the listener, from 0 (nothing) to 1 (everything). `directocclusion`: of the
-       sound itself. `reverbocclusion`: of what it sends to the reverbs. This is multiplied with the occlusion by
-       Geometry objects. With ZIRK_INIT_CHANNEL_LOWPASS a channel only gets duller, see Geometry. Channels must have
-       ZIRK_3D in their mode: ZIRK_ERR_NOT_3D. Groups can also be 2D, but values that were set while a group was 3D have
-       no effect while it is 2D. */
+       sound itself. `reverbocclusion`: of what it sends to the reverbs. Geometry objects further reduce what is left.
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel only gets duller, see Geometry. Channels must have ZIRK_3D in their
+       mode: ZIRK_ERR_NOT_3D. Groups can also be 2D, but values that were set while a group was 3D have no effect while
+       it is 2D. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Returns the occlusion: for a channel the values of set3DOcclusion, for a group what Geometry objects take
        away. */
@@ -757,8 +758,8 @@ public:
        length. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
-    /* Moves the channel to another group; null is the master group. A playing sound jumps to the level that it has
-       there, and may click.
+    /* Moves the channel to another group; null is the master group. A playing sound jumps to its level in the new
+       group, and may click.
        Note: the times of setDelay then count by the clock of the new group. If that group has been paused for a while,
        its clock is behind, and a sound that was started with setDelay is silent until the clock reaches its start time
        again. To prevent this, call setDelay(0, 0) before the move. */
@@ -791,11 +792,11 @@ public:
 class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:
-    /* Releases the group. Its channels and groups move to the master group; what is playing jumps to the level that it
-       has there, and may click. The master group can't be released: ZIRK_ERR_BAD_HANDLE. */
+    /* Releases the group. Its channels and groups move to the master group. Sounds that are playing jump to their level
+       in that group, and may click. The master group can't be released: ZIRK_ERR_BAD_HANDLE. */
     ZIRK_RESULT release();
 
-    /* Moves another group below this one. What is playing jumps to the level that it has there, and may click.
+    /* Moves another group below this one. Sounds that are playing jump to their new level, and may click.
        `propagatedspclock`: whether the clocks of `group` and of all groups below it are set to the clock of this
        group. */
     ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
@@ -864,8 +865,8 @@ public:
 
     /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
-       A unit that feeds several others runs only once per block. If `input` belongs to a channel or group, its pitch
-       and delay still come from the groups that contain it.
+       A unit that feeds several others runs only once per block. If `input` is in the chain of a channel or group, the
+       groups above this channel or group still control its pitch and delay, not the unit that you connect it to.
        Note: if units feed each other in a loop, sound goes round once per block. The sound grows without limit if it
        comes back louder. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
@@ -943,8 +944,8 @@ public:
     ZIRK_RESULT getNumParameters(int *numparams);
     /* Returns the name, type, range and default value of a parameter. */
     ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **desc);
-    /* Returns the index of the first parameter with a ZIRK_DSP_PARAMETER_DATA_TYPE. If there is none, `index` is -1 and
-       the call fails with ZIRK_ERR_BAD_ARGUMENT. */
+    /* Returns the index of the first data parameter whose content is `datatype`, a ZIRK_DSP_PARAMETER_DATA_TYPE. If
+       there is none, `index` is -1 and the call fails with ZIRK_ERR_BAD_ARGUMENT. */
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
     /* Shows or hides the unit's dialog in the window `hwnd`. Fails with ZIRK_ERR_NOT_SUPPORTED if the unit has no
        dialog; the built-in units have none. */
@@ -1001,8 +1002,8 @@ public:
 
 /* Walls between sounds and the first listener. 3D channels and groups that get behind a wall become softer within half
    a second (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS); sounds that start there are soft at once. In systems with
-   ZIRK_INIT_CHANNEL_LOWPASS, channels get duller instead: low frequencies, such as an engine's hum, keep their level.
-   Where a wall should stop them too, lower the volume.
+   ZIRK_INIT_CHANNEL_LOWPASS, channels get duller instead: low frequencies, such as the hum of a car, keep their level.
+   If a wall should stop them too, lower the volume.
    Events are not occluded. For them, set a parameter or the volume of each event from System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {

@@ -20,11 +20,11 @@ typedef struct ZIRK_CODEC_STATE ZIRK_CODEC_STATE;
 typedef struct ZIRK_CODEC_WAVEFORMAT
 {
     const char *name;         /* the name of the sound; may be null */
-    ZIRK_SOUND_FORMAT format; /* of the samples that the `read` callback returns */
+    ZIRK_SOUND_FORMAT format; /* the format of the samples that the `read` callback returns */
     int channels;
     int frequency;            /* Hz */
-    unsigned int lengthbytes; /* of the sound data in the file, in bytes */
-    unsigned int lengthpcm;   /* in samples; 0xFFFFFFFF if it can't be known */
+    unsigned int lengthbytes; /* the size of the sound data in the file, in bytes */
+    unsigned int lengthpcm;   /* the length in samples; 0xFFFFFFFF if it can't be known */
     /* If `read` can only return blocks of one size: that size in samples. Otherwise 0. */
     unsigned int pcmblocksize;
     unsigned int loopstart; /* in samples; 0 without a loop */
@@ -86,7 +86,8 @@ typedef struct ZIRK_CODEC_DESCRIPTION
     ZIRK_CODEC_GETWAVEFORMAT_CALLBACK getwaveformat; /* null: the engine reads `waveformat` in the state */
 } ZIRK_CODEC_DESCRIPTION;
 
-/* What the position in `seek` is relative to. With the last two it counts as an int, so it can be negative. */
+/* What the position is relative to when a codec calls `seek` (ZIRK_CODEC_STATE_FUNCTIONS). With
+   ZIRK_CODEC_SEEK_METHOD_CURRENT and _END the position is read as an int, so it can be negative. */
 typedef enum ZIRK_CODEC_SEEK_METHOD ZIRK_INT32
 {
     ZIRK_CODEC_SEEK_METHOD_SET = 0,     /* the start of the sound's data */
@@ -122,10 +123,10 @@ typedef struct ZIRK_CODEC_STATE_FUNCTIONS
 struct ZIRK_CODEC_STATE
 {
     void *plugindata; /* your own data: set it in `open`, free it in `close` */
-    /* Set it in `open`: a record for each subsound, or a single one if there are no subsounds. */
+    /* Set this in `open`: a record for each subsound, or a single one if there are no subsounds. */
     ZIRK_CODEC_WAVEFORMAT *waveformat;
     const ZIRK_CODEC_STATE_FUNCTIONS *functions; /* what the engine offers */
-    int numsubsounds;                            /* set it in `open`: 0 for a sound without subsounds */
+    int numsubsounds;                            /* set this in `open`; 0 for a sound without subsounds */
 };
 
 #endif

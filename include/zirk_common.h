@@ -495,8 +495,8 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     float distanceFilterCenterFreq; /* centre of ChannelControl::set3DDistanceFilter: 10 to 22050 Hz, 1500 by default */
     int reverb3Dinstance;           /* the reverb that Reverb3D zones use: 0 to 3 */
     int DSPBufferPoolSize;          /* how many buffers the mixer allocates at a time, 8 by default */
-    /* The interpolation for sounds at another rate than the mixer's: 1 = none, 2 = linear (default), 3 = cubic, 4 =
-       spline (the best).
+    /* The interpolation for sounds whose rate is not the mixer's: 1 = none, 2 = linear (default), 3 = cubic, 4 = spline
+       (the best).
        Even spline makes high frequencies softer: in a mixer at 48000 Hz, a file at 44100 Hz loses 0.04 dB at 8000 Hz
        and 1.4 dB at 16000 Hz. Sounds that must be exact need the mixer's rate. */
     int resamplerMethod;

@@ -92,12 +92,13 @@ typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK)(ZIRK_DSP_STATE *state)
 /* When in a mixer block the `mixstage` callback is called. */
 typedef enum ZIRK_DSP_MIXSTAGE ZIRK_INT32
 {
-    ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH = 0, /* after the queued changes of the DSP graph were made */
-    ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1,    /* after the block was mixed */
-    ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2    /* when the list of units for this block is ready; none has run yet */
+    /* The first call: the DSP graph was changed, but the list of units is not ready yet. */
+    ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH = 0,
+    ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1, /* the last call: the block was mixed */
+    ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2 /* the second call: the list of units is ready, but no unit has run yet */
 } ZIRK_DSP_MIXSTAGE;
-/* Called three times for each mixer block, once for the type, not for each unit. In `state` only `functions` and
-   `systemobject` are set. */
+/* Called for a type of unit, not for each unit: once per stage, so three times for each mixer block. In `state` only
+   `functions` and `systemobject` are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_MIXSTAGE_CALLBACK)(ZIRK_DSP_STATE *state, ZIRK_DSP_MIXSTAGE stage);
 
 /* The type of a parameter's value. */
@@ -180,7 +181,7 @@ typedef struct ZIRK_DSP_PARAMETER_DESC_DATA
    unit's `create` callback. */
 typedef struct ZIRK_DSP_PARAMETER_DESC
 {
-    ZIRK_DSP_PARAMETER_TYPE type; /* also says which of the records at the end is set */
+    ZIRK_DSP_PARAMETER_TYPE type; /* also says which of `floatdesc`, `intdesc`, `booldesc` and `datadesc` is set */
     char name[16];
     char label[16];          /* the unit of the value, such as "dB", "Hz" or "%" */
     const char *description; /* what the parameter does, for people */
@@ -226,8 +227,9 @@ typedef struct ZIRK_DSP_DESCRIPTION
        this callback they wait for ten seconds of silence. */
     ZIRK_DSP_PROCESSQUERY_CALLBACK processquery;
     void *userdata; /* the user data that each new unit starts with; see DSP::setUserData */
-    /* Records with an `sdkversion` up to 105 end here. The next three callbacks only work for types that are registered
-       or loaded, not for System::createDSP. */
+    /* Records with an `sdkversion` up to 105 end before `systemregister`. The callbacks `systemregister`,
+       `systemderegister` and `mixstage` only work for types that are registered or loaded, not for
+       System::createDSP. */
     ZIRK_DSP_SYSTEMREGISTER_CALLBACK systemregister;
     ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK systemderegister;
     ZIRK_DSP_MIXSTAGE_CALLBACK mixstage;
@@ -238,8 +240,9 @@ typedef struct ZIRK_DSP_DESCRIPTION
 /* How loud a unit makes its input. The engine uses this to decide which channels are audible. */
 typedef struct ZIRK_DSP_PARAMETER_OVERALLGAIN
 {
-    float linear_gain;          /* the gain from the input to the output */
-    float linear_gain_additive; /* added to that: the gain of sound that leaves by another way, as from a send */
+    float linear_gain; /* the gain from the input to the output */
+    /* The gain of sound that leaves the unit in another way, such as through a send; it is added to linear_gain. */
+    float linear_gain_additive;
 } ZIRK_DSP_PARAMETER_OVERALLGAIN;
 
 /* The position of a sound, for units that know one listener. */
@@ -276,8 +279,8 @@ typedef struct ZIRK_DSP_PARAMETER_FFT
 /* The distances between which an event gets softer. */
 typedef struct ZIRK_DSP_PARAMETER_ATTENUATION_RANGE
 {
-    float min; /* the event begins to get softer here */
-    float max; /* the event stops getting softer here */
+    float min; /* the distance at which the event begins to get softer */
+    float max; /* the distance at which the event stops getting softer */
 } ZIRK_DSP_PARAMETER_ATTENUATION_RANGE;
 
 /* The gain that a compressor or expander applies at the moment. */
@@ -315,8 +318,8 @@ typedef struct ZIRK_DSP_LOUDNESS_METER_INFO_TYPE
 typedef struct ZIRK_DSP_METERING_INFO
 {
     int numsamples; /* frames measured since the last System::update; 0 after a while of silence */
-    float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* of each channel, linear; 1.0 is full scale */
-    float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];  /* of each channel, linear */
+    float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* the peak of each channel, linear; 1.0 is full scale */
+    float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];  /* the RMS of each channel, linear */
     short numchannels;
 } ZIRK_DSP_METERING_INFO;
 
@@ -335,7 +338,7 @@ typedef struct ZIRK_DSP_DATA_PARAMETER_INFO
 {
     void *data;          /* the pointer that you have passed to DSP::setParameterData */
     unsigned int length; /* in bytes */
-    int index;           /* the parameter that it was set for */
+    int index;           /* the parameter for which the data was set */
 } ZIRK_DSP_DATA_PARAMETER_INFO;
 
 /* --- Functions that the engine offers to units --- */
@@ -375,7 +378,8 @@ typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
    5.1, with its five speakers around the listener, 72 degrees move each channel exactly to the next speaker, however
    far that is. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000        /* `rotation` counts in speakers: see above */
+/* A turn of 360 degrees / number of speakers moves each channel to the next speaker. */
+#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000
 #define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by exactly `rotation` degrees */
 
 /* Functions that compute gains for panning. They add the gains to a matrix that has a row for each channel of the
@@ -449,7 +453,7 @@ struct ZIRK_DSP_STATE
     ZIRK_SPEAKERMODE speakermode; /* the speaker mode that DSP::setChannelFormat has set */
     float *sidechaindata;         /* the sidechain signal of this block, interleaved; null if there is none */
     /* The number of channels in `sidechaindata`. With a parameter of the type ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
-       it is always that of the input. */
+       this number is always that of the input. */
     int sidechainchannels;
     const ZIRK_DSP_STATE_FUNCTIONS *functions; /* what the engine offers */
     int systemobject;                          /* the number of the unit's system in this process, 0 to 7 */

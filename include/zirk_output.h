@@ -18,8 +18,8 @@ typedef struct ZIRK_OUTPUT_STATE ZIRK_OUTPUT_STATE;
 /* When the engine mixes. */
 typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
 {
-    ZIRK_OUTPUT_METHOD_DIRECT = 0, /* in `readfrommixer`: each call mixes one block */
-    /* Ahead of time, on a thread of the engine: `readfrommixer` returns what is already mixed. */
+    ZIRK_OUTPUT_METHOD_DIRECT = 0, /* each call of `readfrommixer` mixes one block */
+    /* A thread of the engine mixes ahead of time: `readfrommixer` returns what is already mixed. */
     ZIRK_OUTPUT_METHOD_BUFFERED = 1
 } ZIRK_OUTPUT_METHOD;
 
@@ -36,9 +36,9 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *sta
    engine would like; change them to the format that the device uses. If `speakermode` is ZIRK_SPEAKERMODE_DEFAULT,
    choose the speaker mode and the number of channels yourself, and set both.
    `dspbufferlength`: frames per block. `dspnumbuffers`: how many blocks the mixer may be ahead of the device
-   (System::setDSPBufferSize). `dspnumadditionalbuffers`: how many more it may get ahead after underruns, with
-   ZIRK_OUTPUT_METHOD_BUFFERED only; 0 unless you change it. `extradriverdata`: the pointer of System::init. When the
-   output starts again later, it is null, so keep what you need.
+   (System::setDSPBufferSize). `dspnumadditionalbuffers`: how many more blocks the mixer may get ahead after underruns,
+   with ZIRK_OUTPUT_METHOD_BUFFERED only; 0 unless you change it. `extradriverdata`: the pointer of System::init. When
+   the output starts again later, it is null, so keep what you need.
    If you return ZIRK_ERR_NO_DEVICE, the engine runs in silence. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS flags,
                                                  int *outputrate, ZIRK_SPEAKERMODE *speakermode,
@@ -76,7 +76,8 @@ typedef struct ZIRK_OUTPUT_OBJECT3DINFO
 
 /* Returns how many objects the device can place at the same time. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DGETINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *maxhardwareobjects);
-/* Creates an object. `object3d` receives a pointer of your own, which the next two callbacks get. */
+/* Creates an object. `object3d` receives a pointer of your own, which the callbacks that update and free the object
+   get. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DALLOC_CALLBACK)(ZIRK_OUTPUT_STATE *state, void **object3d);
 /* Frees an object. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DFREE_CALLBACK)(ZIRK_OUTPUT_STATE *state, void *object3d);

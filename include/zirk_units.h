@@ -9,7 +9,7 @@
    start the wave anew. */
 enum
 {
-    /* int, the waveform: 0 sine (default), 1 square, 2 rising saw, 3 falling saw, 4 triangle, 5 noise. */
+    /* int, the waveform: 0 = sine (default), 1 = square, 2 = rising saw, 3 = falling saw, 4 = triangle, 5 = noise. */
     ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE,
     /* 1 to 22000 Hz, 220 by default. Square and triangle sound an octave lower. */
     ZIRK_DSP_OSCILLATOR_FREQUENCY,
@@ -155,7 +155,7 @@ enum
    as -3 dB. */
 enum
 {
-    ZIRK_DSP_COMPRESSOR_THRESHOLD,    /* the level from which it works: -60 to 0 dB, 0 by default */
+    ZIRK_DSP_COMPRESSOR_THRESHOLD,    /* the level above which the sound gets quieter: -60 to 0 dB, 0 by default */
     ZIRK_DSP_COMPRESSOR_RATIO,        /* 1 to 50, 2.5 by default */
     ZIRK_DSP_COMPRESSOR_ATTACK,       /* 0.1 to 500 ms, 20 by default */
     ZIRK_DSP_COMPRESSOR_RELEASE,      /* 10 to 5000 ms, 200 by default */
@@ -236,8 +236,9 @@ enum
    so give it a group of its own. */
 enum
 {
-    ZIRK_DSP_RETURN_ID,              /* int, read only: the ID to set as ZIRK_DSP_SEND_RETURN_ID */
-    ZIRK_DSP_RETURN_IN_SPEAKER_MODE, /* int, a ZIRK_SPEAKERMODE: the channels that it receives; 0 for the mixer's */
+    ZIRK_DSP_RETURN_ID, /* int, read only: the ID to set as ZIRK_DSP_SEND_RETURN_ID */
+    /* int, a ZIRK_SPEAKERMODE: the channels that the unit receives; 0 for the mixer's. */
+    ZIRK_DSP_RETURN_IN_SPEAKER_MODE,
     ZIRK_DSP_RETURN_NUM_PARAMETERS
 };
 
@@ -255,12 +256,13 @@ enum
    Note: if you add or remove the unit while mono sound plays, filters and echoes after it click. */
 enum
 {
-    ZIRK_DSP_PAN_PANNING_MODE,    /* int, the output: 0 mono, 1 stereo, 2 surround (default) */
+    ZIRK_DSP_PAN_PANNING_MODE,    /* int, the output: 0 = mono, 1 = stereo, 2 = surround (default) */
     ZIRK_DSP_PAN_STEREO_POSITION, /* for stereo output: -100 (left) to 100 (right), 0 by default */
     ZIRK_DSP_PAN_SURR_DIRECTION,  /* -180 to 180 degrees, 0 (front) by default; positive is to the right */
     ZIRK_DSP_PAN_SURR_EXTENT,     /* how wide the sound is spread: 0 to 360 degrees, 360 by default */
-    ZIRK_DSP_PAN_SURR_ROTATION,   /* turns the sound's own channels: -180 to 180 degrees, 0 by default */
-    ZIRK_DSP_PAN_SURR_LFE_LEVEL,  /* the level of the low-frequency channel: -80 to 20 dB, 0 by default */
+    /* Turns the channels of the sound inside its extent, which stays where it is: -180 to 180 degrees, 0 by default. */
+    ZIRK_DSP_PAN_SURR_ROTATION,
+    ZIRK_DSP_PAN_SURR_LFE_LEVEL, /* the level of the low-frequency channel: -80 to 20 dB, 0 by default */
     /* int, for stereo sound and surround output: 0 spreads the sound over the extent. 1 (default) places the left and
        the right channel as two points. Only ZIRK_DSP_PAN_SURR_STEREO_SEPARATION and _AXIS move these; direction, extent
        and rotation have no effect. */
@@ -271,9 +273,9 @@ enum
     ZIRK_DSP_PAN_3D_POSITION,            /* data: a ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI */
     ZIRK_DSP_PAN_3D_ROLLOFF,             /* int: a ZIRK_DSP_PAN_3D_ROLLOFF_TYPE, 0 by default */
     ZIRK_DSP_PAN_3D_MIN_DISTANCE,        /* distance from which on the sound gets softer, 1 by default */
-    ZIRK_DSP_PAN_3D_MAX_DISTANCE,        /* distance from which on it gets no softer, 20 by default */
-    /* int, the diameter of the source, which makes the sound wider when the source is near: 0 (default) twice the
-       minimum distance, 1 ZIRK_DSP_PAN_3D_SOUND_SIZE, 2 a point. */
+    ZIRK_DSP_PAN_3D_MAX_DISTANCE,        /* distance from which on the sound gets no softer, 20 by default */
+    /* int, the diameter of the source, which makes the sound wider when the source is near: 0 = twice the minimum
+       distance (default), 1 = ZIRK_DSP_PAN_3D_SOUND_SIZE, 2 = a point. */
     ZIRK_DSP_PAN_3D_EXTENT_MODE,
     ZIRK_DSP_PAN_3D_SOUND_SIZE,       /* the diameter of the source, for extent mode 1; 0 by default */
     ZIRK_DSP_PAN_3D_MIN_EXTENT,       /* the least width, for extent mode 1: 0 to 360 degrees, 0 by default */
@@ -281,11 +283,12 @@ enum
     ZIRK_DSP_PAN_LFE_UPMIX_ENABLED,   /* int: 1 gives the low-frequency speaker a part of all sounds; 0 by default */
     ZIRK_DSP_PAN_OVERALL_GAIN,        /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
     ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE, /* int, a ZIRK_SPEAKERMODE for surround output; 0 (default) for the mixer's */
-    /* 0 (around the listener, default) to 1 (above). Values down to -1 move the sound's own height channels down. In
-       7.1.4, a sound half-way up is 3 dB quieter than at both ends. */
+    /* 0 (around the listener, default) to 1 (above). Negative values, down to -1, only act on sounds that have height
+       channels: they move these channels down to the speakers around the listener. In 7.1.4, a sound half-way up is 3
+       dB quieter than at both ends. */
     ZIRK_DSP_PAN_HEIGHT_BLEND,
     ZIRK_DSP_PAN_ATTENUATION_RANGE, /* data: a ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
-    /* bool: true (default) uses ZIRK_DSP_PAN_3D_MIN_DISTANCE and _MAX_DISTANCE, false
+    /* bool: true (default) uses ZIRK_DSP_PAN_3D_MIN_DISTANCE and _MAX_DISTANCE, false uses
        ZIRK_DSP_PAN_ATTENUATION_RANGE. */
     ZIRK_DSP_PAN_OVERRIDE_RANGE,
     ZIRK_DSP_PAN_NUM_PARAMETERS
@@ -307,16 +310,19 @@ enum
 enum
 {
     ZIRK_DSP_FFT_SIZE, /* int, the window in samples: 128 to 16384, a power of two, 2048 by default */
-    /* int, the window's shape: 0 rectangle, 1 triangle, 2 Hamming (default), 3 Hann, 4 Blackman, 5 Blackman-Harris. */
+    /* int, the window's shape: 0 = rectangle, 1 = triangle, 2 = Hamming (default), 3 = Hann, 4 = Blackman,
+       5 = Blackman-Harris. */
     ZIRK_DSP_FFT_TYPE,
-    ZIRK_DSP_FFT_BAND_START_FREQ, /* where the band that RMS and CENTROID measure begins: 0 to 22000 Hz, 0 by default */
-    ZIRK_DSP_FFT_BAND_STOP_FREQ,  /* where that band ends: 0 to 22000 Hz, 22000 by default */
-    ZIRK_DSP_FFT_SPECTRUM_DATA,   /* data, read only: a ZIRK_DSP_PARAMETER_FFT */
+    /* The lower end of the band that RMS and CENTROID measure: 0 to 22000 Hz, 0 by default. */
+    ZIRK_DSP_FFT_BAND_START_FREQ,
+    /* The upper end of the band that RMS and CENTROID measure: 0 to 22000 Hz, 22000 by default. */
+    ZIRK_DSP_FFT_BAND_STOP_FREQ,
+    ZIRK_DSP_FFT_SPECTRUM_DATA, /* data, read only: a ZIRK_DSP_PARAMETER_FFT */
     ZIRK_DSP_FFT_RMS,      /* read only: the level in the band, all channels together, so stereo measures 3 dB more */
     ZIRK_DSP_FFT_CENTROID, /* read only: the middle of the sound in the band, in Hz, of the first channel */
     /* bool: true measures each block at once, false (default) one block later. */
     ZIRK_DSP_FFT_IMMEDIATE_MODE,
-    ZIRK_DSP_FFT_DOWNMIX_MODE, /* int: 0 (default) measures each channel, 1 a mono mix */
+    ZIRK_DSP_FFT_DOWNMIX_MODE, /* int: 0 (default) measures each channel, 1 measures a mono mix */
     ZIRK_DSP_FFT_CHANNEL,      /* int: the only channel to measure; -1 (default) for all */
     ZIRK_DSP_FFT_NUM_PARAMETERS
 };
@@ -368,10 +374,11 @@ enum
 enum
 {
     ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, /* bool: true sends, false (default) receives */
-    ZIRK_DSP_TRANSCEIVER_LEVEL,         /* of what is sent or received: -80 to 10 dB, 0 by default */
+    ZIRK_DSP_TRANSCEIVER_LEVEL,         /* the level of what is sent or received: -80 to 10 dB, 0 by default */
     ZIRK_DSP_TRANSCEIVER_CHANNEL,       /* int: the channel to send to or to receive from: 0 to 31, 0 by default */
-    ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE,  /* int, to send: -1 (default) like the input, 0 mono, 1 stereo, 2 surround */
-    ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN,  /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
+    /* int, the channels to send: -1 = like the input (default), 0 = mono, 1 = stereo, 2 = surround. */
+    ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE,
+    ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN, /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
     ZIRK_DSP_TRANSCEIVER_NUM_PARAMETERS
 };
 
@@ -382,16 +389,16 @@ enum
     ZIRK_DSP_OBJECTPAN_3D_POSITION,     /* data: a ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI */
     ZIRK_DSP_OBJECTPAN_3D_ROLLOFF,      /* int: a ZIRK_DSP_PAN_3D_ROLLOFF_TYPE, 0 by default */
     ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, /* distance from which on the sound gets softer, 1 by default */
-    ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, /* distance from which on it gets no softer, 20 by default */
-    /* int, the diameter of the source, which makes the sound wider when the source is near: 0 (default) twice the
-       minimum distance, 1 ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE, 2 a point. */
+    ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, /* distance from which on the sound gets no softer, 20 by default */
+    /* int, the diameter of the source, which makes the sound wider when the source is near: 0 = twice the minimum
+       distance (default), 1 = ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE, 2 = a point. */
     ZIRK_DSP_OBJECTPAN_3D_EXTENT_MODE,
     ZIRK_DSP_OBJECTPAN_3D_SOUND_SIZE,   /* the diameter of the source, for extent mode 1; 0 by default */
     ZIRK_DSP_OBJECTPAN_3D_MIN_EXTENT,   /* the least width, for extent mode 1: 0 to 360 degrees, 0 by default */
     ZIRK_DSP_OBJECTPAN_OVERALL_GAIN,    /* data, read only: a ZIRK_DSP_PARAMETER_OVERALLGAIN */
     ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN,     /* a linear gain: 0 to 20, 1 by default */
     ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG, /* data: a ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
-    /* bool: true (default) uses ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE and _MAX_DISTANCE, false
+    /* bool: true (default) uses ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE and _MAX_DISTANCE, false uses
        ZIRK_DSP_OBJECTPAN_ATTENUATION_RNG. */
     ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE,
     ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS
@@ -426,19 +433,20 @@ enum
     ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,
     /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the level of the sidechain counts instead of that of the input. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN,
-    /* int: 0 off, 1 compress upwards, 2 compress downwards (default), 3 expand upwards, 4 expand downwards (a gate). */
+    /* int: 0 = off, 1 = compress upwards, 2 = compress downwards (default), 3 = expand upwards, 4 = expand downwards (a
+       gate). */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE,
     /* A gain for the level that is compared with the threshold; the sound itself does not change: -30 to 30 dB, 0 by
        default. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,
-    /* The threshold, -80 to 0, -5 by default. The level that counts is half of this value in dB: -20 changes the band
-       from -10 dB on. -80 stands for silence: with it, compressing downwards leaves nothing of the sound. */
+    /* -80 to 0, -5 by default. Set twice the threshold that you want in dB: -20 for a threshold of -10 dB. -80 stands
+       for silence: with it, compressing downwards leaves nothing of the sound. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,
-    /* 1 to 50, 2.5 by default. For compression, 13.5 is a ratio of 2:1, 20 is 4:1, and 26 limits. With more, louder
-       input gives quieter output. */
+    /* 1 to 50, 2.5 by default. For compression, 13.5 is a ratio of 2:1, 20 is 4:1, and 26 works as a limiter. Above 26,
+       louder input gives quieter output. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO,
     /* How fast the gain follows a level that rises: 0.1 to 1000 ms, 20 by default. If the mode is 1 (compress upwards)
-       or 4 (a gate), this is the time for a level that falls: the gate closes in it. */
+       or 4 (a gate), this is the time for a level that falls: the gate closes within this time. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK,
     /* How fast the gain returns: 10 to 5000 ms, 100 by default. A gate opens in this time. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE,
