@@ -77,7 +77,7 @@ ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy);
 
 /* --- ZIRK::System --- */
 
-/* Start, update and end */
+/* ZIRK::System, start, update and end: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_Init(ZIRK_SYSTEM *system, int maxchannels, ZIRK_INITFLAGS flags,
                                       void *extradriverdata);
 ZIRK_API ZIRK_RESULT ZIRK_System_Close(ZIRK_SYSTEM *system);
@@ -89,7 +89,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_MixerResume(ZIRK_SYSTEM *system);
 ZIRK_API ZIRK_RESULT ZIRK_System_LockDSP(ZIRK_SYSTEM *system);
 ZIRK_API ZIRK_RESULT ZIRK_System_UnlockDSP(ZIRK_SYSTEM *system);
 
-/* Output and driver (device): where the sound goes */
+/* ZIRK::System, output and driver (device): see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetOutput(ZIRK_SYSTEM *system, ZIRK_OUTPUTTYPE output);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetOutput(ZIRK_SYSTEM *system, ZIRK_OUTPUTTYPE *output);
 ZIRK_API ZIRK_RESULT ZIRK_System_SetOutputByPlugin(ZIRK_SYSTEM *system, unsigned int handle);
@@ -102,7 +102,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetDriverInfo(ZIRK_SYSTEM *system, int id, char
 ZIRK_API ZIRK_RESULT ZIRK_System_SetDriver(ZIRK_SYSTEM *system, int driver);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetDriver(ZIRK_SYSTEM *system, int *driver);
 
-/* Settings */
+/* ZIRK::System, settings: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetSoftwareChannels(ZIRK_SYSTEM *system, int numsoftwarechannels);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetSoftwareChannels(ZIRK_SYSTEM *system, int *numsoftwarechannels);
 ZIRK_API ZIRK_RESULT ZIRK_System_SetSoftwareFormat(ZIRK_SYSTEM *system, int samplerate, ZIRK_SPEAKERMODE speakermode,
@@ -134,13 +134,13 @@ ZIRK_API ZIRK_RESULT ZIRK_System_SetCallback(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CA
 ZIRK_API ZIRK_RESULT ZIRK_System_SetUserData(ZIRK_SYSTEM *system, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetUserData(ZIRK_SYSTEM *system, void **userdata);
 
-/* Statistics */
+/* ZIRK::System, statistics: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_GetCPUUsage(ZIRK_SYSTEM *system, ZIRK_CPU_USAGE *usage);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetFileUsage(ZIRK_SYSTEM *system, int64_t *samplebytesread, int64_t *streambytesread,
                                               int64_t *otherbytesread);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetChannelsPlaying(ZIRK_SYSTEM *system, int *channels, int *realchannels);
 
-/* Plugins: codecs, DSP units and outputs, known by their handles */
+/* ZIRK::System, plugins (codecs, DSP units and outputs): see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetPluginPath(ZIRK_SYSTEM *system, const char *path);
 ZIRK_API ZIRK_RESULT ZIRK_System_LoadPlugin(ZIRK_SYSTEM *system, const char *filename, unsigned int *handle,
                                             unsigned int priority);
@@ -163,7 +163,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetDSPInfoByPlugin(ZIRK_SYSTEM *system, unsigne
                                                     const ZIRK_DSP_DESCRIPTION **description);
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateDSPByPlugin(ZIRK_SYSTEM *system, unsigned int handle, ZIRK_DSP **dsp);
 
-/* Creating objects */
+/* ZIRK::System, creating objects: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateSound(ZIRK_SYSTEM *system, const char *name_or_data, ZIRK_MODE mode,
                                              ZIRK_CREATESOUNDEXINFO *exinfo, ZIRK_SOUND **sound);
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateStream(ZIRK_SYSTEM *system, const char *name_or_data, ZIRK_MODE mode,
@@ -184,7 +184,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_CreateGeometry(ZIRK_SYSTEM *system, int maxpoly
 ZIRK_API ZIRK_RESULT ZIRK_System_LoadGeometry(ZIRK_SYSTEM *system, const void *data, int datasize,
                                               ZIRK_GEOMETRY **geometry);
 
-/* Playing */
+/* ZIRK::System, playing: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_PlaySound(ZIRK_SYSTEM *system, ZIRK_SOUND *sound, ZIRK_CHANNELGROUP *channelgroup,
                                            ZIRK_BOOL paused, ZIRK_CHANNEL **channel);
 ZIRK_API ZIRK_RESULT ZIRK_System_PlayDSP(ZIRK_SYSTEM *system, ZIRK_DSP *dsp, ZIRK_CHANNELGROUP *channelgroup,
@@ -197,7 +197,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_AttachChannelGroupToPort(ZIRK_SYSTEM *system, Z
                                                           ZIRK_BOOL passthru);
 ZIRK_API ZIRK_RESULT ZIRK_System_DetachChannelGroupFromPort(ZIRK_SYSTEM *system, ZIRK_CHANNELGROUP *channelgroup);
 
-/* The 3D world */
+/* ZIRK::System, the 3D world: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_Set3DSettings(ZIRK_SYSTEM *system, float dopplerscale, float distancefactor,
                                                float rolloffscale);
 ZIRK_API ZIRK_RESULT ZIRK_System_Get3DSettings(ZIRK_SYSTEM *system, float *dopplerscale, float *distancefactor,
@@ -218,7 +218,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetGeometrySettings(ZIRK_SYSTEM *system, float 
 ZIRK_API ZIRK_RESULT ZIRK_System_GetGeometryOcclusion(ZIRK_SYSTEM *system, const ZIRK_VECTOR *listener,
                                                       const ZIRK_VECTOR *source, float *direct, float *reverb);
 
-/* Speakers */
+/* ZIRK::System, speakers: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetSpeakerPosition(ZIRK_SYSTEM *system, ZIRK_SPEAKER speaker, float x, float y,
                                                     ZIRK_BOOL active);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetSpeakerPosition(ZIRK_SYSTEM *system, ZIRK_SPEAKER speaker, float *x, float *y,
@@ -227,7 +227,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetSpeakerModeChannels(ZIRK_SYSTEM *system, ZIR
 ZIRK_API ZIRK_RESULT ZIRK_System_GetDefaultMixMatrix(ZIRK_SYSTEM *system, ZIRK_SPEAKERMODE sourcespeakermode,
                                                      ZIRK_SPEAKERMODE targetspeakermode, float *matrix, int matrixhop);
 
-/* Recording */
+/* ZIRK::System, recording: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_System_GetRecordNumDrivers(ZIRK_SYSTEM *system, int *numdrivers, int *numconnected);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetRecordDriverInfo(ZIRK_SYSTEM *system, int id, char *name, int namelen,
                                                      ZIRK_GUID *guid, int *systemrate, ZIRK_SPEAKERMODE *speakermode,
@@ -237,14 +237,14 @@ ZIRK_API ZIRK_RESULT ZIRK_System_RecordStart(ZIRK_SYSTEM *system, int id, ZIRK_S
 ZIRK_API ZIRK_RESULT ZIRK_System_RecordStop(ZIRK_SYSTEM *system, int id);
 ZIRK_API ZIRK_RESULT ZIRK_System_IsRecording(ZIRK_SYSTEM *system, int id, ZIRK_BOOL *recording);
 
-/* --- ZIRK::Sound --- */
+/* --- ZIRK::Sound: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Release(ZIRK_SOUND *sound);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSystemObject(ZIRK_SOUND *sound, ZIRK_SYSTEM **system);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Lock(ZIRK_SOUND *sound, unsigned int offset, unsigned int length, void **ptr1,
                                      void **ptr2, unsigned int *len1, unsigned int *len2);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Unlock(ZIRK_SOUND *sound, void *ptr1, void *ptr2, unsigned int len1, unsigned int len2);
 
-/* What channels start with */
+/* ZIRK::Sound, what channels start with: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetDefaults(ZIRK_SOUND *sound, float frequency, int priority);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetDefaults(ZIRK_SOUND *sound, float *frequency, int *priority);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Set3DMinMaxDistance(ZIRK_SOUND *sound, float min, float max);
@@ -256,12 +256,12 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_Get3DConeSettings(ZIRK_SOUND *sound, float *insi
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Set3DCustomRolloff(ZIRK_SOUND *sound, ZIRK_VECTOR *points, int numpoints);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_Get3DCustomRolloff(ZIRK_SOUND *sound, ZIRK_VECTOR **points, int *numpoints);
 
-/* Subsounds */
+/* ZIRK::Sound, subsounds: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSubSound(ZIRK_SOUND *sound, int index, ZIRK_SOUND **subsound);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSubSoundParent(ZIRK_SOUND *sound, ZIRK_SOUND **parentsound);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetNumSubSounds(ZIRK_SOUND *sound, int *numsubsounds);
 
-/* Properties */
+/* ZIRK::Sound, properties: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetName(ZIRK_SOUND *sound, char *name, int namelen);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetLength(ZIRK_SOUND *sound, unsigned int *length, ZIRK_TIMEUNIT lengthtype);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetFormat(ZIRK_SOUND *sound, ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format,
@@ -273,11 +273,11 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_GetOpenState(ZIRK_SOUND *sound, ZIRK_OPENSTATE *
 ZIRK_API ZIRK_RESULT ZIRK_Sound_ReadData(ZIRK_SOUND *sound, void *buffer, unsigned int length, unsigned int *read);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SeekData(ZIRK_SOUND *sound, unsigned int pcm);
 
-/* Groups */
+/* ZIRK::Sound, groups: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetSoundGroup(ZIRK_SOUND *sound, ZIRK_SOUNDGROUP *soundgroup);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSoundGroup(ZIRK_SOUND *sound, ZIRK_SOUNDGROUP **soundgroup);
 
-/* Sync points: marks in the sound. The callback of a channel is told when the channel passes one */
+/* ZIRK::Sound, sync points (marks in the sound): see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetNumSyncPoints(ZIRK_SOUND *sound, int *numsyncpoints);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSyncPoint(ZIRK_SOUND *sound, int index, ZIRK_SYNCPOINT **point);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSyncPointInfo(ZIRK_SOUND *sound, ZIRK_SYNCPOINT *point, char *name, int namelen,
@@ -286,7 +286,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_AddSyncPoint(ZIRK_SOUND *sound, unsigned int off
                                              const char *name, ZIRK_SYNCPOINT **point);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_DeleteSyncPoint(ZIRK_SOUND *sound, ZIRK_SYNCPOINT *point);
 
-/* Mode and loop */
+/* ZIRK::Sound, mode and loop: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetMode(ZIRK_SOUND *sound, ZIRK_MODE mode);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMode(ZIRK_SOUND *sound, ZIRK_MODE *mode);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetLoopCount(ZIRK_SOUND *sound, int loopcount);
@@ -296,7 +296,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_SetLoopPoints(ZIRK_SOUND *sound, unsigned int lo
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetLoopPoints(ZIRK_SOUND *sound, unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype,
                                               unsigned int *loopend, ZIRK_TIMEUNIT loopendtype);
 
-/* Music modules and MIDI files */
+/* ZIRK::Sound, music modules and MIDI files: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMusicNumChannels(ZIRK_SOUND *sound, int *numchannels);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetMusicChannelVolume(ZIRK_SOUND *sound, int channel, float volume);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMusicChannelVolume(ZIRK_SOUND *sound, int channel, float *volume);
@@ -305,11 +305,11 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMusicSpeed(ZIRK_SOUND *sound, float *speed);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetUserData(ZIRK_SOUND *sound, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetUserData(ZIRK_SOUND *sound, void **userdata);
 
-/* --- ZIRK::ChannelControl, for channels and for channel groups --- */
+/* --- ZIRK::ChannelControl, for channels and for channel groups: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetSystemObject(ZIRK_CHANNEL *channel, ZIRK_SYSTEM **system);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetSystemObject(ZIRK_CHANNELGROUP *channelgroup, ZIRK_SYSTEM **system);
 
-/* Playing */
+/* ZIRK::ChannelControl, playing: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_Stop(ZIRK_CHANNEL *channel);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_Stop(ZIRK_CHANNELGROUP *channelgroup);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetPaused(ZIRK_CHANNEL *channel, ZIRK_BOOL paused);
@@ -352,7 +352,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetCallback(ZIRK_CHANNELGROUP *channelgro
 ZIRK_API ZIRK_RESULT ZIRK_Channel_IsPlaying(ZIRK_CHANNEL *channel, ZIRK_BOOL *isplaying);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_IsPlaying(ZIRK_CHANNELGROUP *channelgroup, ZIRK_BOOL *isplaying);
 
-/* Speakers */
+/* ZIRK::ChannelControl, speakers: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetPan(ZIRK_CHANNEL *channel, float pan);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetPan(ZIRK_CHANNELGROUP *channelgroup, float pan);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetMixLevelsOutput(ZIRK_CHANNEL *channel, float frontleft, float frontright,
@@ -372,7 +372,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Channel_GetMixMatrix(ZIRK_CHANNEL *channel, float *mat
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetMixMatrix(ZIRK_CHANNELGROUP *channelgroup, float *matrix, int *outchannels,
                                                     int *inchannels, int inchannel_hop);
 
-/* Timing: changes on the exact sample, by the mixer's clock */
+/* ZIRK::ChannelControl, timing by the mixer's clock: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetDSPClock(ZIRK_CHANNEL *channel, uint64_t *dspclock, uint64_t *parentclock);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetDSPClock(ZIRK_CHANNELGROUP *channelgroup, uint64_t *dspclock,
                                                    uint64_t *parentclock);
@@ -398,7 +398,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Channel_GetFadePoints(ZIRK_CHANNEL *channel, unsigned 
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetFadePoints(ZIRK_CHANNELGROUP *channelgroup, unsigned int *numpoints,
                                                      uint64_t *point_dspclock, float *point_volume);
 
-/* The chain of DSP units that the sound passes through */
+/* ZIRK::ChannelControl, the chain of DSP units that the sound passes through: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_AddDSP(ZIRK_CHANNEL *channel, int index, ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_AddDSP(ZIRK_CHANNELGROUP *channelgroup, int index, ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_RemoveDSP(ZIRK_CHANNEL *channel, ZIRK_DSP *dsp);
@@ -412,7 +412,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetDSPIndex(ZIRK_CHANNELGROUP *channelgro
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetDSPIndex(ZIRK_CHANNEL *channel, ZIRK_DSP *dsp, int *index);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetDSPIndex(ZIRK_CHANNELGROUP *channelgroup, ZIRK_DSP *dsp, int *index);
 
-/* 3D */
+/* ZIRK::ChannelControl, 3D: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_Set3DAttributes(ZIRK_CHANNEL *channel, const ZIRK_VECTOR *pos,
                                                   const ZIRK_VECTOR *vel);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_Set3DAttributes(ZIRK_CHANNELGROUP *channelgroup, const ZIRK_VECTOR *pos,
@@ -475,7 +475,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetUserData(ZIRK_CHANNELGROUP *channelgro
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetUserData(ZIRK_CHANNEL *channel, void **userdata);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetUserData(ZIRK_CHANNELGROUP *channelgroup, void **userdata);
 
-/* --- ZIRK::Channel --- */
+/* --- ZIRK::Channel: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetFrequency(ZIRK_CHANNEL *channel, float frequency);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetFrequency(ZIRK_CHANNEL *channel, float *frequency);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetPriority(ZIRK_CHANNEL *channel, int priority);
@@ -496,7 +496,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Channel_IsVirtual(ZIRK_CHANNEL *channel, ZIRK_BOOL *is
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetCurrentSound(ZIRK_CHANNEL *channel, ZIRK_SOUND **sound);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetIndex(ZIRK_CHANNEL *channel, int *index);
 
-/* --- ZIRK::ChannelGroup --- */
+/* --- ZIRK::ChannelGroup: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_Release(ZIRK_CHANNELGROUP *channelgroup);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_AddGroup(ZIRK_CHANNELGROUP *channelgroup, ZIRK_CHANNELGROUP *group,
                                                 ZIRK_BOOL propagatedspclock, ZIRK_DSPCONNECTION **connection);
@@ -507,7 +507,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetName(ZIRK_CHANNELGROUP *channelgroup, 
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetNumChannels(ZIRK_CHANNELGROUP *channelgroup, int *numchannels);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetChannel(ZIRK_CHANNELGROUP *channelgroup, int index, ZIRK_CHANNEL **channel);
 
-/* --- ZIRK::SoundGroup --- */
+/* --- ZIRK::SoundGroup: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_Release(ZIRK_SOUNDGROUP *soundgroup);
 ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_GetSystemObject(ZIRK_SOUNDGROUP *soundgroup, ZIRK_SYSTEM **system);
 ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_SetMaxAudible(ZIRK_SOUNDGROUP *soundgroup, int maxaudible);
@@ -528,11 +528,11 @@ ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_GetNumPlaying(ZIRK_SOUNDGROUP *soundgroup, 
 ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_SetUserData(ZIRK_SOUNDGROUP *soundgroup, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_GetUserData(ZIRK_SOUNDGROUP *soundgroup, void **userdata);
 
-/* --- ZIRK::DSP --- */
+/* --- ZIRK::DSP: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_Release(ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetSystemObject(ZIRK_DSP *dsp, ZIRK_SYSTEM **system);
 
-/* Connections in the graph */
+/* ZIRK::DSP, connections in the graph: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_AddInput(ZIRK_DSP *dsp, ZIRK_DSP *input, ZIRK_DSPCONNECTION **connection,
                                        ZIRK_DSPCONNECTION_TYPE type);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_AddInputPreallocated(ZIRK_DSP *dsp, ZIRK_DSP *input, ZIRK_DSPCONNECTION **connection);
@@ -545,7 +545,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetInput(ZIRK_DSP *dsp, int index, ZIRK_DSP **inpu
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetOutput(ZIRK_DSP *dsp, int index, ZIRK_DSP **output,
                                         ZIRK_DSPCONNECTION **outputconnection);
 
-/* Processing */
+/* ZIRK::DSP, processing: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetActive(ZIRK_DSP *dsp, ZIRK_BOOL active);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetActive(ZIRK_DSP *dsp, ZIRK_BOOL *active);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetBypass(ZIRK_DSP *dsp, ZIRK_BOOL bypass);
@@ -562,7 +562,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetOutputChannelFormat(ZIRK_DSP *dsp, unsigned int
 ZIRK_API ZIRK_RESULT ZIRK_DSP_Reset(ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetCallback(ZIRK_DSP *dsp, ZIRK_DSP_CALLBACK callback);
 
-/* Parameters */
+/* ZIRK::DSP, parameters: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterFloat(ZIRK_DSP *dsp, int index, float value);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterInt(ZIRK_DSP *dsp, int index, int value);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterBool(ZIRK_DSP *dsp, int index, ZIRK_BOOL value);
@@ -579,7 +579,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetParameterInfo(ZIRK_DSP *dsp, int index, ZIRK_DS
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetDataParameterIndex(ZIRK_DSP *dsp, int datatype, int *index);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_ShowConfigDialog(ZIRK_DSP *dsp, void *hwnd, ZIRK_BOOL show);
 
-/* Statistics */
+/* ZIRK::DSP, statistics: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetInfo(ZIRK_DSP *dsp, char *name, unsigned int *version, int *channels, int *configwidth,
                                       int *configheight);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetType(ZIRK_DSP *dsp, ZIRK_DSP_TYPE *type);
@@ -592,7 +592,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetMeteringInfo(ZIRK_DSP *dsp, ZIRK_DSP_METERING_I
                                               ZIRK_DSP_METERING_INFO *outputinfo);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetCPUUsage(ZIRK_DSP *dsp, unsigned int *exclusive, unsigned int *inclusive);
 
-/* --- ZIRK::DSPConnection --- */
+/* --- ZIRK::DSPConnection: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_GetInput(ZIRK_DSPCONNECTION *dspconnection, ZIRK_DSP **input);
 ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_GetOutput(ZIRK_DSPCONNECTION *dspconnection, ZIRK_DSP **output);
 ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_SetMix(ZIRK_DSPCONNECTION *dspconnection, float volume);
@@ -605,10 +605,10 @@ ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_GetType(ZIRK_DSPCONNECTION *dspconnectio
 ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_SetUserData(ZIRK_DSPCONNECTION *dspconnection, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_DSPConnection_GetUserData(ZIRK_DSPCONNECTION *dspconnection, void **userdata);
 
-/* --- ZIRK::Geometry --- */
+/* --- ZIRK::Geometry: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_Release(ZIRK_GEOMETRY *geometry);
 
-/* Polygons */
+/* ZIRK::Geometry, polygons: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_AddPolygon(ZIRK_GEOMETRY *geometry, float directocclusion, float reverbocclusion,
                                               ZIRK_BOOL doublesided, int numvertices, const ZIRK_VECTOR *vertices,
                                               int *polygonindex);
@@ -624,7 +624,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetPolygonAttributes(ZIRK_GEOMETRY *geometry,
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_GetPolygonAttributes(ZIRK_GEOMETRY *geometry, int index, float *directocclusion,
                                                         float *reverbocclusion, ZIRK_BOOL *doublesided);
 
-/* The whole object */
+/* ZIRK::Geometry, the whole object: see zirk.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetActive(ZIRK_GEOMETRY *geometry, ZIRK_BOOL active);
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_GetActive(ZIRK_GEOMETRY *geometry, ZIRK_BOOL *active);
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetRotation(ZIRK_GEOMETRY *geometry, const ZIRK_VECTOR *forward,
@@ -638,7 +638,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Geometry_Save(ZIRK_GEOMETRY *geometry, void *data, int
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetUserData(ZIRK_GEOMETRY *geometry, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_GetUserData(ZIRK_GEOMETRY *geometry, void **userdata);
 
-/* --- ZIRK::Reverb3D --- */
+/* --- ZIRK::Reverb3D: see zirk.hpp --- */
 ZIRK_API ZIRK_RESULT ZIRK_Reverb3D_Release(ZIRK_REVERB3D *reverb3d);
 ZIRK_API ZIRK_RESULT ZIRK_Reverb3D_Set3DAttributes(ZIRK_REVERB3D *reverb3d, const ZIRK_VECTOR *position,
                                                    float mindistance, float maxdistance);

@@ -57,7 +57,7 @@ public:
        for an output that you registered or loaded, otherwise null. Without any sound device the engine runs in silence.
        Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
-    /* Stops all sounds and closes the output. Before you call it, release the objects that you have created. The
+    /* Stops all sounds and closes the output. Before you call close, release the objects that you have created. The
        settings stay, and you can call init again. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT,
        mix two more blocks. While close runs, calls from other threads fail with ZIRK_ERR_NOT_INITIALISED. Fails with
        ZIRK_ERR_WRONG_THREAD inside any callback. */

@@ -92,7 +92,7 @@ typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK)(ZIRK_DSP_STATE *state)
 /* When in a mixer block the `mixstage` callback is called. */
 typedef enum ZIRK_DSP_MIXSTAGE ZIRK_INT32
 {
-    /* The first call: the DSP graph was changed, but the list of units is not ready yet. */
+    /* The first call: the queued changes of the DSP graph were made, but the list of units is not ready yet. */
     ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH = 0,
     ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1, /* the last call: the block was mixed */
     ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2 /* the second call: the list of units is ready, but no unit has run yet */

@@ -34,7 +34,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_ParseID(const char *idstring, ZIRK_GUID *id);
 
 /* --- ZIRK::Quorin::System --- */
 
-/* Start, update and end */
+/* ZIRK::Quorin::System, start, update and end: see zirk_quorin.hpp */
 
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_Create(ZIRK_QUORIN_SYSTEM **system, unsigned int headerversion);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_Initialize(ZIRK_QUORIN_SYSTEM *system, int maxchannels,
@@ -55,7 +55,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetCallback(ZIRK_QUORIN_SYSTEM *system, 
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetUserData(ZIRK_QUORIN_SYSTEM *system, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetUserData(ZIRK_QUORIN_SYSTEM *system, void **userdata);
 
-/* Banks */
+/* ZIRK::Quorin::System, banks: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_LoadBankFile(ZIRK_QUORIN_SYSTEM *system, const char *filename,
                                                      ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_LoadBankMemory(ZIRK_QUORIN_SYSTEM *system, const char *buffer, int length,
@@ -68,7 +68,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBankCount(ZIRK_QUORIN_SYSTEM *system,
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBankList(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK **array, int capacity,
                                                     int *count);
 
-/* Finding objects by path or ID */
+/* ZIRK::Quorin::System, finding objects by path or ID: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetEvent(ZIRK_QUORIN_SYSTEM *system, const char *path,
                                                  ZIRK_QUORIN_EVENTDESCRIPTION **event);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBus(ZIRK_QUORIN_SYSTEM *system, const char *path, ZIRK_QUORIN_BUS **bus);
@@ -88,7 +88,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_LookupPath(ZIRK_QUORIN_SYSTEM *system, c
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetSoundInfo(ZIRK_QUORIN_SYSTEM *system, const char *key,
                                                      ZIRK_QUORIN_SOUND_INFO *info);
 
-/* Global parameters */
+/* ZIRK::Quorin::System, global parameters: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetParameterByID(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_PARAMETER_ID id,
                                                          float *value, float *finalvalue);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetParameterByID(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_PARAMETER_ID id,
@@ -119,7 +119,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetParameterLabelByName(ZIRK_QUORIN_SYST
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetParameterLabelByID(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_PARAMETER_ID id,
                                                               int labelindex, char *label, int size, int *retrieved);
 
-/* Listeners */
+/* ZIRK::Quorin::System, listeners: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetNumListeners(ZIRK_QUORIN_SYSTEM *system, int numlisteners);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetNumListeners(ZIRK_QUORIN_SYSTEM *system, int *numlisteners);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetListenerAttributes(ZIRK_QUORIN_SYSTEM *system, int index,
@@ -131,7 +131,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetListenerAttributes(ZIRK_QUORIN_SYSTEM
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetListenerWeight(ZIRK_QUORIN_SYSTEM *system, int index, float weight);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetListenerWeight(ZIRK_QUORIN_SYSTEM *system, int index, float *weight);
 
-/* Statistics */
+/* ZIRK::Quorin::System, statistics: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetCPUUsage(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_CPU_USAGE *usage,
                                                     ZIRK_CPU_USAGE *coreusage);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBufferUsage(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BUFFER_USAGE *usage);
@@ -139,12 +139,12 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_ResetBufferUsage(ZIRK_QUORIN_SYSTEM *sys
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetMemoryUsage(ZIRK_QUORIN_SYSTEM *system,
                                                        ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
-/* DSP units of your own, which events use as effects */
+/* ZIRK::Quorin::System, DSP units of your own, which events use as effects: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_RegisterPlugin(ZIRK_QUORIN_SYSTEM *system,
                                                        const ZIRK_DSP_DESCRIPTION *description);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_UnregisterPlugin(ZIRK_QUORIN_SYSTEM *system, const char *name);
 
-/* Capture and replay */
+/* ZIRK::Quorin::System, capture and replay: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_StartCommandCapture(ZIRK_QUORIN_SYSTEM *system, const char *filename,
                                                             ZIRK_QUORIN_CAPTURE_FLAGS flags);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_StopCommandCapture(ZIRK_QUORIN_SYSTEM *system);
@@ -152,14 +152,14 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_LoadCommandReplay(ZIRK_QUORIN_SYSTEM *sy
                                                           ZIRK_QUORIN_REPLAY_FLAGS flags,
                                                           ZIRK_QUORIN_COMMANDREPLAY **replay);
 
-/* --- ZIRK::Quorin::EventDescription --- */
+/* --- ZIRK::Quorin::EventDescription: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_EventDescription_IsValid(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetID(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription, ZIRK_GUID *id);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetPath(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription, char *path,
                                                           int size, int *retrieved);
 
-/* Instances */
+/* ZIRK::Quorin::EventDescription, instances: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_CreateInstance(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                  ZIRK_QUORIN_EVENTINSTANCE **instance);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetInstanceCount(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
@@ -169,13 +169,13 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetInstanceList(ZIRK_QUORIN_EV
                                                                   int *count);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_ReleaseAllInstances(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription);
 
-/* Sample data */
+/* ZIRK::Quorin::EventDescription, sample data: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_LoadSampleData(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_UnloadSampleData(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetSampleLoadingState(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                         ZIRK_QUORIN_LOADING_STATE *state);
 
-/* Properties that the author has set */
+/* ZIRK::Quorin::EventDescription, properties that the author has set: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetLength(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                             int *length);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetMinMaxDistance(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
@@ -194,7 +194,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_IsDopplerEnabled(ZIRK_QUORIN_E
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_HasSustainPoint(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                   ZIRK_BOOL *sustainpoint);
 
-/* Parameters */
+/* ZIRK::Quorin::EventDescription, parameters: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT
 ZIRK_Quorin_EventDescription_GetParameterDescriptionCount(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription, int *count);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetParameterDescriptionByIndex(
@@ -213,7 +213,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetParameterLabelByID(ZIRK_QUO
                                                                         ZIRK_QUORIN_PARAMETER_ID id, int labelindex,
                                                                         char *label, int size, int *retrieved);
 
-/* User properties */
+/* ZIRK::Quorin::EventDescription, user properties: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetUserPropertyCount(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                        int *count);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetUserPropertyByIndex(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
@@ -223,7 +223,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetUserProperty(ZIRK_QUORIN_EV
                                                                   const char *name,
                                                                   ZIRK_QUORIN_USER_PROPERTY *property);
 
-/* Callback and user data of new instances */
+/* ZIRK::Quorin::EventDescription, callback and user data of new instances: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_SetCallback(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                               ZIRK_QUORIN_EVENT_CALLBACK callback,
                                                               ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask);
@@ -232,7 +232,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_SetUserData(ZIRK_QUORIN_EVENTD
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetUserData(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                               void **userdata);
 
-/* --- ZIRK::Quorin::EventInstance --- */
+/* --- ZIRK::Quorin::EventInstance: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_EventInstance_IsValid(ZIRK_QUORIN_EVENTINSTANCE *eventinstance);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetDescription(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
@@ -240,7 +240,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetDescription(ZIRK_QUORIN_EVENTI
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetSystem(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                          ZIRK_QUORIN_SYSTEM **system);
 
-/* Playing */
+/* ZIRK::Quorin::EventInstance, playing: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Start(ZIRK_QUORIN_EVENTINSTANCE *eventinstance);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Stop(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                     ZIRK_QUORIN_STOP_MODE mode);
@@ -257,7 +257,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetTimelinePosition(ZIRK_QUORIN_E
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_IsVirtual(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                          ZIRK_BOOL *virtualstate);
 
-/* Sound */
+/* ZIRK::Quorin::EventInstance, sound: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetVolume(ZIRK_QUORIN_EVENTINSTANCE *eventinstance, float volume);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetVolume(ZIRK_QUORIN_EVENTINSTANCE *eventinstance, float *volume,
                                                          float *finalvolume);
@@ -275,7 +275,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetProperty(ZIRK_QUORIN_EVENTINST
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetChannelGroup(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                                ZIRK_CHANNELGROUP **group);
 
-/* Position in the 3D world */
+/* ZIRK::Quorin::EventInstance, position in the 3D world: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Set3DAttributes(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                                const ZIRK_3D_ATTRIBUTES *attributes);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Get3DAttributes(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
@@ -287,7 +287,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetListenerMask(ZIRK_QUORIN_EVENT
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetMinMaxDistance(ZIRK_QUORIN_EVENTINSTANCE *eventinstance, float *min,
                                                                  float *max);
 
-/* Parameters */
+/* ZIRK::Quorin::EventInstance, parameters: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetParameterByID(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                                 ZIRK_QUORIN_PARAMETER_ID id, float *value,
                                                                 float *finalvalue);
@@ -309,7 +309,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(ZIRK_
                                                                            const char *name, const char *label,
                                                                            ZIRK_BOOL ignoreseekspeed);
 
-/* Statistics, callback and user data */
+/* ZIRK::Quorin::EventInstance, statistics, callback and user data: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetCPUUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                            unsigned int *exclusive, unsigned int *inclusive);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetMemoryUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
@@ -320,7 +320,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetCallback(ZIRK_QUORIN_EVENTINST
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetUserData(ZIRK_QUORIN_EVENTINSTANCE *eventinstance, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetUserData(ZIRK_QUORIN_EVENTINSTANCE *eventinstance, void **userdata);
 
-/* --- ZIRK::Quorin::Bus --- */
+/* --- ZIRK::Quorin::Bus: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_Bus_IsValid(ZIRK_QUORIN_BUS *bus);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bus_GetID(ZIRK_QUORIN_BUS *bus, ZIRK_GUID *id);
@@ -341,7 +341,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bus_GetCPUUsage(ZIRK_QUORIN_BUS *bus, unsigned 
                                                  unsigned int *inclusive);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bus_GetMemoryUsage(ZIRK_QUORIN_BUS *bus, ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
-/* --- ZIRK::Quorin::VCA --- */
+/* --- ZIRK::Quorin::VCA: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_VCA_IsValid(ZIRK_QUORIN_VCA *vca);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_VCA_GetID(ZIRK_QUORIN_VCA *vca, ZIRK_GUID *id);
@@ -349,7 +349,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_VCA_GetPath(ZIRK_QUORIN_VCA *vca, char *path, i
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_VCA_SetVolume(ZIRK_QUORIN_VCA *vca, float volume);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_VCA_GetVolume(ZIRK_QUORIN_VCA *vca, float *volume, float *finalvolume);
 
-/* --- ZIRK::Quorin::Bank --- */
+/* --- ZIRK::Quorin::Bank: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_Bank_IsValid(ZIRK_QUORIN_BANK *bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetID(ZIRK_QUORIN_BANK *bank, ZIRK_GUID *id);
@@ -360,7 +360,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_LoadSampleData(ZIRK_QUORIN_BANK *bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_UnloadSampleData(ZIRK_QUORIN_BANK *bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetSampleLoadingState(ZIRK_QUORIN_BANK *bank, ZIRK_QUORIN_LOADING_STATE *state);
 
-/* Content of the bank */
+/* ZIRK::Quorin::Bank, content of the bank: see zirk_quorin.hpp */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetEventCount(ZIRK_QUORIN_BANK *bank, int *count);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetEventList(ZIRK_QUORIN_BANK *bank, ZIRK_QUORIN_EVENTDESCRIPTION **array,
                                                    int capacity, int *count);
@@ -376,7 +376,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetStringInfo(ZIRK_QUORIN_BANK *bank, int 
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_SetUserData(ZIRK_QUORIN_BANK *bank, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetUserData(ZIRK_QUORIN_BANK *bank, void **userdata);
 
-/* --- ZIRK::Quorin::CommandReplay --- */
+/* --- ZIRK::Quorin::CommandReplay: see zirk_quorin.hpp --- */
 
 ZIRK_API ZIRK_BOOL ZIRK_Quorin_CommandReplay_IsValid(ZIRK_QUORIN_COMMANDREPLAY *commandreplay);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_CommandReplay_GetSystem(ZIRK_QUORIN_COMMANDREPLAY *commandreplay,

@@ -21,8 +21,9 @@
    Calls return at once. The runtime collects the calls of a frame, and carries them out together in the first update
    pass after the next System::update. Update passes run on a thread of the runtime, every 20 ms by default, or inside
    System::update with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Getters return what you have set at once, even before the
-   pass. Only these change later, in the pass: `final` values, the states of events after Bus::stopAllEvents, and global
-   parameters that you read through an EventInstance.
+   pass. Only these change later, in the pass: the values that getters return as `finalvalue`, `finalvolume` and
+   `finalpitch`, the states of events after Bus::stopAllEvents, and global parameters that you read through an
+   EventInstance.
 
    Objects are handles: numbers in the form of a pointer. You can keep a handle after its object is gone. Its methods
    then fail with ZIRK_ERR_BAD_HANDLE, and isValid returns false.
@@ -93,8 +94,8 @@ public:
        result of the last update pass. Fails with ZIRK_ERR_WRONG_THREAD inside a callback. */
     ZIRK_RESULT update();
     /* Waits until all earlier calls are carried out and no bank is loading any more. With an output that mixes in
-       update, the call mixes one block; so do flushSampleLoading and each load that waits. Fails with
-       ZIRK_ERR_WRONG_THREAD inside a callback. */
+       update, the call mixes one block; so do flushSampleLoading and every load of a bank without
+       ZIRK_QUORIN_LOAD_BANK_NONBLOCKING. Fails with ZIRK_ERR_WRONG_THREAD inside a callback. */
     ZIRK_RESULT flushCommands();
     /* Waits until all earlier calls are carried out, and neither banks nor sample data are loading any more. Fails with
        ZIRK_ERR_WRONG_THREAD inside a callback. */
@@ -285,8 +286,8 @@ public:
     ZIRK_RESULT stopCommandCapture();
     /* Loads a capture, to play it again. CommandReplay::start starts the replay, which then continues in the updates.
        Lines that can't be read are skipped, with a warning in the log. The replay loads the banks from where they were
-       during the capture; if they are somewhere else now, call CommandReplay::setBankPath. It uses banks that are
-       loaded already as they are.
+       during the capture; if they are somewhere else now, call CommandReplay::setBankPath. If a bank is already loaded,
+       the replay uses it and does not load it again.
        Note: random choices are only the same as in the capture if the capture began at the start of the program, and
        the replay runs in a new program with the same randomSeed (ZIRK_ADVANCEDSETTINGS). */
     ZIRK_RESULT loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags, CommandReplay **replay);
@@ -439,14 +440,14 @@ public:
     /* Lets the timeline continue from the sustain point at which it waits. Each call releases one sustain point; if the
        timeline does not wait now, it passes the next one without waiting. Fails with ZIRK_ERR_NOT_FOUND if the event
        has no sustain points.
-       You can call keyOff before the first `start`: it then applies to that start. Before a later `start`, call it in
-       the same frame as `start`, when the event has already stopped. To restart an event that still plays and release
-       its sustain point, call `start` first and then keyOff. */
+       You can call keyOff before the first `start`: it then applies to that start. For a later `start`, wait until the
+       event has stopped, then call keyOff and `start` in the same frame. To restart an event that still plays and
+       release its sustain point, call `start` first and then keyOff. */
     ZIRK_RESULT keyOff();
     /* Moves the event to another position of its timeline, in milliseconds. If you call it before `start`, that start
        begins there, and later ones at 0 again.
-       If parameters decide where the timeline continues after the jump, it uses the values that they have at the end of
-       the frame. The same is true for keyOff. */
+       The author can place transitions on the timeline that depend on parameters. If the timeline reaches one through
+       this call or through keyOff, the values count that the parameters have at the end of the frame. */
     ZIRK_RESULT setTimelinePosition(int position);
     /* Returns the position on the timeline in milliseconds. It changes with each update pass, so it can be 20 ms behind
        what you hear. Callbacks for beats can be just as late.
@@ -572,13 +573,13 @@ public:
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Pauses everything that plays through the bus, or lets it continue. */
     ZIRK_RESULT setPaused(bool paused);
-    /* Whether the bus is paused, either by setPaused or because a bus that it leads to is paused. The latter is only
+    /* Whether the bus is paused, either by setPaused or because a bus that it plays into is paused. The latter is only
        known while something plays through the bus. */
     ZIRK_RESULT getPaused(bool *paused);
     /* Silences the bus without changing its volume. What the bus has already sent to a reverb still rings out. */
     ZIRK_RESULT setMute(bool mute);
-    /* Whether the bus is muted, either by setMute or because a bus that it leads to is muted. The latter is only known
-       while something plays through the bus. */
+    /* Whether the bus is muted, either by setMute or because a bus that it plays into is muted. The latter is only
+       known while something plays through the bus. */
     ZIRK_RESULT getMute(bool *mute);
     /* Stops all events that play through the bus. Snapshots continue, even if you stop the events of "bus:/". */
     ZIRK_RESULT stopAllEvents(ZIRK_QUORIN_STOP_MODE mode);
@@ -598,12 +599,13 @@ public:
     /* Returns the channel group of the bus in the engine. It belongs to the runtime: don't release it. Fails with
        ZIRK_ERR_RESOURCE_NOT_LOADED while the group does not exist (see lockChannelGroup). After the first
        System::getBus for this bus it also fails until the next update, and getVolume returns a `finalvolume` of 1.
-       Note: the runtime keeps a pitch that you set on the group. Use this to make the game faster or slower. To stop
-       events, call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again. */
+       Note: you can set the pitch of the group, for example to make the game faster or slower. The runtime does not
+       overwrite this pitch. To stop events, call stopAllEvents: `stop` of the group only ends their current sounds, and
+       loops begin again. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Returns the processor time of the last update in microseconds: for the bus itself (`exclusive`), and together
-       with everything that leads to it (`inclusive`). Needs ZIRK_INIT_PROFILE_ENABLE. */
+       with everything that plays into it (`inclusive`). Needs ZIRK_INIT_PROFILE_ENABLE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
     /* Returns how much memory the bus uses. Needs ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
@@ -642,8 +644,8 @@ public:
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
     /* Unloads the bank. The call returns at once. The events of the bank stop as with ZIRK_QUORIN_STOP_IMMEDIATE. Only
-       events that another loaded bank contains, too, play on. The handle ends with the next update, or, if the bank
-       uses memory or callbacks of yours, as soon as no thread reads from them any more.
+       events that another loaded bank contains, too, play on. The handle is valid until the next update, or, if the
+       bank uses memory or callbacks of yours, until no thread reads from them any more.
        Note: if the bank is in memory, events that play on get a copy of the data that they need. Sounds that you have
        given to events (ZIRK_QUORIN_HOST_SOUND) and that come from this memory are cut off.
        Note: you may have created streams or compressed samples from the bank's entries (System::getSoundInfo). Unless

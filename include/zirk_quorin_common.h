@@ -60,12 +60,12 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008
 /* There are no loading threads: the update passes load everything.
    Note: set this flag with outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT. They run faster than the
-   loading threads, so events would begin late, and by another time in each run. */
+   loading threads, so events would begin late, and the delay would differ from run to run. */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010
 #define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020 /* the getMemoryUsage methods work; costs some time */
 
-/* Settings that few games need, for System::setAdvancedSettings. Clear the record and set `cbsize`; 0 is the default of
-   each other field.
+/* Settings that few games need, for System::setAdvancedSettings. Clear the record, then set `cbsize` and the fields
+   that you want to change. A field that is 0 gets its default.
    Note: envelopes advance once per update pass. A sound whose envelope begins at silence stays silent until the first
    pass after its start, however short the attack is. So short, hard sounds should have an attack of 0. */
 typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
@@ -93,7 +93,7 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 typedef unsigned int ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001  /* an update pass begins */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002 /* an update pass has ended */
-/* A bank was unloaded. `commanddata`: its ZIRK_QUORIN_BANK, whose handle ends after this call. */
+/* A bank was unloaded. `commanddata`: its ZIRK_QUORIN_BANK, whose handle is no longer valid after this call. */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED 0x00000004
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED 0x00000008    /* an authoring tool has connected */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED 0x00000010 /* an authoring tool has disconnected */
@@ -147,8 +147,8 @@ typedef unsigned int ZIRK_QUORIN_LOAD_BANK_FLAGS;
 /* How System::loadBankMemory uses your memory. */
 typedef enum ZIRK_QUORIN_LOAD_MEMORY_MODE ZIRK_INT32
 {
-    ZIRK_QUORIN_LOAD_MEMORY = 0, /* copies it: you can free it when the call returns */
-    /* Uses it in place: keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED reports the bank. */
+    ZIRK_QUORIN_LOAD_MEMORY = 0, /* copies the memory: you can free it when the call returns */
+    /* Uses the memory in place: keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED reports the bank. */
     ZIRK_QUORIN_LOAD_MEMORY_POINT = 1
 } ZIRK_QUORIN_LOAD_MEMORY_MODE;
 
@@ -166,8 +166,8 @@ typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 } ZIRK_QUORIN_LOADING_STATE;
 
 /* The callbacks with which System::loadBankCustom reads a bank; you need all four. They are called on threads of the
-   runtime. Several files of the same bank can be open at once. While a sound of the bank is loading, an unload waits
-   for it. */
+   runtime. The runtime can open the bank several times at once: return another handle each time. If you unload the bank
+   while one of its sounds is loading, the unloading waits for this sound. */
 typedef struct ZIRK_QUORIN_BANK_INFO
 {
     int size;       /* sizeof(ZIRK_QUORIN_BANK_INFO) */
@@ -188,9 +188,10 @@ typedef struct ZIRK_QUORIN_BANK_INFO
    release them before you unload it. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
-    const char *name_or_data;      /* for `name_or_data` of createSound */
-    ZIRK_MODE mode;                /* for `mode`; you can add flags, such as ZIRK_NONBLOCKING */
-    ZIRK_CREATESOUNDEXINFO exinfo; /* for `exinfo`. The new sound contains the entry as its only subsound */
+    const char *name_or_data; /* for `name_or_data` of createSound */
+    ZIRK_MODE mode;           /* for `mode` of createSound; you can add flags, such as ZIRK_NONBLOCKING */
+    /* For `exinfo` of createSound. The new sound contains the entry as its only subsound. */
+    ZIRK_CREATESOUNDEXINFO exinfo;
 } ZIRK_QUORIN_SOUND_INFO;
 
 /* --- Parameters --- */
@@ -210,14 +211,14 @@ typedef struct ZIRK_QUORIN_PARAMETER_ID
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
     ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,      /* your game */
-    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1,  /* from the event to the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1,  /* the distance from the event to the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,    /* between the event's forward direction and the listener, 0 to 180 */
     ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,   /* the event's forward direction, seen from the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,   /* the direction in which the listener hears the event */
     ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5, /* the angle from the listener up (positive) or down to the event */
     ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward direction in the world */
     ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between the event and the listener */
-    ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* of the event */
+    ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* the speed of the event */
     ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO = 9,   /* 0 at the event's minimum distance, 1 at its maximum */
     ZIRK_QUORIN_PARAMETER_TYPE_MAX = 10
 } ZIRK_QUORIN_PARAMETER_TYPE;
@@ -269,7 +270,8 @@ typedef enum ZIRK_QUORIN_STOP_MODE ZIRK_INT32
 /* Values that EventInstance::setProperty replaces for one instance; -1 returns to the event's own value. */
 typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
 {
-    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0, /* of the event's channels: 0 (most important) to 256 */
+    /* The priority of the event's channels: 0 (most important) to 256. */
+    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0,
     /* How long a change, such as the start, takes until it is heard, in samples. Events that you start in the same
        frame begin together if they have the same value. If some of them have streams, set 8192 for all. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
@@ -277,7 +279,7 @@ typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
        notes begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
     ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* distance from which on the event gets softer */
-    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* distance from which on it gets no softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* distance from which on the event gets no softer */
     ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* for so many seconds after a start, the event refuses to start again */
     ZIRK_QUORIN_EVENT_PROPERTY_MAX = 6
 } ZIRK_QUORIN_EVENT_PROPERTY;
@@ -304,13 +306,14 @@ typedef struct ZIRK_QUORIN_USER_PROPERTY
 /* What the callback of an event instance reports. Combine the types that you want with |; each call reports one of
    them. `parameters` is null, unless the type says otherwise. */
 typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
-#define ZIRK_QUORIN_EVENT_CALLBACK_CREATED 0x00000001   /* the instance was created */
-#define ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED 0x00000002 /* the last callback; the handle ends after this call */
+#define ZIRK_QUORIN_EVENT_CALLBACK_CREATED 0x00000001 /* the instance was created */
+/* The last callback; the handle is no longer valid after this call. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED 0x00000002
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* `start` was called; sample data may still be loading */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008   /* the event has started to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* the event was started again while it was playing */
-/* The event has stopped. Even if the event ends by itself, this comes only after the release phase of its envelopes,
-   even when nothing is heard any more, and after the tails of its effects. */
+/* The event has stopped. If the event ends by itself, this comes after the release phases of its envelopes and the
+   tails of its effects, so it can come long after the last audible sound. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
 /* A start was refused, because of a limit of the event or a bus, because of the event's cooldown, or because `stop` was
    called in the same frame.
@@ -327,8 +330,9 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200
 /* The event is about to destroy one of your DSP units. `parameters`: a ZIRK_QUORIN_PLUGIN_INSTANCE. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED 0x00000400
-#define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800 /* the timeline passes a marker: a ZIRK_QUORIN_MARKER */
-#define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000   /* the timeline passes a beat: a ZIRK_QUORIN_BEAT */
+/* The timeline passes a marker. `parameters`: a ZIRK_QUORIN_MARKER. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800
+#define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000 /* the timeline passes a beat. `parameters`: a ZIRK_QUORIN_BEAT */
 /* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: don't release it,
    or the event is silent from then on. This callback comes when the sound is planned, up to a bar before it is heard,
    and also for sounds that are cancelled before they begin. */
@@ -435,14 +439,16 @@ typedef enum ZIRK_QUORIN_INSTANCETYPE ZIRK_INT32
 /* One command (call) of a replay. */
 typedef struct ZIRK_QUORIN_COMMAND_INFO
 {
-    const char *commandname;               /* for example "EventInstance::start" */
-    int parentcommandindex;                /* the command that has created the object; -1 if there is none */
-    int framenumber;                       /* the frame in which it was called */
-    float frametime;                       /* the time of that frame in seconds */
-    ZIRK_QUORIN_INSTANCETYPE instancetype; /* the type of the object that it was called on */
-    ZIRK_QUORIN_INSTANCETYPE outputtype;   /* the type of the object that it returned */
-    unsigned int instancehandle;           /* the object that it was called on, as a handle of the captured game */
-    unsigned int outputhandle;             /* the object that it returned, as a handle of the captured game */
+    const char *commandname; /* for example "EventInstance::start" */
+    /* The command that returned the object on which this one is called; -1 if there is none. */
+    int parentcommandindex;
+    int framenumber;                       /* the frame in which the command was called */
+    float frametime;                       /* the time of the command's frame in seconds */
+    ZIRK_QUORIN_INSTANCETYPE instancetype; /* the type of the object on which the command was called */
+    ZIRK_QUORIN_INSTANCETYPE outputtype;   /* the type of the object that the command returned */
+    /* The object on which the command was called, as a handle of the captured game. */
+    unsigned int instancehandle;
+    unsigned int outputhandle; /* the object that the command returned, as a handle of the captured game */
 } ZIRK_QUORIN_COMMAND_INFO;
 
 /* The callback of CommandReplay::setFrameCallback. It runs before the commands of each frame, and again in every update
