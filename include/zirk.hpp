@@ -181,8 +181,8 @@ public:
 
     /* Returns how much processor time the parts of the engine use. */
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
-    /* Returns how many bytes were read from the disk since init: for samples, for streams, and for everything else.
-       Files that are read through setFileSystem don't count. */
+    /* Returns how many bytes were read from the disk since init: for sounds that are loaded into memory, for streams,
+       and for everything else. Files that are read through setFileSystem don't count. */
     ZIRK_RESULT getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread);
     /* Returns how many channels play (`channels`), and how many of them are mixed, that is, not virtual
        (`realchannels`). */
@@ -233,9 +233,9 @@ public:
        ZIRK_ERR_FILE_MISSING if the file does not exist, and with ZIRK_ERR_FORMAT if no codec can read it.
        URLs look like "http://user:password@host:port/path". While a radio station plays, its titles arrive as the tags
        ARTIST and TITLE. "https" addresses are fetched without encryption, so the password is never sent to them.
-       Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they become
-       samples. Modules and MIDI files of more than 20 minutes can't be samples, and neither can radio stations:
-       ZIRK_ERR_NO_MEMORY.
+       Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they are
+       decoded into memory. This is not possible for radio stations, and for modules and MIDI files of more than 20
+       minutes: ZIRK_ERR_NO_MEMORY.
        A playlist can't be played, it only has the tags FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a
        connected tool. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
@@ -363,9 +363,9 @@ public:
        A recording that was started without `loop` ends by itself when the sound is full. Fails with
        ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
-    /* Records into `sound`, from its start. `sound` must be a sample that you created with the wanted format and
-       length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound is full. `id`: 0 is the
-       default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
+    /* Records into `sound`, from its start. `sound` must be a sound in memory that you created with the wanted format
+       and length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound is full. `id`: 0 is
+       the default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
        ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED tells when to try again. Other threads can call the engine while the
        device opens. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
@@ -376,8 +376,8 @@ public:
     System(const System &) = delete;
 };
 
-/* Something that can be played: a sample in memory, a stream, or a file that contains several sounds (subsounds). While
-   a sound opens in the background, most methods fail with ZIRK_ERR_NOT_YET_READY. */
+/* Something that can be played: a sound in memory (a sample), a stream, or a file that contains several sounds
+   (subsounds). While a sound opens in the background, most methods fail with ZIRK_ERR_NOT_YET_READY. */
 class ZIRK_EXPORT Sound
 {
 public:
@@ -386,7 +386,7 @@ public:
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* Gives direct access to the data of a sample in memory: `length` bytes from `offset` on. If this part passes the
+    /* Gives direct access to the data of a sound in memory: `length` bytes from `offset` on. If this part passes the
        end of the sound, it continues at the start of the sound, as `ptr2` and `len2`. Call unlock when you are done. */
     ZIRK_RESULT lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
                      unsigned int *len2);
@@ -445,14 +445,14 @@ public:
        `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream has finished reading
        ahead when `diskbusy` stays false. `starving`: the stream waits for data. Pause its channel until `diskbusy`
        stays false, or open the stream after a call of System::setStreamBufferSize with a larger size.
-       Samples have no percentage. For a loading bar, count the sounds that are ready. */
+       Sounds in memory have no percentage. For a loading bar, count the sounds that are ready. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
     /* Decodes the next `length` bytes of a sound that was opened with ZIRK_OPENONLY. Returns ZIRK_ERR_FILE_EOF at the
        end; `read` receives how many bytes there were. */
     ZIRK_RESULT readData(void *buffer, unsigned int length, unsigned int *read);
-    /* Sets where readData continues, in samples. For a sample that stays compressed `pcm` is in bytes, because readData
-       returns its compressed bytes unchanged. */
+    /* Sets where readData continues, in samples. For a sound that stays compressed in memory, `pcm` is in bytes,
+       because readData returns its compressed bytes unchanged. */
     ZIRK_RESULT seekData(unsigned int pcm);
 
     /* --- Groups --- */
@@ -502,12 +502,13 @@ public:
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* Sets the volume of one channel of a music module or MIDI file, 0 to 1. `channel`: counted from 0; in MIDI files
        the number of the MIDI channel, 0 to 15, with the drums on 9. A playing stream follows after 0.4 s. Has no effect
-       on a song that was loaded as a sample, which is already mixed. Fails with ZIRK_ERR_FORMAT for other files. */
+       on a song that was decoded into memory, because it is already mixed. Fails with ZIRK_ERR_FORMAT for other
+       files. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
     /* Sets the speed of a music module or MIDI file, 0.01 to 100; 1 is the speed of the file. A playing stream follows
        after 0.4 s. The length, positions, loop points and sync points of the stream change with the speed, so that they
-       stay in the same bars. Has no effect on a song that was loaded as a sample. Fails with ZIRK_ERR_FORMAT for other
+       stay in the same bars. Has no effect on a song that was decoded into memory. Fails with ZIRK_ERR_FORMAT for other
        files. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
@@ -734,9 +735,9 @@ public:
 class ZIRK_EXPORT Channel : public ChannelControl
 {
 public:
-    /* Sets the playback rate in Hz. A negative rate plays a sample backwards from its current position; to hear it from
-       its end, set its position to the last sample before it starts.
-       Note: streams and samples that stay compressed can't play backwards or below 100 Hz. They play at 100 Hz
+    /* Sets the playback rate in Hz. A negative rate plays a sound in memory backwards from its current position; to
+       hear it from its end, set its position to the last sample before it starts.
+       Note: streams and sounds that stay compressed in memory can't play backwards or below 100 Hz. They play at 100 Hz
        instead. */
     ZIRK_RESULT setFrequency(float frequency);
     ZIRK_RESULT getFrequency(float *frequency);

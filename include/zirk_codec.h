@@ -29,7 +29,7 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
     unsigned int pcmblocksize;
     unsigned int loopstart; /* in samples; 0 without a loop */
     unsigned int loopend;   /* in samples; 0 without a loop */
-    ZIRK_MODE mode;         /* ZIRK_3D, and a ZIRK_LOOP_* mode, which counts if the program sets none */
+    ZIRK_MODE mode;         /* ZIRK_3D, and a ZIRK_LOOP_* mode, which is used if the program sets none */
     unsigned int channelmask;
     ZIRK_CHANNELORDER channelorder;
     float peakvolume; /* the highest sample; 0 if it is unknown */

@@ -474,8 +474,8 @@ typedef struct ZIRK_REVERB_PROPERTIES
 typedef struct ZIRK_ADVANCEDSETTINGS
 {
     int cbSize; /* sizeof(ZIRK_ADVANCEDSETTINGS) */
-    /* How many compressed samples (ZIRK_CREATECOMPRESSEDSAMPLE) of each format can play at the same time. 0 stands for
-       32, whose memory is only allocated when the first such sample is loaded. */
+    /* How many sounds with ZIRK_CREATECOMPRESSEDSAMPLE can play at the same time, for each format. 0 stands for 32,
+       whose memory is only allocated when the first such sound is loaded. */
     int maxMPEGCodecs;
     int maxADPCMCodecs;
     int maxXMACodecs; /* no codec built in */
@@ -562,8 +562,8 @@ typedef unsigned int ZIRK_MODE;
 /* Loads the compressed file into memory, and decodes it while it plays. Works for MPEG, IMA ADPCM and sample banks.
    Other formats, such as Ogg and FLAC, are decoded into memory. */
 #define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200
-/* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes it. Without a callback it is an
-   empty sample, to record into or to fill with Sound::lock. Set format, defaultfrequency, numchannels and length. */
+/* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes it. Without a callback, the sound
+   is empty: record into it, or fill it with Sound::lock. Set format, defaultfrequency, numchannels and length. */
 #define ZIRK_OPENUSER 0x00000400
 /* The sound is a file in memory: pass its address in place of the file name, and its size in
    ZIRK_CREATESOUNDEXINFO::length. A stream reads it while it plays, so keep the memory until you release the sound. */
@@ -591,8 +591,8 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the curve of set3DCustomRolloff */
 #define ZIRK_NO_NAME 0x08000000                   /* don't store the name: saves memory */
 /* Like ZIRK_OPENMEMORY, but plays the data in place, without a copy: keep the memory until the sound is released.
-   Samples must be PCM with more than 8 bits, or compressed and opened with ZIRK_CREATECOMPRESSEDSAMPLE: otherwise the
-   call fails with ZIRK_ERR_POINT_NEEDS_PCM. */
+   Unless the sound is a stream, the data must be PCM with more than 8 bits, or compressed and opened with
+   ZIRK_CREATECOMPRESSEDSAMPLE: otherwise the call fails with ZIRK_ERR_POINT_NEEDS_PCM. */
 #define ZIRK_OPENMEMORY_POINT 0x10000000
 #define ZIRK_3D_IGNOREGEOMETRY 0x40000000 /* walls don't occlude the sound */
 
@@ -602,7 +602,7 @@ typedef unsigned int ZIRK_TIMEUNIT;
 #define ZIRK_TIMEUNIT_PCM 0x00000002         /* frames: one sample of each channel counts as 1 */
 #define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
 #define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
-#define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* the part after the whole sample, in 1/2^32 of a sample */
+#define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* how far the position is past a sample, in 1/2^32 of a sample */
 #define ZIRK_TIMEUNIT_ORDER 0x00000100       /* music modules: place in the order list */
 #define ZIRK_TIMEUNIT_ROW 0x00000200         /* music modules: row in the pattern; can't be set */
 #define ZIRK_TIMEUNIT_PATTERN 0x00000400     /* music modules: number of the pattern; can't be set */
@@ -784,7 +784,8 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     int initialsubsound; /* the subsound with which a stream begins */
     /* ZIRK_OPENUSER: the number of subsounds. For a file, the largest number of subsounds to load; 0: all. */
     int numsubsounds;
-    /* The subsounds of a sample that are loaded, by their index. Sound::getSubSound returns null for the others. */
+    /* Unless the sound is a stream: the subsounds to load, by their index. Sound::getSubSound returns null for the
+       others. */
     int *inclusionlist;
     int inclusionlistnum; /* number of entries in inclusionlist */
     ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;

@@ -272,7 +272,7 @@ typedef struct ZIRK_DSP_PARAMETER_FFT
 {
     int length;      /* the window in samples; each spectrum has length / 2 + 1 values */
     int numchannels; /* the number of spectra */
-    /* A spectrum for each channel, from low to high frequencies. A sine wave shows with its amplitude. */
+    /* A spectrum for each channel, from low to high frequencies. The value of a sine wave is its amplitude. */
     float *spectrum[ZIRK_MAX_CHANNEL_WIDTH];
 } ZIRK_DSP_PARAMETER_FFT;
 
@@ -408,7 +408,7 @@ typedef struct ZIRK_DSP_STATE_PAN_FUNCTIONS
     ZIRK_RESULT(*sumStereoToSurroundMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix, float direction, float extent,
      float rotation, float lowfrequencygain, float overallgain);
-    /* Returns the gain at `distance`; the rolloff scale of System::set3DSettings counts. */
+    /* Returns the gain at `distance`; the rolloff scale of System::set3DSettings applies. */
     ZIRK_RESULT(*getRolloffGain)
     (ZIRK_DSP_STATE *state, ZIRK_DSP_PAN_3D_ROLLOFF_TYPE rolloff, float *gain, float distance, float mindistance,
      float maxdistance);

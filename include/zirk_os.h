@@ -16,7 +16,7 @@ ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit);
 /* Takes the lock if it is free, and never waits. `entered`: whether the calling thread holds the lock now. */
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool *entered);
-/* Returns whether the calling thread holds the lock. It is also false while another thread holds it. */
+/* Returns whether the calling thread holds the lock. `locked` is also false while another thread holds the lock. */
 ZIRK_API ZIRK_RESULT ZIRK_OS_CriticalSection_IsLocked(ZIRK_OS_CRITICALSECTION *crit, bool *locked);
 
 /* A file, known by its name in UTF-8. Sizes and positions have 32 bits: of a larger file, only the first 4 GB can be
@@ -25,7 +25,7 @@ typedef struct ZIRK_OS_FILE ZIRK_OS_FILE;
 #define ZIRK_OS_FILE_READ 0
 #define ZIRK_OS_FILE_WRITE 1 /* creates the file, or empties it */
 
-/* Opens a file. `mode`: ZIRK_OS_FILE_READ or ZIRK_OS_FILE_WRITE. `size` receives its size in bytes. */
+/* Opens a file. `mode`: ZIRK_OS_FILE_READ or ZIRK_OS_FILE_WRITE. `size` receives the size of the file in bytes. */
 ZIRK_API ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZIRK_OS_FILE **handle);
 ZIRK_API ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle);
 /* Reads `bytes` bytes into `buffer`. Fails with ZIRK_ERR_FILE_EOF if there were fewer; `read` receives how many. */

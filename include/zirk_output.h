@@ -45,7 +45,7 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int s
                                                  int *speakermodechannels, ZIRK_SOUND_FORMAT *outputformat,
                                                  int dspbufferlength, int *dspnumbuffers, int *dspnumadditionalbuffers,
                                                  void *extradriverdata);
-/* Starts the device. From now on it can call `readfrommixer`. */
+/* Starts the device. From now on the device can call `readfrommixer`. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_START_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 /* Stops the device. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_STOP_CALLBACK)(ZIRK_OUTPUT_STATE *state);

@@ -648,7 +648,7 @@ public:
        bank uses memory or callbacks of yours, until no thread reads from them any more.
        Note: if the bank is in memory, events that play on get a copy of the data that they need. Sounds that you have
        given to events (ZIRK_QUORIN_HOST_SOUND) and that come from this memory are cut off.
-       Note: you may have created streams or compressed samples from the bank's entries (System::getSoundInfo). Unless
+       Note: you may have created streams or compressed sounds from the bank's entries (System::getSoundInfo). Unless
        the bank is a file, release them before you unload it. */
     ZIRK_RESULT unload();
     /* Returns whether the bank is loaded. If loading has failed, `state` is ZIRK_QUORIN_LOADING_STATE_ERROR, and the

@@ -131,7 +131,7 @@ typedef struct ZIRK_QUORIN_MEMORY_USAGE
 {
     int exclusive;  /* the object itself */
     int inclusive;  /* the object with everything that belongs to it, except sample data */
-    int sampledata; /* the sample data of the sounds that it uses, which other objects may use too */
+    int sampledata; /* the sample data of the object's sounds, which other objects may use too */
 } ZIRK_QUORIN_MEMORY_USAGE;
 
 /* --- Banks --- */
@@ -140,7 +140,7 @@ typedef struct ZIRK_QUORIN_MEMORY_USAGE
 typedef unsigned int ZIRK_QUORIN_LOAD_BANK_FLAGS;
 #define ZIRK_QUORIN_LOAD_BANK_NORMAL 0x00000000
 #define ZIRK_QUORIN_LOAD_BANK_NONBLOCKING 0x00000001 /* the call returns at once; see Bank::getLoadingState */
-#define ZIRK_QUORIN_LOAD_BANK_DECOMPRESS 0x00000002  /* decode samples when they load, not while they play */
+#define ZIRK_QUORIN_LOAD_BANK_DECOMPRESS 0x00000002  /* decode sounds when they load, not while they play */
 /* The bank is not encrypted, although `encryptionkey` is set in ZIRK_QUORIN_ADVANCEDSETTINGS. */
 #define ZIRK_QUORIN_LOAD_BANK_UNENCRYPTED 0x00000004
 
@@ -184,8 +184,8 @@ typedef struct ZIRK_QUORIN_BANK_INFO
    dialogue, ready for ZIRK::System::createSound. The list of these sounds is called an audio table. Everything that the
    record points to belongs to the bank, so call createSound while the bank is loaded. With ZIRK_NONBLOCKING the bank is
    only needed during the call, even if the sound opens later.
-   Note: streams, and samples that stay compressed, read from the bank while they play. If the bank is in memory,
-   release them before you unload it. */
+   Note: streams, and sounds that stay compressed, read from the bank while they play. If the bank is in memory, release
+   them before you unload it. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data; /* for `name_or_data` of createSound */
@@ -210,14 +210,15 @@ typedef struct ZIRK_QUORIN_PARAMETER_ID
    opposite direction. With several listeners, each one counts by its weight. */
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
-    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,      /* your game */
-    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1,  /* the distance from the event to the listener */
-    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,    /* between the event's forward direction and the listener, 0 to 180 */
+    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,     /* your game */
+    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1, /* the distance from the event to the listener */
+    /* The angle between the event's forward direction and the direction to the listener, 0 to 180. */
+    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,
     ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,   /* the event's forward direction, seen from the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,   /* the direction in which the listener hears the event */
     ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5, /* the angle from the listener up (positive) or down to the event */
     ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward direction in the world */
-    ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between the event and the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* the speed of the event relative to the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* the speed of the event */
     ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO = 9,   /* 0 at the event's minimum distance, 1 at its maximum */
     ZIRK_QUORIN_PARAMETER_TYPE_MAX = 10
@@ -233,7 +234,7 @@ typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
 #define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
 #define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime; see System::setParameterByID */
 #define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers, rounded down: 0.9 becomes 0, -0.5 becomes -1 */
-#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names (labels) */
+#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* the values of the parameter have names (labels) */
 
 /* What a parameter is like. */
 typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
@@ -245,7 +246,7 @@ typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
     float defaultvalue;
     ZIRK_QUORIN_PARAMETER_TYPE type;
     ZIRK_QUORIN_PARAMETER_FLAGS flags;
-    ZIRK_GUID guid; /* the ID that belongs to its path; see System::lookupPath */
+    ZIRK_GUID guid; /* the ID that belongs to the parameter's path; see System::lookupPath */
 } ZIRK_QUORIN_PARAMETER_DESCRIPTION;
 
 /* --- Events --- */
@@ -275,7 +276,7 @@ typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
     /* How long a change, such as the start, takes until it is heard, in samples. Events that you start in the same
        frame begin together if they have the same value. If some of them have streams, set 8192 for all. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
-    /* How far ahead the timeline is planned, in samples at 48000 Hz. With less than the time of two update passes,
+    /* How far ahead the timeline is scheduled, in samples at 48000 Hz. With less than the time of two update passes,
        notes begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
     ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* distance from which on the event gets softer */
@@ -334,7 +335,7 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800
 #define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000 /* the timeline passes a beat. `parameters`: a ZIRK_QUORIN_BEAT */
 /* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: don't release it,
-   or the event is silent from then on. This callback comes when the sound is planned, up to a bar before it is heard,
+   or the event is silent from then on. This callback comes when the sound is scheduled, up to a bar before it is heard,
    and also for sounds that are cancelled before they begin. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
 /* A sound has ended; this comes once for each SOUNDPLAYED. `parameters`: the ZIRK_SOUND itself. */
@@ -357,8 +358,8 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
 
 /* A sound that your game gives to an instrument while the event plays, such as a line of dialogue. Set `sound` and, if
    that contains other sounds, `subsound`. The instrument decides how often the sound loops.
-   Note: if the sound is a stream or a compressed sample from a bank in memory, and you unload this bank, the instrument
-   ends. You get the sound back before the memory is freed: release it in the callback.
+   Note: a stream, or a sound that stays compressed, may come from a bank in memory. If you unload this bank, the
+   instrument ends. You get the sound back before the memory is freed: release it in the callback.
    This gives an entry of an audio table to the instrument:
 
        ZIRK_QUORIN_SOUND_INFO line; // in the callback for WANTSOUND; `host` is its `parameters`

@@ -160,7 +160,7 @@ enum
     ZIRK_DSP_COMPRESSOR_ATTACK,       /* 0.1 to 500 ms, 20 by default */
     ZIRK_DSP_COMPRESSOR_RELEASE,      /* 10 to 5000 ms, 200 by default */
     ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, /* -30 to 30 dB, 0 by default */
-    /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the level of the sidechain counts instead of that of the input. */
+    /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the unit follows the level of the sidechain, not of the input. */
     ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN,
     /* bool, true by default: whether all channels get the same gain, from their power added up. So a sound that is
        equally loud on two sides counts 3 dB more than on one. */
@@ -174,7 +174,7 @@ enum
     ZIRK_DSP_SFXREVERB_DECAY_TIME,  /* 100 to 20000 ms, 1500 by default */
     ZIRK_DSP_SFXREVERB_EARLY_DELAY, /* the delay of the first reflections: 0 to 300 ms, 20 by default */
     ZIRK_DSP_SFXREVERB_LATE_DELAY,  /* how much later the reverb itself begins: 0 to 100 ms, 40 by default */
-    /* The frequency above which ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO counts: 20 to 20000 Hz, 5000 by default. */
+    /* The frequency above which ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO applies: 20 to 20000 Hz, 5000 by default. */
     ZIRK_DSP_SFXREVERB_HF_REFERENCE,
     /* The decay time of high frequencies: 10 to 100 % of ZIRK_DSP_SFXREVERB_DECAY_TIME, 50 by default. Values from 100
        to 200 all work as 100. */
@@ -431,7 +431,7 @@ enum
     /* bool, true by default: whether all channels get the same gain, from the level of their sum. In the sum, what is
        equal on both sides counts 6 dB more, and what is opposite cancels out. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,
-    /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the level of the sidechain counts instead of that of the input. */
+    /* data, a ZIRK_DSP_PARAMETER_SIDECHAIN: whether the unit follows the level of the sidechain, not of the input. */
     ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN,
     /* int: 0 = off, 1 = compress upwards, 2 = compress downwards (default), 3 = expand upwards, 4 = expand downwards (a
        gate). */
