@@ -599,9 +599,9 @@ public:
     /* Returns the channel group of the bus in the engine. It belongs to the runtime: don't release it. Fails with
        ZIRK_ERR_RESOURCE_NOT_LOADED while the group does not exist (see lockChannelGroup). After the first
        System::getBus for this bus it also fails until the next update, and getVolume returns a `finalvolume` of 1.
-       Note: you can set the pitch of the group, for example to make the game faster or slower. The runtime does not
-       overwrite this pitch. To stop events, call stopAllEvents: `stop` of the group only ends their current sounds, and
-       loops begin again. */
+       Note: you can set the pitch of the group, for example to make the game faster or slower. The runtime only
+       overwrites this pitch when the pitch of the bus itself changes, for example through a parameter. To stop events,
+       call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Returns the processor time of the last update in microseconds: for the bus itself (`exclusive`), and together
