@@ -96,15 +96,15 @@ private:
             ZIRK_TRY(checkVersion(Queued<VersionMarker>::commandIn(command)));
         if (parseEntry.role == ParseRole::Frame)
             ZIRK_TRY(addFrame(index, Queued<FrameMarker>::commandIn(command).ticks));
-        CommandEntry entry = {.parseEntry = &parseEntry, .parent = kNone, .frame = mReplay.mFrames.count() - 1};
+        CommandEntry entry = {.parseEntry = &parseEntry, .creator = kNone, .frame = mReplay.mFrames.count() - 1};
         if (command.type->kind > Kind::System)
             if (const auto creator = mCreators.find(mapKeyOf(command.object)); creator.isValid())
-                entry.parent = creator->value;
+                entry.creator = creator->value;
         if (const uint32_t *returnedHandle = command.type->returnedHandle(command))
             ZIRK_TRY(mCreators.forceInsert(mapKeyOf(*returnedHandle), index));
-        if (entry.parent != kNone)
+        if (entry.creator != kNone)
         {
-            CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
+            CommandEntry &creator = mReplay.mCommandEntries[entry.creator];
             if (parseEntry.role == ParseRole::Start)
                 creator.lastStart = index;
             else if (parseEntry.role == ParseRole::Stop)
@@ -193,7 +193,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandInfo(int index, ZIRK_QUORIN_COMMAND_
     ZIRK_TRY(getCommand(index, &entry));
     const CommandType &type = *entry->command->type;
     info = {.commandname = entry->parseEntry->name,
-            .parentcommandindex = entry->parent,
+            .parentcommandindex = entry->creator,
             .framenumber = std::max(entry->frame, 0),
             .frametime = secondsOf(ticksOf(*entry)),
             .instancetype = ZIRK_QUORIN_INSTANCETYPE(type.kind),

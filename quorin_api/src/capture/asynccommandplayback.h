@@ -60,7 +60,7 @@ private:
     {
         const ParseEntry *parseEntry;
         QueuedCommand *command; // with the handles of the recorded game
-        int parent;             // index of the command that returned the object which this command changes, or kNone
+        int creator;            // index of the command that returned the object which this command changes, or kNone
         int frame;              // index of the frame that contains the command; -1 before the first frame
         // These two are only for commands that create an event instance.
         int lastStart; // index of the last command that starts the instance; 0 if it is stopped later, or never starts

@@ -326,7 +326,7 @@ void AsyncCommandPlayback::executeCommand(CommandEntry &entry)
 bool AsyncCommandPlayback::shouldExecute(const CommandEntry &entry)
 {
     const ParseRole role = entry.parseEntry->role;
-    const bool isObjectMissing = entry.parent != kNone && mCommandEntries[entry.parent].isSkipped;
+    const bool isObjectMissing = entry.creator != kNone && mCommandEntries[entry.creator].isSkipped;
     if (mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)

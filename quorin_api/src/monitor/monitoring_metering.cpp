@@ -15,7 +15,7 @@ constexpr float kMaxBinDb = 10; // the highest level that a spectrum can show
 
 enum RecordFlag : uint16_t
 {
-    HasOwner = 0x1,
+    HasInstance = 0x1,
     HasMixerTime = 0x2,
     HasInput = 0x4,
     HasOutput = 0x8,
@@ -87,7 +87,7 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
     record.event = event;
     record.busType = uint32_t(bus.busModel().mType);
     record.preFaderEffects = uint32_t(bus.preFaderEffects().count());
-    record.owner = eventHandleOf(bus);
+    record.instanceHandle = eventHandleOf(bus);
     record.updateInclusive = bus.timeUsage().updateInclusive;
     record.updateExclusive = bus.timeUsage().update;
     record.memory = {int(memory.exclusive), int(memory.inclusive), int(memory.samples.bytes())};
@@ -290,7 +290,7 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
         flags |= isSet ? bit : 0;
         return isSet;
     };
-    setFlag(HasOwner, record.owner);
+    setFlag(HasInstance, record.instanceHandle);
     setFlag(HasMixerTime, record.mixerInclusive || record.mixerExclusive);
     setFlag(HasInput, record.input.numchannels);
     setFlag(HasOutput, record.output.numchannels);
@@ -306,8 +306,8 @@ void MeteringBuilder::writeRecord(const MeterRecord &record)
     ++mRecords.count;
     stream.put(record.bus, record.busType, flags);
     stream.putVarint(record.preFaderEffects);
-    if (flags & HasOwner)
-        stream.put(record.owner);
+    if (flags & HasInstance)
+        stream.put(record.instanceHandle);
     if (flags & HasMixerTime)
     {
         stream.putCompact(record.mixerInclusive);

@@ -31,7 +31,7 @@ private:
         ZIRK_GUID event = {}; // the event to which the bus belongs; zero for a bus of the mixer
         uint32_t busType = 0;
         uint32_t preFaderEffects = 0; // the number of effects before the fader
-        uint32_t owner = 0;           // the handle of the event instance to which the bus belongs, or 0
+        uint32_t instanceHandle = 0;  // of the event instance to which the bus belongs, or 0
         uint32_t mixerInclusive = 0;  // times in microseconds
         uint32_t mixerExclusive = 0;
         uint32_t updateInclusive = 0;
