@@ -49,7 +49,7 @@ private:
     {
     };
     static ZIRK_RESULT threadLoop(void *loader);
-    bool processNextEntry(); // false if the request is Quit
+    bool processNextEntry(); // processes the next request; returns false if it is Quit
     ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file);
 
     ZIRK::System *mSystem = nullptr;
