@@ -152,8 +152,8 @@ public:
     IntrusiveList<BusInstance, InPendingPauses> mPendingPauses;
     ZIRK_RESULT applyPauses();
 
-    IntrusiveList<BusInstance, InBuses> mGlobalBuses; // buses of the mixer
-    IntrusiveList<BusInstance, InBuses> mInputBuses;  // the buses that events play into
+    IntrusiveList<BusInstance, InBuses> mGlobalBuses; // buses of the mixer, except its input buses
+    IntrusiveList<BusInstance, InBuses> mInputBuses;  // input buses of the mixer, which events play into
     IntrusiveList<BusInstance, InBuses> mEventBuses;  // the tracks of all events
     BusInstance *mMasterBus = nullptr;
     // Whether an authoring tool has muted the bus with this model.

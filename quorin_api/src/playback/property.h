@@ -117,13 +117,13 @@ public:
     // multiplied, too.
     void add(bool isEnvelope, float value);
     float result() const;
-    void replaceSum(float value);
+    void replaceSum(float value); // for seek modulators: `value` replaces the result of all modulators so far
 
 private:
     const PropertyModel &mModel;
     const MappingModel *const mMapping;
-    float mSum;
-    float mScale = 1;
+    float mSum;       // the property's value and all modulators that are added to it
+    float mScale = 1; // the product of the envelopes that are multiplied
 };
 
 // Used while snapshots are applied to a property: adds up the snapshots of one priority, of which the average is
