@@ -198,7 +198,7 @@ uint32_t getOwnerBytes(Owner owner)
     return list ? uint32_t(list->mSize) : 0;
 }
 
-ThreadState exchangeThreadOwner(Owner owner, bool inherit)
+ThreadState swapThreadOwner(Owner owner, bool inherit)
 {
     const ThreadState before = gThreadState;
     gThreadState.owner = owner;

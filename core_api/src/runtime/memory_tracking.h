@@ -43,7 +43,7 @@ uint32_t getOwnerBytes(Owner owner);
 
 // Sets the owner for the calling thread. Returns the previous state, which must be restored afterwards:
 // ThreadOwnerScope does both.
-ThreadState exchangeThreadOwner(Owner owner, bool inherit);
+ThreadState swapThreadOwner(Owner owner, bool inherit);
 Owner setThreadSystem(const ThreadOwner *system);
 Owner getCurrentOwner();
 
@@ -73,10 +73,10 @@ class ThreadOwnerScope
 {
 public:
     explicit ThreadOwnerScope(const void *owner, bool inherit = false)
-        : mPrevious(exchangeThreadOwner(uint64_t(uintptr_t(owner)), inherit))
+        : mPrevious(swapThreadOwner(uint64_t(uintptr_t(owner)), inherit))
     {
     }
-    ~ThreadOwnerScope() { exchangeThreadOwner(mPrevious.owner, mPrevious.inherit); }
+    ~ThreadOwnerScope() { swapThreadOwner(mPrevious.owner, mPrevious.inherit); }
     ThreadOwnerScope(const ThreadOwnerScope &) = delete;
     ThreadOwnerScope &operator=(const ThreadOwnerScope &) = delete;
 

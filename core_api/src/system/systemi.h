@@ -98,7 +98,7 @@ public:
     // is free, the least important one is stopped.
     ZIRK_RESULT ensureFreeChannel(int index);
     // Takes a channel from the list of free channels: the channel `index`, or any if `index` is -1.
-    ChannelI *takeFreeChannel(int index);
+    ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
 
     // --- Settings and statistics: systemi_settings.cpp

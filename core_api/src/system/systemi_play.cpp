@@ -22,7 +22,7 @@ ZIRK_RESULT SystemI::ensureFreeChannel(int index)
 }
 
 // ensureFreeChannel() must have been called before.
-ChannelI *SystemI::takeFreeChannel(int index)
+ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *channelToUse = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
     mFreeList.unlink(channelToUse);
@@ -108,7 +108,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_TRY(ensureFreeChannel(index));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const channelToUse = takeFreeChannel(index);
+    ChannelI *const channelToUse = getFreeChannel(index);
     return finishStart(channelToUse, channelToUse->playSound(sound, channelgroup, startMuted), paused, channel);
 }
 
@@ -123,7 +123,7 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     ZIRK_TRY(ensureFreeChannel(-1));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);
 
-    ChannelI *const channelToUse = takeFreeChannel(-1);
+    ChannelI *const channelToUse = getFreeChannel(-1);
     return finishStart(channelToUse, channelToUse->playDSP(dsp, channelgroup, false), paused, channel);
 }
 

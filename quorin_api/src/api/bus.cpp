@@ -109,7 +109,7 @@ ZIRK_RESULT applyLock(ShadowBus &shadow)
     if (!shadow.mIsLocked)
     {
         if (BusInstance *bus = shadow.playingInstance())
-            playback.releaseBusInstance(bus);
+            playback.relinquishBusInstance(bus);
         return ZIRK_OK;
     }
     BusInstance *bus;

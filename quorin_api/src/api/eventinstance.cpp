@@ -257,8 +257,7 @@ struct EventParameters
         ZIRK_REQUIRE(shadow.playingInstance(), ZIRK_ERR_BAD_HANDLE);
         const int index = shadow.description().findParameter(id);
         ParameterInstance *parameter =
-            index < 0 ? nullptr
-                      : shadow.playingInstance()->findOwnOrGlobalParameter(shadow.mParameters[index].model->mID);
+            index < 0 ? nullptr : shadow.playingInstance()->findParameterByModel(shadow.mParameters[index].model->mID);
         return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
     }
 };
@@ -291,7 +290,7 @@ ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
 {
     EventInstance *event = parameter.instance->playingInstance();
     ZIRK_REQUIRE(event, ZIRK_ERR_BAD_HANDLE);
-    ParameterInstance *playing = event->findOwnOrGlobalParameter(parameter.model->mID);
+    ParameterInstance *playing = event->findParameterByModel(parameter.model->mID);
     return playing ? playing->setValue(false, value) : ZIRK_OK;
 }
 

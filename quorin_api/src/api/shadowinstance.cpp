@@ -217,7 +217,7 @@ ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *f
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ShadowParameter &parameter = mParameters[index];
     ParameterInstance *playing =
-        mPlayingInstance ? mPlayingInstance->findOwnOrGlobalParameter(parameter.model->mID) : nullptr;
+        mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
     const float effective = playing ? playing->effectiveValue() : parameter.value;
     const bool isSetByHost = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
     return giveBoth(isSetByHost || !playing ? parameter.value : playing->value(), effective, value, finalValue);

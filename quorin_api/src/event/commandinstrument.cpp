@@ -25,7 +25,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     const bool isSetCommand = command().mCommand == CommandInstrumentModel::SetParameter;
     if (!isSetCommand && command().mCommand != CommandInstrumentModel::IncrementParameter)
         return ZIRK_OK;
-    const ParameterInstance *parameter = mEventInstance.findOwnOrGlobalParameter(command().mTarget);
+    const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
     // Rounds the value to a whole number, so that each whole number gets an equal part of the range.
@@ -48,7 +48,7 @@ ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 
 ZIRK_RESULT CommandInstrumentInstance::execute()
 {
-    ParameterInstance *parameter = mEventInstance.findOwnOrGlobalParameter(command().mTarget);
+    ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     switch (command().mCommand)
     {
     case CommandInstrumentModel::StopEvent:

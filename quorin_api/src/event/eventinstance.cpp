@@ -345,11 +345,11 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
         if (trigger->hasConditions) // the change of a parameter may have started the instrument already
-            result.note(reevaluateConditions(id, 0));
+            result.note(reevaluateParameters(id, 0));
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
-    result.note(mTimeline.scheduleFromStart(horizon()));
+    result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -487,7 +487,7 @@ bool EventInstance::hasEnded() const
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
                         (mEarliestEndClock && mParentClock >= mEarliestEndClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
-           !mTimeLockedInstruments.isPlayingOut() && mTimeline.hasPassedEnd();
+           !mTimeLockedInstruments.isPlayingOut() && mTimeline.isStopPending();
 }
 
 void EventInstance::release()

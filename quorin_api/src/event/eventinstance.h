@@ -155,7 +155,7 @@ public:
     uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
     // The instrument that plays this event has been stopped: release envelopes or conditions now end the event.
-    ZIRK_RESULT onInstrumentStopped(ClockTime clock);
+    ZIRK_RESULT instrumentStopped(ClockTime clock);
 
     EventContainer *mContainer = nullptr; // contains all instances of the same event
 
@@ -209,7 +209,7 @@ public:
     uint32_t bankTag() const override;
 
     ParameterInstance *findOwnParameter(const ZIRK_GUID &model) override;
-    ParameterInstance *findOwnOrGlobalParameter(const ZIRK_GUID &model) override;
+    ParameterInstance *findParameterByModel(const ZIRK_GUID &model) override;
     bool isStopping() const override { return mIsStopping; }
     bool getParameterValue(const Ref<ParameterModel> &parameter, float &value) const override;
 
@@ -248,7 +248,7 @@ public:
     void cancelHalt(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
-    ZIRK_RESULT reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock) override;
+    ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
     // --- As an owner of properties and of nested events.

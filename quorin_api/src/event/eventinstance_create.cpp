@@ -60,7 +60,7 @@ ZIRK_RESULT EventInstance::init()
         ZIRK_TRY(mSystem.acquireBusInstance(id, this, &bus));
         const bool isOwn = bus->event() == this;
         if (!isOwn)
-            mSystem.releaseBusInstance(bus);
+            mSystem.relinquishBusInstance(bus);
         ZIRK_ASSERT_TEXT(isOwn, "bus->event() == this", ZIRK_ERR_INTERNAL_FAULT);
         *track = bus;
         return ZIRK_OK;
@@ -203,7 +203,7 @@ EventInstance::~EventInstance()
         bus = isNeeded ? next : mOwnBuses.first();
     }
     if (mInputBus)
-        mSystem.releaseBusInstance(mInputBus);
+        mSystem.relinquishBusInstance(mInputBus);
     if (mRetainsSampleData)
         mSystem.releaseSampleData(mModel);
 }

@@ -105,7 +105,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     updateInputBusList();
     const ZIRK_RESULT result = moveToGroup(*mInputBus->channelGroup());
     // The old bus is released last, because the destruction of a group changes the clocks of the groups in it.
-    mSystem.releaseBusInstance(oldBus);
+    mSystem.relinquishBusInstance(oldBus);
     return result;
 }
 
@@ -178,7 +178,7 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
     for (ParameterInstance *parameter = mParameters.first(); parameter;)
     {
         ParameterInstance *next = mParameters.next(parameter);
-        if (findOwnOrGlobalParameter(parameter->parameterModel().mID) == parameter)
+        if (findParameterByModel(parameter->parameterModel().mID) == parameter)
             result.note(parameter->hotswapModels(lookup));
         else
             PoolDelete()(parameter);
@@ -237,12 +237,12 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         const bool hasConditions = !model.mConditions.isEmpty();
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
             trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now
-        result.note(reevaluateConditions(model.mID, clock));
+        result.note(reevaluateParameters(model.mID, clock));
         trigger->hasConditions = hasConditions;
         trigger = next;
     }
     for (const ParameterLayoutInstance *layout : mLayouts)
         for (const Ref<InstrumentModel> &id : layout->layoutModel().mInstruments)
-            result.note(reevaluateConditions(id, clock)); // some instruments may be new
+            result.note(reevaluateParameters(id, clock)); // some instruments may be new
     return result;
 }

@@ -180,7 +180,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
         TriggerState *next = mTriggers.next(trigger);
-        ZIRK_TRY(reevaluateConditions(trigger->model->mID, clock));
+        ZIRK_TRY(reevaluateParameters(trigger->model->mID, clock));
         trigger = next;
     }
     ZIRK_TRY(mModulators.triggerRelease(clock));
@@ -188,7 +188,7 @@ ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::onInstrumentStopped(ClockTime clock)
+ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 {
     return mModel.mFlags & EventModel::StopsByConditions ? stopByConditions(clock) : mModulators.stop(clock);
 }

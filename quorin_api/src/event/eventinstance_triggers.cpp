@@ -48,7 +48,7 @@ ParameterInstance *EventInstance::findOwnParameter(const ZIRK_GUID &model)
     return nullptr;
 }
 
-ParameterInstance *EventInstance::findOwnOrGlobalParameter(const ZIRK_GUID &model)
+ParameterInstance *EventInstance::findParameterByModel(const ZIRK_GUID &model)
 {
     for (ParameterLayoutInstance *layout : mLayouts)
         if (ParameterInstance *parameter = layout->parameter(); parameter && parameter->parameterModel().mID == model)
@@ -58,7 +58,7 @@ ParameterInstance *EventInstance::findOwnOrGlobalParameter(const ZIRK_GUID &mode
 
 bool EventInstance::getParameterValue(const Ref<ParameterModel> &parameter, float &value) const
 {
-    const ParameterInstance *found = const_cast<EventInstance *>(this)->findOwnOrGlobalParameter(parameter);
+    const ParameterInstance *found = const_cast<EventInstance *>(this)->findParameterByModel(parameter);
     if (found)
         value = found->effectiveValue();
     return found;
@@ -259,7 +259,7 @@ bool EventInstance::mayStartInstruments() const
 
 // Called when a parameter has changed: checks the instrument's conditions again. The instrument may then begin or end
 // at `clock`.
-ZIRK_RESULT EventInstance::reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock)
+ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
     const BusyScope busy(*this); // instruments that begin may end other events through a limit, maybe also this one
     TriggerState *trigger;

@@ -200,7 +200,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    return mInnerEvent->onInstrumentStopped(
+    return mInnerEvent->instrumentStopped(
         std::max(mInnerEvent->clock(), saturate<ClockTime>(mInnerEvent->toOwnClock(clock) + 0.5)));
 }
 

@@ -57,7 +57,7 @@ PlaybackSystem::~PlaybackSystem()
     destroyAllEvents();
     while (ParameterLayoutInstance *layout = mGlobalLayouts.first())
         PoolDelete()(layout);
-    releaseMasterBus();
+    relinquishMasterBus();
     for (auto *list : {&mGlobalBuses, &mInputBuses, &mEventBuses})
         while (BusInstance *bus = list->first())
             destroyBusInstance(bus);
@@ -412,10 +412,10 @@ ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
     return tail->setChannelFormat(0, 0, mode);
 }
 
-void PlaybackSystem::releaseMasterBus()
+void PlaybackSystem::relinquishMasterBus()
 {
     if (BusInstance *bus = std::exchange(mMasterBus, nullptr))
-        releaseBusInstance(bus);
+        relinquishBusInstance(bus);
 }
 
 // --- Global parameters.

@@ -96,7 +96,7 @@ public:
 
     // --- The mixer.
     ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
-    void releaseMasterBus();
+    void relinquishMasterBus();
 
     // --- Global parameters.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);

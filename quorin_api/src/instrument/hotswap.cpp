@@ -53,7 +53,7 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
         }
     }
     // The parameter that the instrument's pitch follows, or null.
-    const ParameterInstance *pitch = mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter);
+    const ParameterInstance *pitch = mEvent.findParameterByModel(mModel.mAutoPitchParameter);
     if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
     {
         IntrusiveList<ParameterObserver>::unlink(this);

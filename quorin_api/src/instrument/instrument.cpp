@@ -51,7 +51,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
         return ZIRK_OK;
     }
     if (mModel.mDistance != 0)
-        setIs3D(true);
+        setPositioned(true);
     ZIRK_TRY(mModulators.start(start.start, false));
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
@@ -249,7 +249,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
                  "An error occurred while creating instrument instance: %s\n", IDText(model.mID).text);
         return result;
     }
-    created->setIs3D(mIs3D);
+    created->setPositioned(mIs3D);
     ZIRK_TRY(created->set3DAttributes(mAttributes));
     created->mEventStart = start.start;
     if (mParent.group)
@@ -267,7 +267,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     adjusted.loopCount = model.mLoopCount;
     // An instrument that can't start is destroyed immediately, and the event continues.
     ZIRK_TRY(created->start(toInstrumentClock(*created, mClock), adjusted,
-                            mEvent.timeline().timelinePointAt(created->mEventStart)));
+                            mEvent.timeline().getContextAtTime(created->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(created.get()));
     *instance = created.release();
     return ZIRK_OK;

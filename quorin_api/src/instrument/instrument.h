@@ -148,7 +148,7 @@ public:
     virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setIs3D(bool) {}                                              // true: it has a 3D position of its own
+    virtual void setPositioned(bool) {}                                        // true: it has a 3D position of its own
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }
@@ -167,7 +167,7 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
-    const TimelinePoint *automationPoint() const override
+    const TimelinePoint *automationContext() const override
     {
         return mHasBegun || mParentClock > mStart ? nullptr : &mStartPoint;
     }
@@ -302,7 +302,7 @@ public:
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     EndTime getEndTime();
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setIs3D(bool is3D) { mIs3D = is3D; }
+    void setPositioned(bool is3D) { mIs3D = is3D; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                 // the instances are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock); // cancels instances that begin at that clock or later

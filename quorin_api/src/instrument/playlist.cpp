@@ -336,11 +336,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
 
 // --- Sound.
 
-ZIRK_RESULT PlaylistInstrumentInstance::onIs3DChanged()
+ZIRK_RESULT PlaylistInstrumentInstance::onPositionedChanged()
 {
-    mChildren.setIs3D(mIs3D);
+    mChildren.setPositioned(mIs3D);
     for (InstrumentInstance *child : mChildren.instances())
-        child->setIs3D(mIs3D);
+        child->setPositioned(mIs3D);
     return ZIRK_OK;
 }
 

@@ -77,7 +77,7 @@ private:
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT fadeOutAtStop();
-    ZIRK_RESULT onIs3DChanged() override;
+    ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }

@@ -11,7 +11,7 @@
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
     ParameterInstance *parameter =
-        mModel.mAutoPitchParameter ? mEvent.findOwnOrGlobalParameter(mModel.mAutoPitchParameter) : nullptr;
+        mModel.mAutoPitchParameter ? mEvent.findParameterByModel(mModel.mAutoPitchParameter) : nullptr;
     if (!parameter)
         return ZIRK_OK;
     ZIRK_TRY(parameter->addObserver(*this));
@@ -76,10 +76,10 @@ ZIRK_RESULT SoundInstrumentInstance::setFadeVolume(float volume)
     return std::exchange(mFadeVolume, volume) == volume ? ZIRK_OK : applyVolume();
 }
 
-void SoundInstrumentInstance::setIs3D(bool is3D)
+void SoundInstrumentInstance::setPositioned(bool is3D)
 {
     if (std::exchange(mIs3D, is3D) != is3D)
-        onIs3DChanged();
+        onPositionedChanged();
 }
 
 // --- Channel layout.
@@ -176,7 +176,7 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
-    const TimelinePoint point = mEvent.timeline().timelinePointAt(mEvent.clock() + kMaxBetweenPasses);
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMaxBetweenPasses);
     float value;
     ZIRK_TRY(gain->automationAt(&point, &value));
     if (value == mGain)
@@ -203,7 +203,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         const double eventOffset =
             double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
         const TimelinePoint point =
-            mEvent.timeline().timelinePointAt((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
+            mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
         return volumeAt(value);

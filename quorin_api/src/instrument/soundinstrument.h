@@ -22,7 +22,7 @@ public:
     const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
-    void setIs3D(bool is3D) override;
+    void setPositioned(bool is3D) override;
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
@@ -30,7 +30,7 @@ protected:
     // Send the present pitch or volume to the instrument's channel or channel group.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyVolume() = 0;
-    virtual ZIRK_RESULT onIs3DChanged() { return ZIRK_OK; }
+    virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) = 0;
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
     // If `matrix` is null, the engine uses its own panning.

@@ -74,7 +74,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mEvent))
-            failure.note(leaveHalt(horizon));
+            failure.note(cancelSustain(horizon));
     }
     else
         failure.note(performScheduling(mArrival, horizon));
@@ -221,7 +221,7 @@ static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks tr
     return {record.region, transitionCursor, destination, record.position};
 }
 
-TimelinePoint TimelineInstance::timelinePointAt(ClockTime clock) const
+TimelinePoint TimelineInstance::getContextAtTime(ClockTime clock) const
 {
     const CursorRecord *record = &mCurrentRecord;
     for (const CursorRecord &planned : mRecords)
@@ -246,7 +246,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 // --- Queries.
 
-bool TimelineInstance::hasPassedEnd() const
+bool TimelineInstance::isStopPending() const
 {
     return mRecords.isEmpty() && !mTransitionPlan.region &&
            std::min(mCursor, mLastSchedulePoint) > mLength; // the two positions differ after the game has hung

@@ -53,7 +53,8 @@ public:
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
-    ZIRK_RESULT scheduleFromStart(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
+    // The first scheduling after a start: begins at the start position.
+    ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
     // While the event is paused, only applyPendingSeekEarlier and updateCursorPositions are called.
@@ -72,7 +73,7 @@ public:
 
     // --- Queries.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
-    bool hasPassedEnd() const;
+    bool isStopPending() const;                                  // has the timeline played past its end?
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
@@ -81,7 +82,8 @@ public:
     // decides where the grid lies. In a transition two sections are heard: `section` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &section) const;
-    TimelinePoint timelinePointAt(ClockTime clock) const;
+    // Returns the position of the timeline at that clock, and the transition that then plays.
+    TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
@@ -160,7 +162,8 @@ private:
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destination);
-    Jump findNextJumpOrHalt(const TickWindow &window, bool includesStart);
+    // Finds the next place in the window where the timeline jumps or halts.
+    Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
     // Options of getNextTransition.
     struct JumpSearch
     {
@@ -258,10 +261,12 @@ private:
 
     // --- Halts and seeks.
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
-    void consumeKeyOffs(const TickWindow &window);
+    // Each sustain point that the timeline passes in the window uses up one key-off.
+    void updateKeyOffCounter(const TickWindow &window);
     ZIRK_RESULT haltAt(const SustainPoint &point, const TimelineAnchor &anchor);
-    ZIRK_RESULT leaveHalt(ClockTime horizon);
-    ZIRK_RESULT performSeek(Ticks position, ClockTime horizon, bool leavesHalt);
+    ZIRK_RESULT cancelSustain(ClockTime horizon); // leaves the halt
+    // Does the work of seekTo and cancelSustain.
+    ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool leavesHalt);
 
     // --- Live update.
     ZIRK_RESULT hotswapHalt(ClockTime horizon);

@@ -50,7 +50,7 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     for (const SustainPoint &point : mModel.mSustainPoints)
         if (point.position == latestRecord().position && point.conditions.evaluateParameters(mEvent))
             return ZIRK_OK;
-    return leaveHalt(horizon);
+    return cancelSustain(horizon);
 }
 
 // A transition continues if the new model still allows it. Else the timeline seeks back to where the transition began.
@@ -76,7 +76,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
             return ZIRK_OK;
         }
     }
-    return performSeek(record.position, horizon, false);
+    return seekToImpl(record.position, horizon, false);
 }
 
 // If a region has been moved to a place before the cursor, it would never fire. So the cursor goes back into the
@@ -90,7 +90,7 @@ ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, Cloc
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "TimelineInstance", "hotswapModels",
                  "Moving cursor back due to region move (%u to %u)\n", old->mEnd, region.mEnd);
-        return performSeek(region.mEnd - 1, horizon, false);
+        return seekToImpl(region.mEnd - 1, horizon, false);
     }
     return ZIRK_OK;
 }

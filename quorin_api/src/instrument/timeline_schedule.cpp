@@ -53,10 +53,10 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     TickWindow window = pass.window();
     if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
         window.end = addTicks(window.end, 1);
-    const Jump next = findNextJumpOrHalt(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
+    const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
-    consumeKeyOffs({pass.start, next.isFound() ? addTicks(end, 1) : end});
+    updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
 
     const bool isInstant = next.region && end == pass.start;
     ZIRK_RESULT result = ZIRK_OK;
@@ -123,7 +123,7 @@ ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinatio
 
 // --- The next jump or halt.
 
-TimelineInstance::Jump TimelineInstance::findNextJumpOrHalt(const TickWindow &window, bool includesStart)
+TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includesStart)
 {
     Jump next = getNextTransition(window, {.includesStart = includesStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
@@ -153,7 +153,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks playedTicks)
     const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && playedTicks > 0; ++i)
     {
-        const Jump next = findNextJumpOrHalt({position, addTicks(position, playedTicks)}, false);
+        const Jump next = getNextLogicMarker({position, addTicks(position, playedTicks)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)

@@ -14,7 +14,7 @@ const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window)
     return nullptr;
 }
 
-void TimelineInstance::consumeKeyOffs(const TickWindow &window)
+void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 {
     for (const SustainPoint &point : mModel.mSustainPoints)
         if (mUnusedKeyOffs > 0 && window.contains(point.position) && point.conditions.evaluateParameters(mEvent))
@@ -39,21 +39,21 @@ ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAn
 ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
 {
     ++mUnusedKeyOffs;
-    return latestRecord().kind == CursorRecord::Sustain ? leaveHalt(horizon) : ZIRK_OK;
+    return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
 }
 
 // Leaves the halt. The next scheduling then passes the sustain point, and uses up a key-off if there is one.
-ZIRK_RESULT TimelineInstance::leaveHalt(ClockTime horizon)
+ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 {
-    return performSeek(latestRecord().position, horizon, true);
+    return seekToImpl(latestRecord().position, horizon, true);
 }
 
 ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 {
-    return performSeek(position, horizon, false);
+    return seekToImpl(position, horizon, false);
 }
 
-ZIRK_RESULT TimelineInstance::performSeek(Ticks position, ClockTime horizon, bool leavesHalt)
+ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool leavesHalt)
 {
     const ClockTime now = mEvent.clock();
     if (!mEvent.isTimelineActive())

@@ -285,7 +285,7 @@ void Manager::onModelUnload(ModelBase &model)
             });
     }
     if (mPlayback->mMasterBus && &mPlayback->mMasterBus->busModel() == &model)
-        mPlayback->releaseMasterBus();
+        mPlayback->relinquishMasterBus();
     mPlayback->onModelUnload(model);
     if (auto *waveform = modelAs<WaveformResourceModel>(&model); waveform && waveform->mInstance)
         ZIRK_CHECK(waveform->mInstance->waveformSourceDestroyed() == ZIRK_OK);

@@ -95,9 +95,9 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
             result.note(oldWaveform->mInstance->waveformSourceDestroyed());
 
     for (const ZIRK_GUID &bus : bank.mUnmutedBuses)
-        result.note(mPlayback->setMutedByTool(bus, false));
+        result.note(mPlayback->setModelMarked(bus, false));
     for (const ZIRK_GUID &bus : bank.mMutedBuses)
-        result.note(mPlayback->setMutedByTool(bus, true));
+        result.note(mPlayback->setModelMarked(bus, true));
     result.note(removeDeletedModels(bank));
     return result;
 }

@@ -151,7 +151,7 @@ void Builder::addInstance(EventInstance &instance)
     record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
     for (const ZIRK_GUID &id : mParameters)
     {
-        const ParameterInstance *const parameter = instance.findOwnOrGlobalParameter(id);
+        const ParameterInstance *const parameter = instance.findParameterByModel(id);
         mParameterValues.records.put(parameter ? parameter->value() : 0.0f);
     }
     mParameterValues.count += uint32_t(mParameters.count());

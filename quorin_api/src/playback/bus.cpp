@@ -49,7 +49,7 @@ ZIRK_RESULT BusInstance::connectVCA(const Ref<VCAModel> &id)
     ZIRK_TRY(mCore.acquireVCAInstance(id, &vca));
     const ZIRK_RESULT result = vca ? vca->addControlledBus(*this) : ZIRK_OK;
     if (result != ZIRK_OK)
-        mCore.releaseVCAInstance(vca);
+        mCore.relinquishVCAInstance(vca);
     return result;
 }
 
@@ -88,7 +88,7 @@ BusInstance::~BusInstance()
     {
         VCAInstance *vca = mVCAs.last();
         vca->removeControlledBus(*this);
-        mCore.releaseVCAInstance(vca);
+        mCore.relinquishVCAInstance(vca);
     }
     releaseProperties();
     if (mReturnDSP)
@@ -99,7 +99,7 @@ BusInstance::~BusInstance()
     if (mGroup)
         mGroup->release();
     if (output)
-        mCore.releaseBusInstance(output);
+        mCore.relinquishBusInstance(output);
 }
 
 void BusInstance::disconnectSends()
@@ -211,7 +211,7 @@ ZIRK_RESULT BusInstance::acquireOutput()
     ZIRK_TRY(mCore.acquireBusInstance(mModel.mOutput.bus, mEvent, &output));
     const ZIRK_RESULT result = connectOutput(*output);
     if (result != ZIRK_OK && mOutput != output)
-        mCore.releaseBusInstance(output);
+        mCore.relinquishBusInstance(output);
     return result;
 }
 
@@ -360,7 +360,7 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
         shadow()->setInheritedMute(inheritsMute);
     const bool isMuted = inheritsMute || mVirtualMute || mModel.mAPIMute;
     // Authoring tools can mute a bus, too. This mutes the bus's group, but its inputs don't inherit it.
-    const bool isGroupMuted = isMuted || mCore.isMutedByTool(mModel.mID);
+    const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
     // If the event plays into a muted bus, that bus already silences the event's group. Only the event's sends and side

@@ -16,7 +16,7 @@ void SendEffectInstance::disconnect()
     if (!mReturnBus)
         return;
     IntrusiveList<SendEffectInstance, InReturnBus>::unlink(this);
-    mCore.releaseBusInstance(std::exchange(mReturnBus, nullptr));
+    mCore.relinquishBusInstance(std::exchange(mReturnBus, nullptr));
 }
 
 ZIRK_RESULT SendEffectInstance::applyModelChange(const EffectModel &oldModel)

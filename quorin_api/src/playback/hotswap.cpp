@@ -88,7 +88,7 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
     // Also if the modulator's own model hasn't changed, because the mapping of its amount may have.
-    result.note(readOwnProperties());
+    result.note(createProperties());
     return result;
 }
 
@@ -203,7 +203,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
             continue;
         mControllingVCAs.removeAt(i);
         parent->mControlledVCAs.remove(this);
-        mCore.releaseVCAInstance(parent);
+        mCore.relinquishVCAInstance(parent);
     }
     result.note(acquireParents());
     return result;
@@ -325,7 +325,7 @@ ZIRK_RESULT BusInstance::updateOutput()
         oldOutput->mInputs.remove(this);
     result.note(connectOutput(*output, true));
     if (oldOutput)
-        mCore.releaseBusInstance(oldOutput);
+        mCore.relinquishBusInstance(oldOutput);
     return result;
 }
 
@@ -337,7 +337,7 @@ ZIRK_RESULT BusInstance::updateVCAs()
         if (mModel.mVCAs.contains(vca->vcaModel().mID))
             continue;
         vca->removeControlledBus(*this);
-        mCore.releaseVCAInstance(vca);
+        mCore.relinquishVCAInstance(vca);
     }
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)

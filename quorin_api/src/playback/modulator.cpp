@@ -131,7 +131,7 @@ double ModulatorManager::stopTimeElapsed(bool onGlobalClock) const
 
 ZIRK_RESULT ModulatorInstance::init()
 {
-    ZIRK_TRY(readOwnProperties());
+    ZIRK_TRY(createProperties());
     const ModulatorManager::State state = mContext.manager.state();
     if (state == ModulatorManager::State::Started || state == ModulatorManager::State::Running)
         ZIRK_TRY(start());
@@ -160,7 +160,7 @@ ZIRK_RESULT ModulatorInstance::setValue(float value)
 
 ZIRK_RESULT ModulatorInstance::update(ModulationAccumulator &accumulator)
 {
-    ZIRK_TRY(updateValue());
+    ZIRK_TRY(basicUpdate());
     accumulator.add(mModel.mKind == ModulatorModel::Kind::AHDSR, mValue);
     return ZIRK_OK;
 }

@@ -105,9 +105,9 @@ public:
 
 protected:
     // Calculates mValue for the present time.
-    virtual ZIRK_RESULT updateValue() = 0;
+    virtual ZIRK_RESULT basicUpdate() = 0;
     // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
-    virtual ZIRK_RESULT readOwnProperties() = 0;
+    virtual ZIRK_RESULT createProperties() = 0;
     ZIRK_RESULT readAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float toSliderScale(float value) const;

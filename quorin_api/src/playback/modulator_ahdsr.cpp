@@ -1,6 +1,6 @@
 #include "playback/modulator_ahdsr.h"
 
-ZIRK_RESULT AHDSRModulatorInstance::readOwnProperties()
+ZIRK_RESULT AHDSRModulatorInstance::createProperties()
 {
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
     if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
@@ -51,7 +51,7 @@ void AHDSRModulatorInstance::cancelStop()
         mState = State::Active;
 }
 
-ZIRK_RESULT AHDSRModulatorInstance::updateValue()
+ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
     const double time = elapsedTime() - mOrigin;
     return std::exchange(mTime, time) == time ? ZIRK_OK : refresh();

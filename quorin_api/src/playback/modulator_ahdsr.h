@@ -57,9 +57,9 @@ private:
         float duration = 0; // seconds
     };
 
-    ZIRK_RESULT readOwnProperties() override;
-    ZIRK_RESULT updateValue() override;
-    ZIRK_RESULT refresh(); // like updateValue, but the time stays that of the last update
+    ZIRK_RESULT createProperties() override;
+    ZIRK_RESULT basicUpdate() override;
+    ZIRK_RESULT refresh(); // like basicUpdate, but the time stays that of the last update
     // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }

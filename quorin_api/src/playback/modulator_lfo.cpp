@@ -28,7 +28,7 @@ float sampleLFO(uint32_t shape, float phase)
     }
 }
 
-ZIRK_RESULT LFOModulatorInstance::readOwnProperties()
+ZIRK_RESULT LFOModulatorInstance::createProperties()
 {
     ZIRK_TRY(readAmount());
     return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
@@ -81,7 +81,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     if (isTempoSynced() && mContext.event)
     {
         // Instruments are scheduled ahead, so they may start at a later position than the present one.
-        const TimelinePoint *start = mContext.property.owner().automationPoint();
+        const TimelinePoint *start = mContext.property.owner().automationContext();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
     }
@@ -94,7 +94,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
-ZIRK_RESULT LFOModulatorInstance::updateValue()
+ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
     // A stop may be scheduled ahead. When its time has come, the LFO keeps its value.
     mIsRunning &= !mContext.manager.hasStopped();

@@ -12,9 +12,9 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
-    ZIRK_RESULT readOwnProperties() override;
-    ZIRK_RESULT updateValue() override;
-    ZIRK_RESULT refresh(); // like updateValue, but the phase stays that of the last update
+    ZIRK_RESULT createProperties() override;
+    ZIRK_RESULT basicUpdate() override;
+    ZIRK_RESULT refresh(); // like basicUpdate, but the phase stays that of the last update
     double cyclesPerSecond() const;
     float phase() const; // mPhase in radians
     float sampleNoise();

@@ -13,8 +13,8 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
-    ZIRK_RESULT readOwnProperties() override { return readAmount(); }
-    ZIRK_RESULT updateValue() override { return ZIRK_OK; }
+    ZIRK_RESULT createProperties() override { return readAmount(); }
+    ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT refresh();
 
     float mLow = 0, mHigh = 0; // the range of the random value

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-ZIRK_RESULT SeekModulatorInstance::readOwnProperties()
+ZIRK_RESULT SeekModulatorInstance::createProperties()
 {
     return resetProperties({PropertyIndex::SeekSpeed, PropertyIndex::SeekSpeedDown});
 }

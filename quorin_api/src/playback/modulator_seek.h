@@ -18,8 +18,8 @@ public:
 private:
     static constexpr double kNever = -1; // for mLastUpdate: the next value is taken immediately
 
-    ZIRK_RESULT readOwnProperties() override;
-    ZIRK_RESULT updateValue() override { return ZIRK_OK; }
+    ZIRK_RESULT createProperties() override;
+    ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT moveTowards(float target);
 
     // Largest change per second (with a mapping, 1 is the length of its slider scale); 0: no limit.

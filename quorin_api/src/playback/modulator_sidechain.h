@@ -24,8 +24,8 @@ protected:
     const DynamicArray<EffectInstance *> &effects() const;
 
 private:
-    ZIRK_RESULT readOwnProperties() override { return readAmount(); }
-    ZIRK_RESULT updateValue() override { return refresh(); }
+    ZIRK_RESULT createProperties() override { return readAmount(); }
+    ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh();
     void moveTowards(float target, float milliseconds);
     virtual float attackTime() const = 0;  // ms; time in which the position rises from 0 to its target

@@ -273,7 +273,7 @@ ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)
     {
         const ClockTime changeClock = immediately ? 0 : mEvent->clock() + mEvent->scheduleDelay() + kFadeClocks;
-        ZIRK_TRY(mEvent->reevaluateConditions(instrument, changeClock));
+        ZIRK_TRY(mEvent->reevaluateParameters(instrument, changeClock));
     }
     return ZIRK_OK;
 }

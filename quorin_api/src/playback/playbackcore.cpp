@@ -89,7 +89,7 @@ void PlaybackCore::destroyBusInstance(BusInstance *instance)
     PoolDelete()(instance);
 }
 
-void PlaybackCore::releaseBusInstance(BusInstance *instance)
+void PlaybackCore::relinquishBusInstance(BusInstance *instance)
 {
     if (instance->eventSerial() != kNoEventSerial) // a track, which is destroyed with its event
         return;
@@ -161,11 +161,11 @@ void PlaybackCore::onEffectUnload(const EffectModel &effect)
             each->removeEffect(effect);
 }
 
-ZIRK_RESULT PlaybackCore::setMutedByTool(const ZIRK_GUID &bus, bool muted)
+ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool muted)
 {
-    if (isMutedByTool(bus) == muted)
+    if (isModelMarked(bus) == muted)
         return ZIRK_OK;
-    ZIRK_TRY(muted ? mBusesMutedByTool.insert(bus, true) : mBusesMutedByTool.remove(bus));
+    ZIRK_TRY(muted ? mMarkedModels.insert(bus, true) : mMarkedModels.remove(bus));
     FirstFailure result;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *each : *list)
@@ -208,7 +208,7 @@ void PlaybackCore::onVCAUnload(const VCAModel &vca)
     PoolDelete()(instance);
 }
 
-void PlaybackCore::releaseVCAInstance(VCAInstance *instance)
+void PlaybackCore::relinquishVCAInstance(VCAInstance *instance)
 {
     if (--instance->mReferences > 0)
         return;

@@ -133,10 +133,10 @@ public:
     // destroyed with it.
     //
     // Returns the event's track for this model or, if it has none, the bus of the mixer. Creates it if necessary. A bus
-    // of the mixer gets one more reference, which releaseBusInstance removes.
+    // of the mixer gets one more reference, which relinquishBusInstance removes.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
-    void releaseBusInstance(BusInstance *instance);
+    void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses();
     // Called when a model is unloaded. Destroys the objects that play this model: the bus of the mixer, the VCA, or the
     // effects on all buses and tracks. Everything else continues without them. Tracks are destroyed with their event.
@@ -157,9 +157,9 @@ public:
     IntrusiveList<BusInstance, InBuses> mEventBuses;  // the tracks of all events
     BusInstance *mMasterBus = nullptr;
     // Whether an authoring tool has muted the bus with this model.
-    bool isMutedByTool(const ZIRK_GUID &model) const { return mBusesMutedByTool.contains(model); }
-    Map<ZIRK_GUID, bool> mMeteredEffects; // the effects whose levels an authoring tool shows
-    ZIRK_RESULT setMutedByTool(const ZIRK_GUID &bus, bool muted);
+    bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); }
+    Map<ZIRK_GUID, bool> mMeteredEffects;                         // the effects whose levels an authoring tool shows
+    ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool muted); // mutes the bus for an authoring tool
 
     // Side chains on buses of the mixer, and effects there that can receive their signal; see
     // PlayingEvent::sideChainEffects.
@@ -171,7 +171,7 @@ public:
     // Returns the VCA with one more reference. `instance` becomes null, without an error, if no loaded bank contains
     // the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
-    void releaseVCAInstance(VCAInstance *instance);
+    void relinquishVCAInstance(VCAInstance *instance); // removes that reference
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
 
 protected:
@@ -181,7 +181,7 @@ protected:
 private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);
 
-    Map<ZIRK_GUID, bool> mBusesMutedByTool;
+    Map<ZIRK_GUID, bool> mMarkedModels;
     Map<InstanceKey, BusInstance *> mBuses;
     DynamicArray<BusInstance *> mReleasedBuses; // buses without references that still sound
     Map<ZIRK_GUID, VCAInstance *> mVCAs;

@@ -66,10 +66,10 @@ public:
 
     // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
     virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;
-    virtual ParameterInstance *findOwnOrGlobalParameter(const ZIRK_GUID &model) = 0;
+    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // also finds global parameters
     // Called when a parameter has changed on which the instrument's conditions depend. If the conditions are met now,
     // the instrument starts at `clock`, otherwise it stops.
-    virtual ZIRK_RESULT reevaluateConditions(const ZIRK_GUID &instrument, ClockTime clock) = 0;
+    virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
 
     // --- 3D position.
     virtual const Event3DState &state3D() const = 0;

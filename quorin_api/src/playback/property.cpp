@@ -148,7 +148,7 @@ ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime changeClock)
     if (!mHasAuthoredValue)
         return ZIRK_OK;
     float value;
-    ZIRK_TRY(automationAt(mOwner.automationPoint(), &value));
+    ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
     return setAutomationValue(value, changeClock);
 }
 

@@ -71,7 +71,7 @@ public:
     virtual float defaultValue(uint32_t index) const;
     // Returns the position on the timeline for which curves are evaluated; null: the present position. An instrument
     // that is scheduled ahead needs the values for its start.
-    virtual const TimelinePoint *automationPoint() const { return nullptr; }
+    virtual const TimelinePoint *automationContext() const { return nullptr; }
     // Whether snapshots can change the owner's properties.
     virtual bool isSnapshotTarget() const { return false; }
     virtual ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);

@@ -42,7 +42,7 @@ ZIRK_RESULT SnapshotInstance::onPropertyChangedFloat(uint32_t index, ClockTime, 
 {
     if (index == PropertyIndex::Intensity)
     {
-        if (std::exchange(mOwnIntensity, value) != value && mIsActive)
+        if (std::exchange(mIntensityProperty, value) != value && mIsActive)
             mManager.markEntriesDirty(mModel);
         return ZIRK_OK;
     }

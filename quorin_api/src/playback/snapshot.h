@@ -22,7 +22,7 @@ public:
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
     // Returns the product of the snapshot's own intensity and that of its event instrument, in percent.
-    float effectiveIntensity() const { return mOwnIntensity * mInstrumentIntensity * 0.01f; }
+    float effectiveIntensity() const { return mIntensityProperty * mInstrumentIntensity * 0.01f; }
     // Returns the present value of an entry if curves or modulators change it, else the authored value.
     float entryValue(const SnapshotEntry &entry) const;
 
@@ -45,7 +45,7 @@ private:
     PlayingEvent &mEvent;
     DynamicArray<AutomatedValue> mAutomatedValues;
     float mInstrumentIntensity = 100; // percent; set by the event instrument that plays the snapshot
-    float mOwnIntensity = 100;        // percent; the snapshot's own property, which may be automated
+    float mIntensityProperty = 100;   // percent; the snapshot's own property, which may be automated
     bool mIsActive = false;
 };
 

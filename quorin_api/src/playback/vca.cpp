@@ -33,7 +33,7 @@ ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)
     // is cut here.
     if (parent == this || parent->isControlledBy(*this) || mControllingVCAs.pushBack(parent) != ZIRK_OK)
     {
-        mCore.releaseVCAInstance(parent);
+        mCore.relinquishVCAInstance(parent);
         return ZIRK_OK;
     }
     return parent->mControlledVCAs.pushBack(this);
@@ -68,7 +68,7 @@ VCAInstance::~VCAInstance()
         mControllingVCAs.removeAt(mControllingVCAs.count() - 1);
         if (parent->mControlledVCAs.contains(this))
             parent->mControlledVCAs.remove(this);
-        mCore.releaseVCAInstance(parent);
+        mCore.relinquishVCAInstance(parent);
     }
     releaseProperties();
 }
