@@ -154,7 +154,7 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     else
         mRampCount = 0; // the next ramp starts at the level that the running ramp has reached
     mVolume = volume;
-    mPendingRamp = ramp; // even if `volume` equals mVolumePrevious: a new matrix may need the ramp
+    mPendingRamp = ramp; // also set if the level has already reached `volume`, because a new matrix may need the ramp
     if (ramp == 0)
         snapToTarget();
 }
@@ -465,9 +465,9 @@ void DSPConnectionI::unlink()
 }
 
 // Called when the input had `inputsBefore` channels and now has `inchannels`. Changes the gains so that they first
-// convert the new input to `inputsBefore` channels. If the input was mono, its signal is now on both front channels, at
-// 0.707 each. Their sum, times 0.707, has the old level again. So the new input is converted to stereo, and both
-// channels get the gains of the old mono channel, times 0.707.
+// convert the new input to `inputsBefore` channels. Exception: if the input was mono, its signal now arrives on left
+// and right, at 0.707 each. Then the new input is converted to stereo, and left and right both get the gain of the old
+// mono channel, times 0.707. This keeps the level.
 static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
 {
     const bool wasMono = inputsBefore == 1 && !isRaw;
@@ -653,6 +653,7 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
     fillCurrentGains(gains, isRaw, outchannels, inchannels);
     if (mRampCount)
     {
+        // `steps` first gets the target gains, which the loop then converts to steps.
         fillGains(steps, mMixMatrix, mVolume, isRaw, outchannels, inchannels);
         for (int i = 0; i < outchannels * kKernelStride; ++i)
             steps[i] = (steps[i] - gains[i]) / float(mRampCount);

@@ -362,9 +362,6 @@ void MusicSong::applyHostSpeed()
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
 }
 
-// Converts a time at normal speed to a position at the current speed. Each change of speed also rounds the loop points
-// of the sound. From the second change on, ticks begin kTickDelay frames late, so that a loop between two rows still
-// contains its first notes, and no notes of the row after the loop.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
@@ -498,8 +495,6 @@ void MusicSong::renderTail()
     render(mTail.begin(), MusicTail::kFrames);
 }
 
-// Loops a song that the host has started at a later order. A file may contain several songs, so playback must not go to
-// the start of the file. It continues at the row to which the song itself has jumped.
 void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));

@@ -190,6 +190,7 @@ protected:
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
         return createSources(2 * count);
     }
+    // Adds a tag with the number of channels to the metadata of the sound.
     ZIRK_RESULT tagChannels(int count);
     ZIRK_RESULT createPatterns(int count) { return mPatterns.resize(count); }
     // Must be the last step of openInternal. Measures the length of the song if it is needed, and goes to the start.
@@ -214,8 +215,8 @@ protected:
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames of all voices to the stereo buffer `mix`. If `mix` is null, only advances the voices.
     virtual void render(float *mix, uint32_t frames);
-    // Silences all voices after a seek backwards, so that the notes that began before the target are not heard. The
-    // voices keep their pitch and volume.
+    // Silences all voices after a seek backwards to a frame, so that the notes that began before the target are not
+    // heard. The voices keep their pitch and volume. Not called by seekOrder(), after which held notes are heard.
     virtual void silenceAfterSeek();
 
     // --- Helpers for the formats.
@@ -269,7 +270,8 @@ protected:
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 (left) to 255 (right); for IT modules: the byte from the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // 0 for formats that don't store it
     bool mLoopsAtEnd = false;                       // the song continues when mFinished is set; otherwise it stops
-    // When a pattern loop has ended, the next loop of the same channel starts at the following row by default.
+    // If true: when a pattern loop has ended, the start of the channel's loop moves to the following row, until the
+    // module sets another start.
     bool mMovesLoopStarts = false;
     bool mResetsLoopStarts = false; // at each new order, pattern loops start at row 0 again
     MusicRecords<MusicChannel> mChannels;
@@ -302,12 +304,18 @@ private:
     // Applies the speed factor of the host if it has changed. Converts mPosition as if the song had always played at
     // this speed.
     void applyHostSpeed();
+    // Converts a time at normal speed to a position at the current speed. Each change of speed also rounds the loop
+    // points of the sound. From the second change on, ticks begin mTickDelay frames late, so that a loop between two
+    // rows still contains its first notes, and no notes of the row after the loop.
     uint32_t positionAt(uint64_t time) const;
     // Whether readInternal() must report the end of the song. Normally, the caller knows the exact length and stops
     // reading there. But the length is no longer exact after the host has changed the speed or started the song at a
     // later order.
     bool isAtEnd() const { return tracksVisitedRows() && !has(LENGTH_EXACT) && (mIsRepeatedRow || !mIsPlaying); }
+    // Loops a song that the host has started at a later order. A file may contain several songs, so playback must not
+    // go to the start of the file. It continues at the row to which the song itself has jumped.
     void loopFromOrder();
+    // Called when the song loops. Renders the fade-out of the notes that still sound into mTail.
     void renderTail();
 
     // A history of the last rows. The host wants to know the row that is audible now, but a stream decodes later rows
@@ -333,15 +341,15 @@ private:
     bool mIsRepeatedRow = false; // the current row has been played before
     OwnedArray<float> mMix;      // buffer for readInternal(): mBlockLength stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;       // remaining frames of the current tick
-    Relaxed<uint32_t> mPosition;     // frames from the start of the song to the end of the current tick
-    uint64_t mTime = 0;              // like mPosition, but without the speed factor of the host
-    bool mHasStartedAtOrder = false; // the host has started the song at a later order; mPosition is 0 there
-    bool mHasRestartedList = false;  // a song with mHasStartedAtOrder has reached the end of the list of orders
-    MusicTail mTail;
+    uint32_t mSamplesLeft = 0;          // remaining frames of the current tick
+    Relaxed<uint32_t> mPosition;        // frames from the start of the song to the end of the current tick
+    uint64_t mTime = 0;                 // like mPosition, but without the speed factor of the host
+    bool mHasStartedAtOrder = false;    // the host has started the song at a later order; mPosition is 0 there
+    bool mHasRestartedList = false;     // a song with mHasStartedAtOrder has reached the end of the list of orders
+    MusicTail mTail;                    // fades out the notes that still sound when the song loops
     Relaxed<float> mSpeedFactor = 1.0f; // set by the host; 1: normal speed
     float mAppliedSpeed = 1;            // the speed factor used for mPosition
-    uint32_t mTickDelay = 0;            // delay of all ticks in frames: see positionAt()
+    uint32_t mTickDelay = 0;            // frames; 0 until the host changes the speed a second time: see positionAt()
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 

@@ -57,8 +57,8 @@ public:
     int findDriver(const ZIRK_GUID &guid, int number, int count);
 
     // Opens a driver in the mixer's format, and stores the format that the device really has. The output may change
-    // `blockCount`, the number of blocks that are mixed ahead in the ring buffer, and `additionalBlocks`, by how many
-    // blocks the ring buffer may grow after underruns.
+    // both counts. `blockCount`: how many blocks the mixer renders ahead into the ring buffer. `additionalBlocks`: how
+    // many more it may render ahead after underruns.
     ZIRK_RESULT init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
@@ -84,6 +84,7 @@ public:
     bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
+    // Frees the path from the port's head to the device, which closeport() keeps.
     static ZIRK_RESULT disconnectPort(OutputPort *port);
 
     // Recording. openRecording() opens the device, which may take a second. Other threads don't wait meanwhile, and may
@@ -125,6 +126,9 @@ private:
     static ZIRK_RESULT driveDevice(void *output);
     static ZIRK_RESULT fillRing(void *output);
     ZIRK_RESULT stopThreads();
+    // How mix() gets its frames: mixGraph() renders one block of the graph, and mixSystem() also calls the host before
+    // and after. mixAhead() writes such blocks to the ring buffer. mixOutput() reads them from there or, without a ring
+    // buffer, calls mixSystem() itself. Then it adds the 3D objects, and converts the mix to the device's channels.
     void mixAhead();
     ZIRK_RESULT mixOutput(float *buffer, uint32_t frames);
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
@@ -136,6 +140,7 @@ private:
     void fadeOutEndedObject3D(Object3DVoice &voice, uint32_t frames) const;
     bool readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                       ZIRK_OUTPUT_OBJECT3DINFO *info) const;
+    // How a 3D object voice moves while the device reads: from the speakers to an object of the device, or back.
     enum class Crossfade
     {
         None,
@@ -157,7 +162,9 @@ private:
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
     ZIRK_RESULT createRecordingConversion(RecordInfo *info);
+    // Writes `frames` frames of the device to the sound. At the sound's sample rate, their number may differ.
     ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
+    // Reads frames of the device as floats with the channels of the sound.
     ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
@@ -168,7 +175,8 @@ private:
     Thread mDeviceThread;                    // drives the device; without a ring buffer, it also mixes
     RecordInfo *mRecordInProgress = nullptr; // the recording for which the resampler is reading
 
-    // Object3DVoice has one slot for each block that is mixed ahead. The device's next read starts here.
+    // Each Object3DVoice has a ring of slots, which store its samples and position for each block that is mixed ahead.
+    // The device's next read starts in this slot, at this offset.
     uint32_t mObject3DReadSlot = 0;
     uint32_t mObject3DReadOffset = 0; // frames
 

@@ -93,7 +93,6 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     return ZIRK_OK;
 }
 
-// Writes `frames` frames of the device to the sound. At the sound's sample rate, their number may differ.
 ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 {
     SoundI &sound = *recordinfo->sound;
@@ -138,7 +137,6 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Reads frames of the device as floats with the channels of the sound.
 ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint32_t frames)
 {
     const uint32_t sampleBytes = uint32_t(bytesPerSample(recordinfo->format));

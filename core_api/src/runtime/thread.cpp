@@ -107,9 +107,9 @@ void Thread::run()
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    // For isInternalThread(), the update thread of the event runtime counts as a host thread: like the host, it calls
-    // the engine's API, and it must not wait for files. Threads of type -1 only search for devices. They never read
-    // files, so it doesn't matter how they count.
+    // Internal threads (see isInternalThread()) sometimes wait for files. The update thread of the event runtime must
+    // not wait, so it counts as a host thread. Threads of type -1 only search for devices. They never read files, so it
+    // doesn't matter how they count.
     const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gCurrentOwner = countsAsHost ? nullptr : mOwner;
     mRunning = true;

@@ -34,8 +34,8 @@ public:
     bool isCut() const { return mRequestedClock && mIsCut; }
 
     // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 when the sound stands still.
-    // Positions are whole samples, so only a calculation at the start is exact. The result is valid until
-    // `clocksPerSample` changes.
+    // While the sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated
+    // when the sound starts. It is valid until `clocksPerSample` changes.
     void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
     void invalidate() { mIsCalculated = false; }
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
@@ -50,7 +50,7 @@ public:
     bool isRequestAtLoopEnd() const;        // the requested end is also the end of a repetition of the endless loop
     void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
     bool needsFade() const { return isCutBeforeNaturalEnd() && !mIsSeamless; }
-    // When the next sound may follow. `Unknown` also for a sound that never ends.
+    // Returns when the next sound may follow: EndTime::Unknown if the end is not known yet, or if the sound never ends.
     EndTime endTime() const;
 
 private:

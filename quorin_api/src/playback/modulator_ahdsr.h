@@ -58,8 +58,8 @@ private:
     };
 
     ZIRK_RESULT createProperties() override;
-    ZIRK_RESULT basicUpdate() override;
-    ZIRK_RESULT refresh(); // like basicUpdate, but the time stays that of the last update
+    ZIRK_RESULT basicUpdate() override; // calculates the envelope's level for the present time
+    ZIRK_RESULT refresh();              // like basicUpdate, but for the time of the last update
     // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }

@@ -39,7 +39,7 @@ struct TimelinePoint
     const TransitionRegion *region = nullptr; // the region whose transition timeline plays now, or null
     Ticks transitionPosition = 0;             // position on the transition timeline
     Ticks destination = 0;                    // where the playhead arrives on the event's timeline after the transition
-    Ticks position = 0; // position on the event's timeline; during a transition, the one that the playhead left
+    Ticks position = 0; // position on the event's timeline; during a transition: where the playhead left it
 
     bool operator==(const TimelinePoint &) const = default;
 };
@@ -64,9 +64,10 @@ public:
     virtual InstanceFactory &instanceFactory() = 0;
     virtual ModulatorManager &modulatorManager() = 0;
 
+    // Whether the property only takes whole numbers.
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
-    // Returns the value from which a seek modulator starts while the owner isn't active. A parameter that is linked to
-    // one of the parent event starts at the parent's present value.
+    // A seek modulator moves a value to its target with a limited speed. Returns the modulator's start value for an
+    // owner that isn't active. A parameter that is linked to one of the parent event starts at the parent's value.
     virtual float seekOrigin(float target) const { return target; }
     virtual float defaultValue(uint32_t index) const;
     // Returns the position on the timeline for which curves are evaluated; null: the present position. An instrument
@@ -84,7 +85,7 @@ public:
     ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices);
     // Like resetProperty, but calls onPropertyChangedFloat even if the value hasn't changed.
     ZIRK_RESULT reapplyProperty(uint32_t index);
-    // Called by the destructors of owners. A property still needs the model, which belongs to the derived class.
+    // Called by the destructors of derived classes, while model() still works: a property's destructor may call it.
     void releaseProperties() { mProperties.clear(); }
 
     LocalArray<Owned<PlaybackProperty>, 2> mProperties;
@@ -113,8 +114,8 @@ class ModulationAccumulator
 {
 public:
     ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value);
-    // Adds the value of a modulator. The value of an envelope is multiplied instead, if the property's curves are
-    // multiplied, too.
+    // Adds the value of a modulator to that of the property. Exception: if curves multiply the property's value, an
+    // envelope multiplies it as well.
     void add(bool isEnvelope, float value);
     float result() const;
     void replaceSum(float value); // for seek modulators: `value` replaces the result of all modulators so far
@@ -161,6 +162,8 @@ public:
     IntrusiveList<PropertyModulator, InProperty> &modulators() { return mModulators; }
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
+    // The distributor knows the property's curves, and calls updateAutomation() when their input changes. Null: the
+    // property has no curves.
     void setAutomationDistributor(AutomationDistributor *distributor);
     // Calculates the value of the curves again and, if it has changed, all later steps.
     ZIRK_RESULT updateAutomation(ClockTime changeClock);
@@ -205,7 +208,7 @@ public: // used by SnapshotManager
     float mValueWithoutSnapshots = 0;
     float mSnapshotValue; // the value with the snapshots that were applied so far
     SnapshotGroup mSnapshotGroup;
-    bool mIsAddedForSnapshots = false; // SnapshotManager::addProperty was called
+    bool mIsAddedForSnapshots = false; // the SnapshotManager knows the property, so snapshots can change it
 };
 
 // Converts decibels to a linear factor: 0 for -80 dB and below. Levels above +10 dB are limited to +10 dB.
