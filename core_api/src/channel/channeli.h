@@ -29,7 +29,7 @@ enum StopOption : uint32_t
 // important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
 {
-    int mCodecs[9] = {}; // source units, by the pool that they come from
+    int mCodecs[9] = {}; // source units, by their pool: one pool for uncompressed samples, and one for each codec
     int mVoices = 0;
 };
 
@@ -51,7 +51,7 @@ public:
     void saveHandleNumber() const;
 
     // Start a sound or a unit on this slot, which must be free. The channel is paused at first. `startMuted` starts it
-    // muted by its sound group, which unmutes it when there is room.
+    // muted by its sound group, which unmutes it when the group's limit of audible channels allows that.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     // Stops the play. `options` are StopOption bits. Callbacks may run meanwhile, in which the host may start the next
@@ -64,7 +64,8 @@ public:
     ZIRK_RESULT advanceHandle(bool isStart);
 
     // The channel's part of the system's update. First, update() applies changes and invokes callbacks. When all
-    // channels are sorted by importance, updateVirtualState() decides whether this one gets a real voice.
+    // channels are sorted by importance, updateVirtualState() decides whether this one gets a real voice. If `force` is
+    // true, the occlusion jumps to its new value: see update3D().
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateSortKey() override;
     // Updates the levels that the sort key depends on, and then the key, now instead of in the next update.
@@ -134,9 +135,9 @@ public:
     ZIRK_RESULT updateForListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    // Whether the channel still waits for the start of its delay window.
+    // Whether the channel still waits for the start of its delay window: the time span that setDelay() has set.
     bool isStartPending() const { return mDelayStart > parentClock(); }
-    bool countsForLimit() const override;
+    bool countsForLimit() const override; // for the sound group's limit of audible channels
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and mix matrix to the fader when the channel has become real. A virtual channel doesn't send them.
@@ -154,12 +155,13 @@ public:
     // After the end of a play: empties the chain, and separates the channel from its voice and sound.
     void releaseVoice();
 
-    // The voice that plays the channel, real or virtual: mOwnVoice, or the voice of a stream. Null while the slot is
-    // free.
+    // The voice that plays the channel: mOwnVoice, or the voice of a stream. It has the type ChannelReal also while it
+    // is virtual. Null while the slot is free.
     ChannelReal *mRealChannel = nullptr;
     DSPConnectionI *mOutput = nullptr; // connection from the head of the chain to the group
-    ChannelSoftware mOwnVoice;         // plays samples and units, and the ring buffer of a stream
-    DSPEmulated mVirtualDSP;           // the source unit of mOwnVoice while the voice is virtual
+    // Plays samples and units. The voice of a stream uses mOwnVoice to play the stream's ring buffer.
+    ChannelSoftware mOwnVoice;
+    DSPEmulated mVirtualDSP; // the source unit of mOwnVoice while the voice is virtual
 
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
@@ -200,17 +202,18 @@ private:
     ZIRK_RESULT updateSortKeyIfChanged();
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const;
+    // Updates the sort keys of all playing channels whose audibility has changed, so that they can be compared.
     ZIRK_RESULT updateOtherSortKeys();
-    bool wouldGetVoice() const;
+    bool wouldGetVoice() const; // whether the next update would give the channel a real voice
     ZIRK_RESULT claimVoice();
-    // True for a real voice that is not fading out to become virtual.
+    // Whether the channel has a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
     // If the group's levels have changed, copies them and sets the reverb sends.
     ZIRK_RESULT applyGroupLevels();
     // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
-    // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. But if mVirtualDSP.hasEnded(), it still sleeps from an
-    // earlier play, and its clock is not valid.
+    // (see dsp/dsp_emulated.h), mVirtualDSP has the clock. After the end of a play, mVirtualDSP may stay asleep: then
+    // hasEnded() is true, and its clock is that of the old play.
     uint64_t ownClock() const
     {
         const bool isAsleep = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
@@ -226,12 +229,12 @@ private:
     // (kGroupSuspended).
     bool isPausedOrMuted() const;
     bool isFullyOccluded() const;
-    bool isHeardIndirectly() const;
+    bool isHeardIndirectly() const; // through a reverb, a send or a sidechain, though no speaker plays it directly
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
     uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
-    uint64_t mHandleAtStart = 0;           // the slot's handle during the last play
+    uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot
     float mFrequency = 0;                  // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

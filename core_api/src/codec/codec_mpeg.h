@@ -30,6 +30,8 @@ public:
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
     ZIRK_RESULT resetInternal();
+    // For compressed samples: the memory that a decoder needs while one of them plays. bindInternal makes this codec
+    // the decoder of a playing sample, with that `memory`; `source` is the codec that has opened the file.
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
     ZIRK_RESULT unbindInternal();
@@ -50,15 +52,19 @@ private:
     ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t maxBytes);
     ZIRK_RESULT nextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
     bool isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize);
+    // Returns the bytes that a frame takes up in the data, with the padding that sample banks add. `previous` is the
+    // stored size of the last frame of the same pair of channels: with several pairs, it never decreases.
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // A position in the sequence of frames, for functions that read only the headers. With several pairs of channels,
-    // `frame` counts one for the frames of all pairs together.
+    // one frame of each pair together count as one frame.
     struct FrameCursor
     {
-        uint32_t frame = 0;          // index of the next frame
-        uint32_t position = 0;       // its position, from the start of the data
-        uint32_t reservoirBytes = 0; // bytes that the frames since the last seek table entry add to the bit reservoir
+        uint32_t frame = 0;    // index of the next frame
+        uint32_t position = 0; // its position, from the start of the data
+        // Bytes of audio data in the frames since the last seek table entry. With several pairs of channels, the pair
+        // with the fewest bytes counts.
+        uint32_t reservoirBytes = 0;
     };
     ZIRK_RESULT moveToNextFrame(FrameCursor *cursor);
     FrameCursor cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry);
@@ -81,8 +87,8 @@ private:
     // From the file: element n is the position after n percent of the playing time, in 256ths of the data.
     uint8_t mTableOfContents[100] = {};
     // The seek table has an entry for each 16th frame except frame 0. An entry consists of the frame's position, the
-    // number of bytes that the 16 frames before it add to the bit reservoir, and the stored size of the last frame of
-    // each pair of channels.
+    // number of bytes of audio data in the 16 frames before it, and the stored size of the last frame of each pair of
+    // channels, on which the size of the next one depends: see storedBytes().
     DynamicArray<uint32_t> mOwnSeekTable;
     bool mIsSeekTableComplete = false;
     // The seek table in use: mOwnSeekTable, or the table of the codec that has opened the file.

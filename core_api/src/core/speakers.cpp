@@ -36,6 +36,7 @@ constexpr float kSurroundAngles[] = {-30, 30, 0, -110, 110};
 constexpr float k5Point1Angles[] = {-30, 30, 0, 0, -110, 110};
 constexpr float k7Point1Point4Angles[] = {-30, 30, 0, 0, -90, 90, -150, 150, -45, 45, -135, 135};
 
+// The speakers, kinds and angles of 7.1.4. Most other modes use the first speakers and kinds.
 const std::span<const ZIRK_SPEAKER> kAll = kSpeakers;
 const std::span<const ChannelKind> kAllKinds = kAllChannelKinds;
 const std::span<const float> kAllAngles = k7Point1Point4Angles;
@@ -87,6 +88,7 @@ float pseudoAngle(float x, float z)
 {
     if (x == 0 && z == 0)
         return 0;
+    // `front` and `right` are the pseudo-angles of the direction after it was mirrored to the front or to the right.
     if (std::fabs(x) <= std::fabs(z))
     {
         const float front = x / std::fabs(z) + 1;
@@ -109,8 +111,9 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     mMode = mode;
     mChannelCount = channelCount;
 
-    // These positions differ from the angles of speakerConfiguration(): a stereo pair stands in front, not at the
-    // sides.
+    // The angles are those of speakerConfiguration(), except: a stereo pair stands in front, not at the sides. The
+    // surround speakers of 5.1 can stand at the back. Height speakers are inactive, so 3D sounds are not panned to
+    // them, until the host gives them a position and activates them.
     const SpeakerConfiguration &layout = speakerConfiguration(mode);
     for (int channel = 0; channel < layout.channels(); ++channel)
     {

@@ -129,6 +129,8 @@ void DSPSource::applyLoopCount()
 
 bool DSPSource::stopIfEndReached(uint32_t length)
 {
+    // In the block in which the end is reached, the unit still plays the frames before the end, and stops in the next
+    // block. If there are no such frames (`length` is 0), the unit stops now.
     const bool ends = std::exchange(mHasPlannedEndPassed, mJob.mEnded);
     if (!ends && (length || !mJob.mEnded))
         return false;
@@ -158,7 +160,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     // A host's unit below the fader, such as an echo, would repeat an abrupt change.
     const bool needsFade = hasHostUnitBelowFader(output) && (position || mLoopsPlayed);
     if (!needsFade)
-        connection->clearSoundHistory(); // the next source continues the sound without a gap, so no fade is needed
+        connection->clearSoundHistory(); // no ramp here: the fader fades the sound, or nothing has been played yet
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
     if (needsFade)
         connection->setMixInternal(kRampSamples, true, connection->mVolume);

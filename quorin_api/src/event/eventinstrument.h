@@ -14,14 +14,16 @@ public:
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInnerEvent.release(); } // the inner event is destroyed from outside, with its model
     int nestingDepth() const { return mParent.depth; }
-    // While this instrument, its playlist or the outer event is in its release, the inner event plays on. Returns
-    // whether that release is over.
+    // After a stop, this instrument, its playlist or the outer event may play on for a while, until its envelopes have
+    // ended: this is its release. Until then the inner event plays on, too. Returns whether that release is over.
     bool isOuterReleaseOver() const;
 
     float playbackSpeed() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) override;
     bool cancelStop(ClockTime clock) override;
+    // The next instrument, the successor, continues the same inner event at `offset`. At offset 0 it begins the event
+    // again, and there is no crossfade.
     ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks offset) override
     {
         return mInnerEvent && offset ? mInnerEvent->crossfadeIntoSuccessor() : ZIRK_OK;
@@ -31,6 +33,7 @@ public:
     {
         return mInnerEvent ? mInnerEvent->scheduleUpTo(clock) : ZIRK_OK;
     }
+    // Called when the outer event ends. With `skipsReleasing`, fadeOut does nothing if a release already plays.
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;
@@ -53,6 +56,8 @@ private:
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;
+    // The own release is that of the inner event's modulators. For stopsByConditions, see
+    // EventModel::StopsByConditions.
     bool hasOwnRelease() const override;
     bool stopsByConditions() const override;
     ZIRK_RESULT release(ClockTime clock) override;
@@ -72,5 +77,5 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
-    double mClocksPastEnd = 0; // number of clocks by which the start offset lies after the inner event's end
+    double mClocksPastEnd = 0; // if the start offset is beyond the inner event's end: by how many samples
 };

@@ -50,7 +50,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     mCurrentRecord = {{clock, mCursor, mStartRemainder}};
-    // Must come first, because curves may change the pitch, on which scheduleDelay depends.
+    // Must come before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(refreshControllers());
     // A nested event starts where its instrument starts.
     if (!mEvent.parentEvent())
@@ -72,6 +72,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
         const Ticks position = latestRecord().position;
         const auto isHere = [&](const SustainPoint &point) { return point.position == position; };
         const auto point = std::find_if(mModel.mSustainPoints.begin(), mModel.mSustainPoints.end(), isHere);
+        // The log texts of assertions are fixed, and may contain names that the code doesn't have.
         ZIRK_ASSERT_TEXT(point != mModel.mSustainPoints.end(), "it.isValid()", ZIRK_ERR_INTERNAL_FAULT);
         if (!point->conditions.evaluateParameters(mEvent))
             failure.note(cancelSustain(horizon));
@@ -86,8 +87,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     return failure;
 }
 
-// Repeats a seek that is not heard yet, if it can now be heard earlier than planned: the event's clock runs more slowly
-// than before, or stands still.
+// Repeats a seek that is not heard yet, if it can now be heard earlier than planned. The delay of a seek is a fixed
+// real time. If the event's clock runs more slowly than before, or stands still, this time is fewer clocks.
 ZIRK_RESULT TimelineInstance::applyPendingSeekEarlier(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mEvent.isClockStoppedInPass() ? clock : clock + scheduleDelay(Change::Seek);
@@ -175,7 +176,7 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
     if (record.kind != CursorRecord::Transition || !record.region)
         return record.position;
 
-    // The cursor stays at the source until the lead-out begins.
+    // The transition's own timeline plays from position 0. The cursor stays at the source until the lead-out begins.
     *transitionPosition = record.jumpedTo(0).positionAt(clock, mCore.mRate);
     if (*transitionPosition < record.region->mTimeline.leadOutStart())
         return record.position;
@@ -211,8 +212,9 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     return failure;
 }
 
-// In a transition the cursor stays at the source, while the values of curves move from those at the source to those at
-// the destination.
+// Returns the point for which curves are evaluated. During a whole transition, even when the cursor already moves in
+// the destination, the point has the position that the cursor left: the values move from those at the source to those
+// at the destination.
 static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks transitionCursor)
 {
     if (record.kind != CursorRecord::Transition || !record.region)
@@ -236,6 +238,8 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
+    // A seek in a pause ends a transition immediately, although mCurrentRecord is still the transition's record until
+    // the seek's clock comes.
     const TimelinePoint point = mPendingSeek.clock && mEvent.isPaused()
                                     ? TimelinePoint{.position = mCursor}
                                     : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
@@ -248,8 +252,9 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mTransitionPlan.region &&
-           std::min(mCursor, mLastSchedulePoint) > mLength; // the two positions differ after the game has hung
+    // If the host hasn't called update for a long time, the cursor can be ahead of the scheduling. Both must be past
+    // the end.
+    return mRecords.isEmpty() && !mTransitionPlan.region && std::min(mCursor, mLastSchedulePoint) > mLength;
 }
 
 float TimelineInstance::currentTempo() const
@@ -269,11 +274,12 @@ Ticks TimelineInstance::lookahead() const
     const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
     if (delayMode <= EventModel::Streaming)
         return mCore.mLookahead;
+    // An immediate start has no delay. So 1 tick is needed to schedule what begins exactly at the cursor.
     return delayMode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
 // One more than the present clock, because an instrument that begins with the next sample counts as reached. If the
-// clock stands still, there is no next sample.
+// clock stands still during this update pass, there is no next sample.
 ClockTime TimelineInstance::playedUpTo() const
 {
     return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mCutClock);
@@ -289,7 +295,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return parentSpeed > 0 ? ClockTime(float(delay) * speedOf(mEvent) / parentSpeed) : 0;
     }
     const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
-    // Loading takes time in a pause, too.
+    // While the event's clock stands still, changes are immediate, unless a file must be loaded first.
     const bool mustLoad = delayMode == EventModel::Streaming && change != Change::Cut;
     if (change != Change::Start && !mustLoad && mEvent.isClockStoppedInPass())
         return 0;
@@ -302,6 +308,8 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     const float speed = speedOf(mEvent);
     if (mustLoad) // in slow motion fewer clocks pass while a file loads
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
+    // The mixer wakes the update thread directly after a block. Without this thread, a pass may begin at any time, and
+    // one more block may be mixed before its changes reach the mixer.
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }

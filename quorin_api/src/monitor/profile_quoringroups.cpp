@@ -11,8 +11,8 @@ constexpr uint32_t kInitialGroupCapacity = 300;
 constexpr uint32_t kEventPrefixLength = 7; // "event:/"
 constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
-// An entry of the list as it is sent: an event, a bus, a channel or a channel group. The packet is a header and an
-// array of these.
+// An entry of the list as it is sent, called a group here: an event, a bus, a channel or a channel group. The packet is
+// a header and an array of these.
 struct [[gnu::packed]] ProfileQuorinGroups::Group
 {
     uint64_t object;
@@ -156,7 +156,7 @@ ZIRK_RESULT ProfileQuorinGroups::writePackets(ProfilePacketWriter &writer)
 
 ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, ProfileClient *)
 {
-    if (packet->subtype != 1)
+    if (packet->subtype != 1) // 1: a command, as text
         return ZIRK_OK;
     char text[20] = {};
     memcpy(text, packet + 1, std::min<size_t>(packet->size - sizeof *packet, sizeof text - 1));

@@ -85,7 +85,8 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         return ZIRK_OK;
     if (mState == State::Inactive)
     {
-        // If the value will be locked, it must be up to date: send it once more, even if it hasn't changed.
+        // A locked value ignores later changes. So the observers must get the present value now, even if it hasn't
+        // changed.
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::LockedWhileActive)
@@ -135,12 +136,14 @@ ZIRK_RESULT ParameterInstance::updateFromListener()
     return updateBuiltInValue(listener3D, 0, 0);
 }
 
-// Returns the angle between a direction and straight ahead, in degrees. 0 if both values are 0.
+// Returns the angle between a direction and the axis `forward`, in degrees; 0 if both values are 0. `sideways` is the
+// direction's component at a right angle to that axis: for an elevation, the height.
 static float angleOf(float sideways, float forward)
 {
     return sideways != 0 || forward != 0 ? std::atan2(sideways, forward) * kDegreesPerRadian : 0;
 }
 
+// Returns the value for one listener. getValueForBuiltInParameter() combines the values of all listeners.
 static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &event, uint32_t kind,
                              bool rightHanded)
 {
@@ -176,7 +179,7 @@ static float builtInValueFor(const PlaybackListener &listener, const ZIRK_3D_ATT
     case ZIRK_QUORIN_PARAMETER_TYPE_SPEED:
         return length(event.velocity);
     }
-    ZIRK_CHECK_TEXT(false, "0");
+    ZIRK_CHECK_TEXT(false, "0"); // an unknown kind of built-in parameter
     return 0;
 }
 
@@ -268,6 +271,8 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
+// Evaluates the conditions of the instruments again. An instrument that stops fades out before `changeClock`, so the
+// clock leaves time for this fade.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)

@@ -1,8 +1,11 @@
-// The exported methods of System.
+// The exported methods of System. For call<> and its arguments, see system/api/call.h: hidden(x), for example, passes x
+// to the method, but leaves it out of error reports.
 #include "runtime/strings.h"
 #include "system/api/call.h"
 
 // The source of a new sound: a name or URL, or the address of its data. Error reports show URLs without passwords.
+// Like NewUnit below, this struct wraps an argument: call<> passes methodArgument() to the method, and shows the text
+// of printTo() in error reports.
 struct SoundSource
 {
     const char *name;
@@ -19,7 +22,7 @@ struct SoundSource
     }
 };
 
-// The result of a call that creates a unit. After the call has succeeded, the unit belongs to the host.
+// The output argument of a call that creates a unit. After the call has succeeded, the unit belongs to the host.
 struct NewUnit
 {
     ZIRK::DSP **unit;
@@ -30,7 +33,7 @@ struct NewUnit
 };
 
 // Waits until calls on other threads have released the API lock. Then calls the method without the lock, because the
-// method may destroy it.
+// method may destroy it. `site` contains the system's handle.
 template <auto Method> static ZIRK_RESULT callAfterOtherCalls(CallSite site)
 {
     SystemI *system = nullptr;
