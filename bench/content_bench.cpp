@@ -1,5 +1,5 @@
-// The cost of sounds in events: of 500 sounds that play in 100 events, and of each sound that starts. `allocated`
-// counts blocks of memory.
+// The cost of sounds in events: of 500 sounds that play in 100 events, and of each sound that starts. In the output,
+// `allocated` is the number of memory allocations, and `moving` says whether an oscillator modulates the volumes.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
 
@@ -37,7 +37,8 @@ uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool
 
 constexpr int kEvents = 100, kSoundsPerEvent = 5;
 
-// The event runtime's part of an update: the time of the engine's own update is subtracted.
+// Measures the event runtime's part of an update. runtime->update() also updates the engine, so the time of a separate
+// engine update is subtracted.
 void playingEvents(benchmark::State &state)
 {
     const CountingMemory memory;
@@ -60,7 +61,7 @@ void playingEvents(benchmark::State &state)
     runtime->getCoreSystem(&engine);
     int playing = 0;
     engine->getChannelsPlaying(&playing, nullptr);
-    double pass = 0;
+    double pass = 0; // the sum of all measured times, in seconds; not part of the output
     const long allocatedBefore = gAllocated;
     for (auto _ : state)
     {

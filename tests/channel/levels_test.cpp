@@ -33,7 +33,7 @@ protected:
 TEST_F(Levels, PanKeepsThePower)
 {
     play(mono(one));
-    // Left and right have equal power together: left^2 + right^2 = 1. A pan outside of -1 to 1 is clamped.
+    // The total power stays the same: left^2 + right^2 = 1. A pan outside of -1 to 1 is clamped.
     const struct
     {
         float pan, left, right;
@@ -57,6 +57,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
     {
         if (filledChannel == kLowFrequencyChannel) // a stereo mix never has the low frequency channel
             continue;
+        // Surround sound, as of a film, of which only one channel is not silent.
         Signal film{Samples(size_t(20 * kBlock * kChannels)), kChannels};
         for (size_t i = filledChannel; i < film.samples.size(); i += kChannels)
             film.samples[i] = 1;
@@ -122,6 +123,7 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         {
             SCOPED_TRACE(testing::Message() << channels << " channels of a " << (isGroup ? "group" : "channel"));
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+            // Only the first channel is not silent.
             Signal film{Samples(size_t(60 * kBlock * channels)), channels};
             for (size_t i = 0; i < film.samples.size(); i += channels)
                 film.samples[i] = kLevel;
@@ -134,7 +136,7 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50), ZIRK_OK);
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
             EXPECT_EQ(control->addDSP(0, echo), ZIRK_OK);
-            for (int frame = 0; frame < 25; ++frame)
+            for (int frame = 0; frame < 25; ++frame) // a frame of the game, in which the engine mixes two blocks
             {
                 EXPECT_EQ(control->setPan(-1 + 0.0001f * float(frame)), ZIRK_OK);
                 const float left = engine.renderBlocks(2).left().back();
@@ -146,8 +148,8 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         }
 }
 
-// Six channels mixed down to two and then to one sound different from six that are mixed down to one directly. Only the
-// last matrix may count, not those that were set before.
+// Mixing six channels to two, and these to one, gives another result than mixing the six to one directly. Only the last
+// matrix may count, not those that were set before.
 TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
 {
     constexpr int kChannels = 6;
@@ -274,16 +276,16 @@ TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
     EXPECT_EQ(channel->setMixMatrix(crossed, 0, 2), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // the channel brings its matrix
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // the channel keeps its matrix
     EXPECT_EQ(group->release(), ZIRK_OK);
     expectLevels(0.75f, -0.25f, "the refused matrices change nothing");
 }
 
-// For example, an exhibition has a speaker for each of its rooms.
+// In the raw speaker mode, the host decides what each speaker is for: for example, one for each room of an exhibition.
 TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
 {
     for (const int speakers : {3, 8, 16})
-        for (const bool hasFirstAMatrix : {false, true})
+        for (const bool hasFirstAMatrix : {false, true}) // false: the second sound has the matrix
         {
             SCOPED_TRACE(testing::Message() << speakers << " speakers, matrix on the first sound: " << hasFirstAMatrix);
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = speakers});
@@ -420,6 +422,7 @@ TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
         distant(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
+    // The sound is at the listener. This must count as near even if the minimum and maximum distance are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
     EXPECT_NEAR(levelOfTone(94, switchTo2D), low, 0.01f);
     EXPECT_NEAR(levelOfTone(94, removeDistances), low, 0.01f);
@@ -533,7 +536,7 @@ TEST(Sends, AGroupSilencedDuringAPauseSendsNothing)
                   {
                       group.setMute(true);
                       parent.setMute(true);
-                      group.setMute(false);
+                      group.setMute(false); // the parent's mute must still silence the group
                   }}};
     const ZIRK_REVERB_PROPERTIES hall = {300, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     for (const auto &[what, silence] : cases)
@@ -581,6 +584,7 @@ TEST(Sends, SetReverbPropertiesRestoresASendThatTheHostRemoved)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// The reverb of a sound has the same level, however many groups are between the sound and the master group.
 TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
 {
     OfflineEngine engine;
@@ -638,6 +642,7 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
     EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
 }
 
+// The next sound on the same channel must start with a cleared filter, without a rest of the last sound.
 TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});

@@ -12,7 +12,7 @@ namespace
 {
 constexpr int64_t kSample = 1 << 20; // clocks count in steps of 2^-20 samples
 
-// A channel or group, and the state in which the mixer should have it.
+// A channel or group, and the state that it should have in the mixer.
 struct Timed
 {
     ZIRK::ChannelControl *control;
@@ -25,13 +25,14 @@ struct Timed
     int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the last block
     double volume = 1;                      // of the envelope, at the end of the last block
 
-    // In the current block frames from `first` up to `last` are heard; `time` is the parent's clock at `first`.
+    // In the current block, the frames from `first` to `last` - 1 are heard; `time` is the parent's clock at `first`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
     int returnFrames = 0; // frames at the start of this block in which the volume returns to 1
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
+    // Like framesTo, but rounded up.
     int framesBefore(int64_t when) const { return int((when - time + timeStep - 1) / timeStep); }
 
     void beginBlock(int length)
@@ -54,7 +55,7 @@ struct Timed
         if (!parent)
             startClock += (first - from) * increment;
         clock += (parent ? last - first : length) * increment;
-        // The master group's times are on its own clock, which is already at frame `first`.
+        // The master group's times are on its own clock: above, startClock was moved to frame `first`.
         time = std::max(parent ? time : startClock, delayStart);
         if (first < last)
             removePassedPoints();
@@ -99,6 +100,8 @@ struct Timed
     }
 };
 
+// Makes random calls that change the timing of a channel, its group and the master group, and compares each block of
+// the mix with the formula.
 class RandomTimes
 {
 public:
@@ -187,6 +190,7 @@ private:
 };
 } // namespace
 
+// After each random call, the levels in the mix must match the formula.
 TEST(TimingFormula, LevelsMatchItAfterRandomCalls)
 {
     for (const int seed : Seeds(20))

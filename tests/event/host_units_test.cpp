@@ -10,7 +10,7 @@
 TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
-    constexpr int kNone = 1;
+    constexpr int kNone = 1; // instead of an index: the event plays without the unit
     // Plays an event with a unit that halves the level, at this index of the group's chain.
     const auto render = [](int index)
     {
@@ -62,8 +62,8 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
         EXPECT_LT(difference(render(index), expected), 1e-5f) << index;
 }
 
-// An event starts while its bus is paused. When the bus resumes, there is no earlier sound that would have to fade in.
-// So the event must begin at its full level.
+// After a pause, a bus fades its sounds in, so that they don't click. An event that was started during the pause begins
+// with its first sample. It needs no fade-in, and must begin at its full level.
 TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
@@ -99,8 +99,8 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
     EXPECT_NEAR(*first, first[500], 1e-4f);
 }
 
-// The host replaces a plugin by another one with the same name. A playing event must keep the plugin that was
-// registered when it started. The new plugin has one more parameter than the bank contains.
+// The host replaces a plugin by another one with the same name. Each event uses the plugin that is registered when the
+// event starts. The new plugin has one more parameter than the bank contains.
 TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};

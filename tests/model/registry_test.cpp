@@ -102,9 +102,10 @@ template <class Model> Model *add(BankModels &bank, uint32_t number)
     return model.release();
 }
 
+// Adds clips of these instruments to a timeline. `event`: the number of the timeline's own model.
 void addToTimeline(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
 {
-    // Only reading from a bank can fill these lists.
+    // The clips of a TimelineModel can only be set by reading it from a bank. So this writes one, and reads it.
     std::vector<std::string> clips;
     for (uint32_t each : instruments)
         clips.push_back(bytes(id(each), 0u, 1u));
@@ -164,12 +165,13 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 {
     Runtime runtime;
     BankModels bank;
-    // Event 1 plays waveform 100, a playlist that contains itself, and event 2, which plays waveform 200 and event 1.
+    // Adds an instrument that plays this waveform, and returns its number.
     const auto playing = [&](uint32_t number, uint32_t waveform)
     {
         add<WaveformInstrumentModel>(bank, number)->mWaveform = guid(waveform);
         return number;
     };
+    // Event 1 plays waveform 100, a playlist that contains itself, and event 2, which plays waveform 200 and event 1.
     auto *playlist = add<MultiInstrumentModel>(bank, 10);
     ASSERT_EQ(playlist->mEntries.pushBack({guid(10), 1}), ZIRK_OK);
     ASSERT_EQ(playlist->mEntries.pushBack({guid(playing(11, 101)), 1}), ZIRK_OK);
@@ -188,11 +190,11 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     event->mAPIData = make<EventModelAPIData>(*event, runtime);
     EventModelAPIData &data = *event->mAPIData;
     ASSERT_EQ(data.addOwnerBank(1), ZIRK_OK);
-    EXPECT_EQ(event->scheduleDelayMode(), 0u);
+    EXPECT_EQ(event->scheduleDelayMode(), 0u);         // EventModel::Immediately
     EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // although waveform 300 is missing
     EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
     EXPECT_EQ(runtime.dependencies, "2 ");
-    EXPECT_EQ(event->scheduleDelayMode(), 2u); // one of its waveforms is streamed
+    EXPECT_EQ(event->scheduleDelayMode(), 2u); // EventModel::Streaming, because one of its waveforms is streamed
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.decrementInstanceCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
@@ -210,7 +212,8 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "");
-    // A callback may release the data before its load has been counted.
+    // The host may unload the data in a callback, while the call that loads them is still queued. Then the unload is
+    // counted first, and the load must load nothing.
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "");

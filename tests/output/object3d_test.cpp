@@ -33,7 +33,7 @@ protected:
         DeviceTest::TearDown();
     }
 
-    // In each block each voice commits its sound, as an object pan unit does.
+    // In each block, each voice commits its sound, as the object panner does (effect/dsp_objectpan.cpp).
     static ZIRK_RESULT commitAll(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *test)
     {
         if (type == INTERNAL_MIXBLOCK)
@@ -59,6 +59,7 @@ protected:
         return priorities;
     }
 
+    // Plays in every second block, in turn on the left and on the right speaker.
     struct AlternatingVoice
     {
         Object3DVoice *voice = nullptr;
@@ -89,6 +90,7 @@ TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
     EXPECT_FALSE(log.contains("assertion")) << log.text();
 }
 
+// The mixer adds the levels of all three voices on the left speaker: 0.125 + 0.25 + 0.5.
 TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysThemAllOnTheSpeakers)
 {
     LogCapture log;
@@ -112,8 +114,8 @@ TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// One read of the device may cover several blocks, with the end of one sound and the start of the next. A sound that
-// ends suddenly fades out.
+// One read of the device may cover several blocks, with the end of one sound and the start of the next. Each block must
+// be panned with its own matrix. After a sound that ends without a fade-out, the mixer adds a short one.
 TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -143,7 +145,7 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
     ASSERT_GT(left.size(), begin + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
-        // 1 while a sound plays, falling to 0 in the fade-out behind it.
+        // 1 while a sound plays, falling to 0 in the fade-out after the sound.
         const float fade = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
         const float expected = fade * fade * (3 - 2 * fade);
         ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? expected : 0, 1e-6f) << i;

@@ -140,7 +140,7 @@ protected:
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
 
-    // Lets a buffered device play this many more frames.
+    // Lets a buffered device continue to play, until the engine has mixed `frames` more frames for it.
     void playOn(int frames)
     {
         for (const int end = device.mixedFrames + frames; device.mixedFrames < end;)

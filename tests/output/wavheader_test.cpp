@@ -23,7 +23,7 @@ TEST(WavHeader, DescribesPlainAndExtensibleFormats)
 {
     using namespace std::string_literals;
     EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCM16, 2, 48000, 1000),
-              "RIFF\x0E\x04\0\0WAVEfmt \x12\0\0\0"s +                       // 1038 and 18 bytes
+              "RIFF\x0E\x04\0\0WAVEfmt \x12\0\0\0"s + // 1038 bytes follow the first size, 18 the second
                   "\x01\0\x02\0\x80\xBB\0\0\0\xEE\x02\0\x04\0\x10\0\0\0"s + // integers, 192000 bytes a second
                   "data\xE8\x03\0\0"s);
     EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCMFLOAT, 6, 48000, 0),
@@ -33,12 +33,14 @@ TEST(WavHeader, DescribesPlainAndExtensibleFormats)
                   "data\0\0\0\0"s);
 }
 
-// One bit for each: the front, centre and low frequencies, back pair, side pair, and four above.
+// The speaker mask has one bit for each speaker: front left, front right, centre, low frequencies, two at the back, two
+// at the sides, and four above the listener.
 TEST(WavHeader, NamesTheSpeakersOf7Point1WithHeights)
 {
     EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCM16, 12, 48000, 0).substr(40, 4), std::string("\x3F\xD6\x02\0", 4));
 }
 
+// The sizes in the header have 32 bits. If the data are longer, the header contains the largest possible size.
 TEST(WavHeader, KeepsTheLargestSizeWhenTheDataIsLarger)
 {
     const std::string header = headerOf(ZIRK_SOUND_FORMAT_PCM16, 1, 8000, 5'000'000'000);

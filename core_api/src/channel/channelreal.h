@@ -1,5 +1,6 @@
-// A voice: the part of a channel that makes the sound. Each channel has a voice of its own (ChannelSoftware), and each
-// stream brings one, too (ChannelStream). This base class stores the settings that both kinds have.
+// A voice: the part of a channel that makes the sound. Each channel has a voice of its own (ChannelSoftware). While the
+// channel plays a stream, a second voice (ChannelStream) controls the first one. This base class stores the settings
+// that both kinds have.
 //
 // Despite the name of the class, a voice can also be virtual: then it is not heard, and only counts its position.
 #pragma once

@@ -69,7 +69,8 @@ struct AddInputCmd
     int mType; // ZIRK_DSPCONNECTION_TYPE
 };
 
-// Adds units to the DSP chain of a channel or group, or moves them inside the chain.
+// Adds `mCount` units, from `mUnit` downwards, to the DSP chain of a channel or group, or moves them inside the chain.
+// The indices are those of `mUnit` in the chain: `mHead` has index 0.
 struct InsertChainCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_INSERT_CHAIN;
@@ -77,7 +78,7 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount; // units to move
+    int mCount;
 };
 
 struct DisconnectConnectionCmd

@@ -420,7 +420,7 @@ public:
     // Makes the mixer build the job list again. Call this before any change that affects which units run, or when.
     void markGraphChanged();
 
-    DSPClock mJob;
+    DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mDescription = {}; // the registration; mDescription.mDescription is the description
