@@ -24,7 +24,7 @@ TEST(Chorus, TheMixAddsItsVoicesOneByOne)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS);
-    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 0); // without depth the copies equal the signal, in 16 bits
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 0); // without depth the copies equal the signal, rounded to 16 bits
     rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 0);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 
@@ -84,6 +84,7 @@ TEST(Chorus, SweepsWithoutAStepInLongBlocks)
     EXPECT_LT(largestStep(rig.engine().renderBlocks(59).left(), 1), 0.02f);
 }
 
+// The frequency is higher than the mixer's rate. Even then, no sample may exceed full scale.
 TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
 {
     for (int waveform = 0; waveform < 5; ++waveform)

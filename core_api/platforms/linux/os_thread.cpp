@@ -1,4 +1,5 @@
 // Creates threads. A new thread sets its own name, priority and processor affinity before it calls its entry function.
+// Log texts are fixed: some name functions of another system, but the error numbers are those of this one.
 #include "linux/os_rtkit.h"
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
@@ -33,8 +34,8 @@ struct StartRecord
 };
 } // namespace
 
-// The processors that the process may use, as of when the library was loaded. New threads get these, because they would
-// inherit the affinity of the host's thread, which may be bound to a single processor.
+// The processors that the process was allowed to use when the library was loaded. New threads get these, because they
+// would inherit the affinity of the host's thread, which may be bound to a single processor.
 static const cpu_set_t gProcessors = []
 {
     cpu_set_t processors;
@@ -104,7 +105,7 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         return true;
     if (errno != EACCES && errno != EPERM)
         return false;
-    if (nice == -15 && requestNice(gettid(), nice))
+    if (nice == -15 && requestNice(gettid(), nice)) // the system service rtkit has set it
         return true;
     rlimit limit = {};
     getrlimit(RLIMIT_NICE, &limit);
@@ -117,8 +118,8 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
     return true;
 }
 
-// Returns the bit mask of processors; 0 for a default group of runtime/thread.cpp, whose threads may use all processors
-// here.
+// Returns the bit mask of processors. `affinity` can also be one of the group numbers in runtime/thread.cpp. On this
+// system, the threads of all groups may use all processors, so the result is 0.
 static ZIRK_THREAD_AFFINITY processorMask(ZIRK_THREAD_AFFINITY affinity)
 {
     const bool isGroup = affinity > ZIRK_THREAD_AFFINITY_DEFAULT && affinity <= ZIRK_THREAD_AFFINITY_DEFAULT + 3;
@@ -221,6 +222,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle)
     return closeResult(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
 }
 
+// Explained in os_threadid.h.
 constinit thread_local int gBlockingWork = 0;
 constinit thread_local uint32_t gThreadId = 0;
 

@@ -70,6 +70,7 @@ public:
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
     // Makes the next update pass visit all channels. Any thread may call this.
     void queueAllChannels() { mAllQueued = true; }
+    // Returns whether queueAllChannels() was called since the last call of this function.
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
     // Whether the channel is silent and must not get a real voice even when one is free. The host's settings decide

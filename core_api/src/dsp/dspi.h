@@ -642,7 +642,7 @@ private:
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     // The part of a block in which the unit has an output. For effects that is the whole block; a source has none
-    // before its delay starts and after it ends.
+    // outside its delay window (from the start to the end that setDelay sets).
     struct Window
     {
         uint32_t offset, frames;

@@ -322,8 +322,8 @@ ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 }
 
 // Handles the inputs that are still connected but do not run in this block. If the clock of an input was stopped, or
-// the input comes from a send, it fades out. If an input was paused, or its delay has ended, it stops on the exact
-// sample.
+// the input comes from a send, it fades out. If an input was paused, or its delay window has ended, it stops on the
+// exact sample.
 ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;

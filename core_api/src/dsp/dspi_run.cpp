@@ -141,7 +141,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const auto charge = chargeMemory();
     // Does the sound of the unit's last output end here, and need a fade-out? There are three such cases: the unit was
     // reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
-    // hasReturnInChain); or its delay has ended when only the tail of an effect was left.
+    // hasReturnInChain); or its delay window (from the start to the end that setDelay sets) has ended when only the
+    // tail of an effect was left.
     const bool lastOutputEnds =
         (isResuming() && (!mHasRun || hasReturnInChain())) || (!mJob.mBlockLength && hadOnlyTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
@@ -235,7 +236,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 
 // Called when the host has changed the bypass. A unit that gets bypassed crossfades to its input, and then does not
 // process any more. When the bypass ends, the unit crossfades back. It is reset before, since its state comes from an
-// older sound. If a sound only starts in this block, there is no crossfade.
+// older sound. If the sound starts in this very block, there is no crossfade.
 void DSPI::updateBypass()
 {
     // The host may have set new levels during the bypass.
@@ -321,8 +322,9 @@ void DSPI::snapLevelsToTarget()
         mOutputBuffer.release();
 }
 
-// Silences the output before the unit's delay starts and after it ends. The output of a source stops on the exact
-// sample. That of an effect fades out after the end: in this block, or in the next one if this block is too short.
+// Silences the output outside the unit's delay window: before the start and after the end that setDelay sets. The
+// output of a source stops on the exact sample. That of an effect fades out after the end: in this block, or in the
+// next one if this block is too short.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -394,7 +396,8 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// Returns the format of the bus above. In that format, a ramp between any two mix matrices is possible.
+// Returns the format of the bus above. If all mix matrices of a unit have this output format, a ramp from any of them
+// to any other is possible.
 DSPI::Format DSPI::busFormat() const
 {
     for (TreeWalk unit(this); unit.moveUp();)
@@ -582,11 +585,13 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     const bool isOutputCountKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout =
         isOutputCountKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
+    // A host's unit whose input has ended silent: a new sound may start now, and needs no ramp from the old layout.
     const bool soundStarts = !isGenerator() && !mDescription.mConstruct &&
                              std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
     if (keepsLayout && !soundStarts && changesLayout(channels, tick)) [[unlikely]]
     {
         *channelsBefore = mLastOutput.mNumChannels;
+        // The ramp begins with the input as it sounds when it is mixed to the old number of channels.
         return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
     }
     if (isOutputCountKnown)
@@ -597,6 +602,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 // Called when the unit has more channels than before. It has no state for the new channels, so their output ramps up.
 ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
+    // The ramp begins with a mix of the old channels to all channels.
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     // 0 means unknown: the output is smooth already, and the connections must not crossfade it again.
@@ -649,7 +655,8 @@ void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandl
 // --- Mixing the output into the units that it feeds.
 
 // Does the unit that the connection feeds run in this block? A send may also feed the mixer's graph from another graph
-// that runs once for each mixer block.
+// that runs once for each mixer block. The mixer's current block is then mMixerBlockNumber - 1, because the number is
+// incremented before the graph runs.
 static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
 {
     const uint32_t targetTick = connection.mOutputUnit->mJob.mTick;
@@ -671,7 +678,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mMustCrossfadeOutput || continuesInOtherChannels(tick)) [[unlikely]]
         ZIRK_TRY(crossfadeOutput(length, tick, headOutput ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
-        return endOnExactSample(tick);
+        return endOnExactSample(tick); // a sound that ended with the last block must not fade out
 
     DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, because the unit may feed itself
     output.take(mOutputBuffer);
@@ -812,8 +819,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const bool isSidechain = connection.mFlags & CONNECTION_SIDECHAIN;
     const Format connectionFormat = {connection.outChannels(output.mNumChannels),
                                      connection.hasMatrix() ? modeAfterMatrix() : output.mSpeakerMode};
-    // The matrix of a sidechain alone decides its number of channels. Otherwise that would depend on whether the unit's
-    // normal input was mixed before.
+    // If a sidechain has a matrix, only the matrix decides the number of channels. Otherwise the number would depend on
+    // whether the unit's normal input was mixed before.
     if (isSidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
         return connectionFormat;
     const int inputs = isSidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;

@@ -47,6 +47,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
+    // While calls wait for the event runtime, an output that mixes in the update must not mix: see mWaitingCalls.
     const auto canUpdateOutput = [this]
     { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mWaitingCalls > 0); };
     mUpdateMeter.setPaused(true);
@@ -234,8 +235,8 @@ void SystemI::updateMetering()
                 DSPI::cacheAndResetMeteringInfo(*meter, mMixerBlockNumber);
 }
 
-// Calls the units that compute parameters in this thread. The lock is not held during these calls, because the mixer
-// may wait for it.
+// Some units, such as the panner, pass their parameters to the mixer only in the update. This function lets them do so.
+// The lock is not held during these calls, because the mixer may wait for it.
 void SystemI::updatePendingParameters()
 {
     const auto takeFirst = [this]() -> DSPI *
@@ -300,7 +301,8 @@ void SystemI::waitForSeeks()
 }
 
 // Sleeps for a moment while another thread reads a file. If a file callback is waiting for the API lock, this thread
-// releases the lock meanwhile. The DiskLoan lets the other thread read, even if this thread has reserved the disk.
+// releases the lock meanwhile. The DiskLoan lets the other thread read, even if the host has reserved the disk in this
+// thread (see runtime/disk.h).
 void SystemI::waitForFileRead()
 {
     const DiskLoan loan;
@@ -353,7 +355,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waitsForBusyStreams)
             voice->mLastRound = round;
         --remaining;
         if (!isFree)
-            hasShortRings |= mHasShortStreamRings; // this voice can't be asked now, so the last answer stays
+            hasShortRings |= mHasShortStreamRings; // another thread uses this voice, so keep the last result
         else if (!voice->mIsStopped)
         {
             list.leave();

@@ -29,7 +29,7 @@ ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(instanceFactory().hotswapProperties(*this, lookup));
-    if (mStartPoint.region)
+    if (mStartPoint.region) // a transition region, which the live update may have replaced
         mStartPoint.region = mEvent.timeline().timelineModel().findTimelineRecord(mStartPoint.region->mID);
     if (lookup.contains(mModel))
         result.note(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch}));
@@ -125,7 +125,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         return ZIRK_OK;
     if (mSourceState == SourceState::Playing)
     {
-        mActualStart.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
+        mActualStart.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond)); // at most kMaxTicks
         mActualStart.percent = 0;
         mStart = std::max(mStart, mParentClock);
     }
@@ -144,7 +144,7 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
     for (int *entry : {&mPrevious, &mLastAudible})
         if (*entry >= 0)
             *entry = mPlaylist.findEntry(oldModel->mEntries[*entry].instrument);
-    mCards.removeAll();
+    mCards.removeAll(); // init() creates a card for each entry of the new playlist
     return init();
 }
 

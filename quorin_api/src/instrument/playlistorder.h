@@ -53,7 +53,7 @@ private:
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;
     const ModelReference mModelReference{&mPlaylist};
-    DynamicArray<Card> mCards;
+    DynamicArray<Card> mCards; // one for each entry; empty if the playlist is not shuffled
     float mSmallestWeight = 0;
     int mPrevious = -1;
     int mLastAudible = -1;

@@ -6,7 +6,7 @@
 #include "instrument/eventcontext.h"
 #include "model/instrument.h"
 
-struct InTrigger;
+struct InTrigger; // tag of the list TriggerState::instances
 
 struct TriggerState : ListNode<TriggerState>
 {
@@ -30,9 +30,11 @@ struct TriggerState : ListNode<TriggerState>
     // clip. All times are on the event's clock.
     struct Visit
     {
-        static constexpr ClockTime kEndUnknown = UINT64_MAX; // `end` as long as no end is scheduled
+        static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
         ClockTime begin = 0, end = 0;
-        int64_t clipStart = 0; // when the clip itself begins; below 0 if that was before the mixer began
+        // When the cursor would have passed the start of the clip, if it had not entered the clip in the middle. Can be
+        // below 0.
+        int64_t clipStart = 0;
         // The timeline has halted in the clip after the instrument had ended. So the instrument doesn't start again
         // when the halt is over.
         bool wasOverAtHalt = false;
@@ -41,13 +43,15 @@ struct TriggerState : ListNode<TriggerState>
         bool wasPlayingAtHalt = false;
         ClockTime remainingDelay = 0; // the rest of the instrument's start delay, which continues after the halt
     };
+    // During a transition an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and
+    // in the one that plays next (kMainSlot). Each Slot is the state of one of them.
     struct Slot
     {
         // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit may not
         // be over yet.
         Visit visit, previous;
         bool wasStoppedByConditions = false; // during the latest visit
-        ClockTime movedAt = 0;               // when a transition has moved the instrument to kSourceSlot
+        ClockTime movedAt = 0;               // in kSourceSlot: when the transition moved this state here from kMainSlot
         bool isActive() const { return visit.end == Visit::kEndUnknown; }
         bool lastsBeyond(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };

@@ -4,12 +4,19 @@
 // The conditions are stored as a small program. Its instructions run one after the other, and there is no operator
 // precedence. Each instruction is a 32-bit word, followed by its operands:
 //
-//     bits 0-7    the argument: a boolean, a number, a range, or a group (an expression in brackets)
-//     bits 8-15   the operation that combines the argument with the result so far
+//     bits 0-7    the argument: a boolean, a number, a parameter, a range, or a group (an expression in brackets)
+//     bits 8-15   the operation that combines the argument with the result so far; "start" replaces the result
 //
-// The program for (speed in [0, 1]) and (speed in [0.5, 2]):
+// The program for (speed in [0, 1]) and (speed in [0.5, 2]). The first condition needs no group, because there is
+// nothing before it:
 //
-//     parameter speed | in range 0 1 | and group | parameter speed | in range 0.5 2 | end
+//     operation   argument    operands
+//     start       parameter   speed
+//     in range    range       0, 1
+//     and         group
+//     start       parameter   speed
+//     in range    range       0.5, 2
+//     start       end of the group
 #pragma once
 #include "model/modelbase.h"
 

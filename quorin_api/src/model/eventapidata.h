@@ -41,7 +41,8 @@ public:
     // Loads the waveform's data from `bank` or, if it isn't there, from another bank. `sample` becomes null if no
     // loaded bank contains the data.
     virtual ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) = 0;
-    // Makes the runtime call EventModelAPIData::removeDependentBank when `bank` is unloaded.
+    // Notes that the event uses sample data of `bank`. When `bank` is unloaded, the runtime calls
+    // EventModelAPIData::removeDependentBank.
     virtual ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) = 0;
     virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0;
 
@@ -83,8 +84,8 @@ public:
     ZIRK_RESULT removeOwnerBank(BankTag bank);
     // Sample data are loaded from this bank if possible.
     BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; }
-    ZIRK_RESULT removeDependentBank(BankTag bank);
-    ZIRK_RESULT onBankLoaded(); // loads sample data that were missing until now
+    ZIRK_RESULT removeDependentBank(BankTag bank); // `bank` contained sample data of the event, and is unloaded
+    ZIRK_RESULT onBankLoaded();                    // loads sample data that were missing until now
     // Called after a live update, which may have changed the event or its instruments.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
@@ -92,6 +93,7 @@ public:
     {
         SamplesCreated = 0x1, // the event's sample data are loaded, or being loaded
         HasStream = 0x2,      // the event plays a stream. Only known while SamplesCreated is set
+        // What the functions of the same names in EventDescription return. Each is known only if its Valid flag is set.
         Is3D = 0x4,
         Is3DValid = 0x8,
         IsStream = 0x10,
@@ -109,12 +111,13 @@ private:
     ZIRK_RESULT createLoadedSamples(); // loads the data of all samples
     ZIRK_RESULT resolveSamples();      // drops samples whose data were unloaded, and loads all that are missing
     ZIRK_RESULT loadMissingSamples();
+    // Does nothing if one of the first `loadedCount` elements of mLoadedSamples has the waveform already.
     ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
-    ZIRK_RESULT replaceLostSamples();
+    ZIRK_RESULT replaceLostSamples(); // after a bank was unloaded: loads its sample data from other banks
     ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
-    void copyAuthoredFacts();
+    void copyAuthoredFacts(); // from the event model to mCachedFacts
 
     EventModel &mEvent;
     EventServices &mRuntime;
