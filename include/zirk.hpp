@@ -115,8 +115,9 @@ public:
 
     /* Sets how many channels are mixed at the same time, 64 by default. If more can be heard, the most important ones
        are mixed. Paused, silent and not yet started channels don't count. All other channels play on silently, as
-       virtual channels. A channel that starts or gets louder is mixed at once if it is now important enough. Fails with
-       ZIRK_ERR_AFTER_INIT after init. */
+       virtual channels. A channel that starts or gets louder is mixed at once if it is now important enough. A channel
+       that loses its place to it fades out first, so for a moment a few more are mixed. Fails with ZIRK_ERR_AFTER_INIT
+       after init. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     /* Sets the format of the mixer. `samplerate`: 8000 to 192000 Hz, 48000 by default; 0 keeps the current rate.
