@@ -116,8 +116,7 @@ struct Mixer
             EXPECT_EQ(buses[bus]->setVolume(current.buses[bus].volume = value), ZIRK_OK);
         else if (what == 1)
             EXPECT_EQ(buses[bus]->setMute(current.buses[bus].isMuted = isOn), ZIRK_OK);
-        else if (what == 2 &&
-                 kOutputs[bus] < 0) // only buses without an outer bus, so that one pause never hides another
+        else if (what == 2 && kOutputs[bus] < 0) // no bus in another one, so that one pause never hides another
             EXPECT_EQ(buses[bus]->setPaused(current.buses[bus].isPaused = isOn), ZIRK_OK);
         else if (what <= 3)
             EXPECT_EQ(vca->setVolume(current.vca = value), ZIRK_OK);

@@ -21,8 +21,8 @@ struct PropertyItem
 {
     uint32_t index;
     std::vector<uint32_t> curves = {}, modulators = {};
-    uint32_t method =
-        2; // how the values of several curves are combined: 2 as a sum, 4 as a product, 5 the last one counts
+    // How the values of several curves are combined: 2 as a sum, 4 as a product, 5 the last one counts.
+    uint32_t method = 2;
     uint32_t type = 0;
     uint32_t mapping = 0;
 };

@@ -1,13 +1,13 @@
 #include "container/array.h"
 
-ZIRK_RESULT ArrayMemory::checkedAlloc(void **out, int count, size_t elementSize, bool tracked)
+ZIRK_RESULT ArrayMemory::checkedAlloc(void **buffer_out, int count, size_t elementSize, bool tracked)
 {
     constexpr uint64_t kLargestBuffer = (1u << 30) - 1;
     const uint64_t bytes = count > 0 ? uint64_t(count) * elementSize : 0;
-    *out = nullptr;
+    *buffer_out = nullptr;
     if (bytes >= 1 && bytes <= kLargestBuffer)
-        *out = tracked ? MemPool::global().alloc(bytes) : MemPool::global().allocUntracked(bytes);
-    ZIRK_ASSERT_TEXT(*out, "*buffer_out", ZIRK_ERR_NO_MEMORY);
+        *buffer_out = tracked ? MemPool::global().alloc(bytes) : MemPool::global().allocUntracked(bytes);
+    ZIRK_ASSERT(*buffer_out, ZIRK_ERR_NO_MEMORY);
     return ZIRK_OK;
 }
 

@@ -56,9 +56,10 @@ template <class MapType> struct MapIterator
         int bucket = mBucketIndex;
         int node = mNodeIndex;
         mMap->advance(bucket, node);
-        int *link = mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
-        ZIRK_ASSERT_TEXT(*link == mNodeIndex, "*listPtr == mNodeIndex", ZIRK_ERR_INTERNAL_FAULT);
-        mMap->removeNode(*link);
+        int *listPtr =
+            mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
+        ZIRK_ASSERT(*listPtr == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
+        mMap->removeNode(*listPtr);
         if (bucket != mBucketIndex)
             mPreviousIndex = INDEX_NONE;
         mBucketIndex = bucket;

@@ -306,7 +306,7 @@ private:
     static ZIRK_RESULT checkOutputFormat(const Output &output);
     ZIRK_RESULT connectOutput(int blockCount, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
-    ZIRK_RESULT createOutputRingBuffer(int blockCount, int additionalBlocks);
+    ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
     void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);

@@ -280,18 +280,17 @@ ZIRK_RESULT SystemI::connectOutput(int blockCount, int additionalBlocks)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::createOutputRingBuffer(int blockCount, int additionalBlocks)
+ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
 {
-    ZIRK_ASSERT_TEXT(blockCount > 0 && additionalBlocks >= 0, "(numBlocks > 0) && (additionalBlocks >= 0)",
-                     ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_ASSERT((numBlocks > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
     const uint32_t frameBytes = uint32_t(mSpeakerModeChannels) * uint32_t(sizeof(float));
     if (mOutputRingBuffer &&
-        mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(blockCount + additionalBlocks), frameBytes))
+        mOutputRingBuffer->canReuse(mDSPBlockSize, uint32_t(numBlocks + additionalBlocks), frameBytes))
         return ZIRK_OK;
     releaseOutputRingBuffer();
     mOutputRingBuffer = make<OutputRingBuffer>().release();
     ZIRK_REQUIRE(mOutputRingBuffer, ZIRK_ERR_NO_MEMORY);
-    return mOutputRingBuffer->init(mDSPBlockSize, uint32_t(blockCount), frameBytes, uint32_t(additionalBlocks));
+    return mOutputRingBuffer->init(mDSPBlockSize, uint32_t(numBlocks), frameBytes, uint32_t(additionalBlocks));
 }
 
 void SystemI::releaseOutputRingBuffer()
