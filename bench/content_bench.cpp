@@ -61,7 +61,6 @@ void playingEvents(benchmark::State &state)
     runtime->getCoreSystem(&engine);
     int playing = 0;
     engine->getChannelsPlaying(&playing, nullptr);
-    double pass = 0; // the sum of all measured times, in seconds; not part of the output
     const long allocatedBefore = gAllocated;
     for (auto _ : state)
     {
@@ -70,7 +69,6 @@ void playingEvents(benchmark::State &state)
         const double afterRuntime = cpuSeconds();
         engine->update();
         const double time = (afterRuntime - start) - (cpuSeconds() - afterRuntime);
-        pass += time;
         state.SetIterationTime(std::max(time, 1e-9));
     }
     state.counters["sounds"] = playing;

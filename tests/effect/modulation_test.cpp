@@ -48,6 +48,25 @@ TEST(Flange, PassesTheSignalUnchangedAtRate0)
     EXPECT_LT(difference(rig.process(tone), tone), 1e-4f);
 }
 
+// The signal rises by the same amount with each frame. So the difference between the signal and its delayed copy shows
+// the delay.
+TEST(Flange, DelaySwingsBetween0And20Ms)
+{
+    constexpr int kCycle = 48000; // frames, at a rate of 1 Hz
+    Samples rising(kCycle);
+    for (int i = 0; i < kCycle; ++i)
+        rising[i] = float(i) / kCycle;
+    EffectRig rig(ZIRK_DSP_TYPE_FLANGE);
+    rig->setParameterFloat(ZIRK_DSP_FLANGE_RATE, 1);
+    rig->setParameterFloat(ZIRK_DSP_FLANGE_MIX, 100);
+    const Samples copy = rig.process(rising);
+    for (int i = 1000; i < kCycle; i += 1000)
+    {
+        const double expectedDelay = 0.020 * 48000 * (0.5 - 0.5 * std::cos(2 * M_PI * i / kCycle));
+        EXPECT_NEAR((rising[i] - copy[i]) * kCycle, expectedDelay, 4) << i; // the copy has 16 bits: 3 frames here
+    }
+}
+
 TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples for each cycle

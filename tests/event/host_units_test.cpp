@@ -99,9 +99,9 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
     EXPECT_NEAR(*first, first[500], 1e-4f);
 }
 
-// The host replaces a plugin by another one with the same name. Each event uses the plugin that is registered when the
-// event starts. The new plugin has one more parameter than the bank contains.
-TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
+// The host replaces a plugin by another one with the same name. The new plugin has one more parameter than the bank
+// contains.
+TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
     parameter.floatdesc = {.min = 0, .max = 8, .defaultvalue = 1, .mapping = {}};
@@ -163,6 +163,14 @@ TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
     EXPECT_NEAR(heard(), 0.125f, 1e-4f) << "without the plugin";
     EXPECT_EQ(runtime->registerPlugin(&second), ZIRK_OK);
     EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with the second plugin";
+
+    ZIRK::Quorin::EventInstance *const playing = runtime.create(100);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
+    EXPECT_EQ(runtime->registerPlugin(&first), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(4).left().back() / std::sqrt(0.5f), -0.5f, 1e-4f)
+        << "replaced while the event plays";
 }
 
 // Many plugins refuse to set a parameter that is only a meter.

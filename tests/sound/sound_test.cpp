@@ -276,8 +276,7 @@ TEST_F(SoundTest, PlaysSamplesFromTheHostsReadCallback)
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_LOOP_OFF | mode, &exinfo, &sound), ZIRK_OK);
         engine.play(sound);
         const Signal out = engine.renderBlocks(4);
-        // Signals of unequal length have an infinite difference, so this only shows that something was rendered.
-        EXPECT_EQ(difference(out.left(0, 2000), engine.renderBlocks(0).left()), INFINITY);
+        EXPECT_EQ(out.left(2000, 2048), silence(48)) << mode;
         const float gain = out.left()[1000] / (1000 / 32768.0f);
         Samples expected = ramp(2000);
         for (float &sample : expected)
