@@ -76,7 +76,7 @@ public:
         return ZIRK_OK;
     }
 
-    float result(float base) const
+    float combinedValue(float base) const
     {
         float total = mCount > 0               ? finishValue(mCombined, mCount)
                       : !mIsVolume && mMapping ? mMapping->inverseTransform(base)
@@ -119,10 +119,10 @@ private:
         }
     }
 
-    float finishValue(float combined, int count) const
+    float finishValue(float combined, int curveCount) const
     {
         if (mMethod == Resolution_Average)
-            return combined / float(count);
+            return combined / float(curveCount);
         if (mMethod == Resolution_Additive)
             return mIsVolume ? std::max(combined, kSilenceDb) : combined + mOffset;
         return combined;
@@ -145,6 +145,6 @@ ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const Pr
     ConflictResolver resolver(model, mapping);
     for (const AutomationInput *controller : distributor.mControllers)
         ZIRK_TRY(resolver.addCurve(*controller, timelinePoint));
-    *value = resolver.result(base);
+    *value = resolver.combinedValue(base);
     return ZIRK_OK;
 }

@@ -23,7 +23,10 @@ public:
 class AutomationDistributor : public ListNode<AutomationDistributor, InFactory>
 {
 public:
-    AutomationDistributor(const PropertyOwner &owner, uint32_t index) : mOwnerID(owner.mID), mIndex(index) {}
+    AutomationDistributor(const PropertyOwner &owner, uint32_t propertyIndex)
+        : mOwnerID(owner.mID), mIndex(propertyIndex)
+    {
+    }
 
     ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
     // Both functions that remove something delete the distributor if it then has neither curves nor properties.

@@ -55,8 +55,8 @@ ZIRK_RESULT BusInstance::connectVCA(const Ref<VCAModel> &id)
 
 ZIRK_RESULT BusInstance::createGroup()
 {
-    static constexpr const char *kNames[] = {"Input Bus", "Group Bus", "ReturnBus", "Master Bus", "Output Port"};
-    ZIRK_TRY(mCore.mSystem->createChannelGroup(kNames[int(mModel.getBusType())], &mGroup));
+    static constexpr const char *kGroupNames[] = {"Input Bus", "Group Bus", "ReturnBus", "Master Bus", "Output Port"};
+    ZIRK_TRY(mCore.mSystem->createChannelGroup(kGroupNames[int(mModel.getBusType())], &mGroup));
     if (mModel.getBusType() != BusType::Return)
         return ZIRK_OK;
     ZIRK_TRY(mCore.mSystem->createDSPByType(ZIRK_DSP_TYPE_RETURN, &mReturnDSP));
@@ -272,8 +272,8 @@ void BusInstance::updateShadow()
 ZIRK_RESULT BusInstance::applyVolume()
 {
     float volume = 1;
-    for (const float each : {mVolume, mModel.mAPIVolume, mAutomationVolume})
-        volume = multiplyLevels(volume, each);
+    for (const float factor : {mVolume, mModel.mAPIVolume, mAutomationVolume})
+        volume = multiplyLevels(volume, factor);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
     // The group's volume doesn't contain mEventVolume: the event instrument applies it with fade points on the group.
@@ -488,7 +488,7 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
 }
 
 // Clears a unit's tail immediately. DSP::reset, which hosts call, would crossfade instead.
-static ZIRK_RESULT reset(ZIRK::DSP *dsp)
+static ZIRK_RESULT resetUnit(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;
     DSPI *unit;
@@ -500,15 +500,15 @@ ZIRK_RESULT BusInstance::resetDSPs()
 {
     ZIRK::DSP *fader;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
-    ZIRK_TRY(reset(fader));
+    ZIRK_TRY(resetUnit(fader));
     if (mReturnDSP)
-        reset(mReturnDSP);
+        resetUnit(mReturnDSP);
     bool usesRamp;
     ZIRK_TRY(mGroup->getVolumeRamp(&usesRamp));
     ZIRK_TRY(mGroup->setVolumeRamp(false));
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setVolumeRamp(usesRamp));
-    eachEffect([](EffectInstance &effect) { reset(effect.dsp()); });
+    eachEffect([](EffectInstance &effect) { resetUnit(effect.dsp()); });
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->resetDSPs());
     return ZIRK_OK;

@@ -58,8 +58,8 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
     // `total` is the time of the bus's units and of everything that plays into the bus. The time of the latter alone is
     // tailWithInputs - tailAlone.
-    const uint32_t chain = total + tailAlone;
-    *exclusive = (chain > tailWithInputs ? chain - tailWithInputs : 0) + timeUsage().mixer;
+    const uint32_t totalPlusTail = total + tailAlone;
+    *exclusive = (totalPlusTail > tailWithInputs ? totalPlusTail - tailWithInputs : 0) + timeUsage().mixer;
     *inclusive = total;
     return ZIRK_OK;
 }

@@ -198,12 +198,12 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(resetProperty(PropertyIndex::Volume));
     for (int i = mControllingVCAs.count() - 1; i >= 0; --i)
     {
-        VCAInstance *parent = mControllingVCAs[i];
-        if (mModel.mVCAs.contains(parent->mModel.mID))
+        VCAInstance *controllingVCA = mControllingVCAs[i];
+        if (mModel.mVCAs.contains(controllingVCA->mModel.mID))
             continue;
         mControllingVCAs.removeAt(i);
-        parent->mControlledVCAs.remove(this);
-        mCore.relinquishVCAInstance(parent);
+        controllingVCA->mControlledVCAs.remove(this);
+        mCore.relinquishVCAInstance(controllingVCA);
     }
     result.note(acquireParents());
     return result;
@@ -282,13 +282,13 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     }
     if (mVCAs.count() < mModel.mVCAs.count())
         result.note(updateVCAs());
-    const bool needsPre = canConnectMore(mModel.mPreFaderEffects, mPreFaderEffects);
-    const bool needsPost = canConnectMore(mModel.mPostFaderEffects, mPostFaderEffects);
-    if (needsPre)
+    const bool hasNewPreFaderEffects = canConnectMore(mModel.mPreFaderEffects, mPreFaderEffects);
+    const bool hasNewPostFaderEffects = canConnectMore(mModel.mPostFaderEffects, mPostFaderEffects);
+    if (hasNewPreFaderEffects)
         result.note(updateEffects(mModel.mPreFaderEffects, mModel.mPreFaderSpeakerModes, mPreFaderEffects, 1));
-    if (needsPost)
+    if (hasNewPostFaderEffects)
         result.note(updateEffects(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, -1));
-    if (needsPre || needsPost)
+    if (hasNewPreFaderEffects || hasNewPostFaderEffects)
     {
         result.note(applyChannelFormats());
         result.note(updateMetering());
@@ -342,8 +342,8 @@ ZIRK_RESULT BusInstance::updateVCAs()
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)
     {
-        const auto isKnown = [&](const VCAInstance *vca) { return vca->vcaModel().mID == id; };
-        if (std::none_of(mVCAs.begin(), mVCAs.end(), isKnown))
+        const auto isSearchedVCA = [&](const VCAInstance *vca) { return vca->vcaModel().mID == id; };
+        if (std::none_of(mVCAs.begin(), mVCAs.end(), isSearchedVCA))
             result.note(connectVCA(id));
     }
     result.note(applyVolume());
@@ -365,8 +365,8 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     for (int i = 0; i < models.count(); ++i)
     {
         const uint32_t speakerMode = i < speakerModes.count() ? speakerModes[i] : 0;
-        const auto isKnown = [&](const Owned<EffectInstance> &each) { return each->effectModel().mID == models[i]; };
-        const auto existing = std::find_if(effects.begin(), effects.end(), isKnown);
+        const auto hasModel = [&](const Owned<EffectInstance> &each) { return each->effectModel().mID == models[i]; };
+        const auto existing = std::find_if(effects.begin(), effects.end(), hasModel);
         Owned<EffectInstance> effect;
         if (existing != effects.end())
         {
