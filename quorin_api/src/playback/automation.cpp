@@ -76,6 +76,7 @@ public:
         return ZIRK_OK;
     }
 
+    // Returns the property's value. `base`: the authored value, which is used if no curve has an input.
     float combinedValue(float base) const
     {
         float total = mCount > 0               ? finishValue(mCombined, mCount)
@@ -95,6 +96,7 @@ private:
         float value = 0;
     };
 
+    // Combines the values in `target` with the value of one more curve.
     void combine(float &target, float value) const
     {
         switch (mMethod)
@@ -119,6 +121,8 @@ private:
         }
     }
 
+    // The last step after combine() was called for all curves: for example, divides a sum by the number of curves to
+    // get the average.
     float finishValue(float combined, int curveCount) const
     {
         if (mMethod == Resolution_Average)
@@ -133,7 +137,7 @@ private:
     const MappingModel *const mMapping;
     float mOffset;   // slider position of the property's value 0; sums are relative to it
     float mCombined; // the combined value of all curves whose intensity is 1
-    int mCount = 0;
+    int mCount = 0;  // number of curves whose intensity is 1
     FadingCurve mFadingCurves[2];
 };
 } // namespace

@@ -4,11 +4,12 @@
 #pragma once
 #include "playback/property.h"
 
-struct InController;
-struct InFactory;
+// Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
+struct InController; // the controllers of one parameter layout or timeline
+struct InFactory;    // the distributors of one InstanceFactory
 
-// A curve together with its present input: a parameter's value or a position on the timeline. ControllerInstance
-// implements this.
+// A controller: a curve together with its present input, which is a parameter's value or a position on the timeline.
+// ControllerInstance implements this interface.
 class AutomationInput : public ListNode<AutomationInput, InDistributor>
 {
 public:
@@ -20,6 +21,7 @@ public:
     virtual float currentValue(const TimelinePoint *timelinePoint, float &intensity) const = 0;
 };
 
+// Belongs to one property of one model, and knows the controllers and the instances of this property.
 class AutomationDistributor : public ListNode<AutomationDistributor, InFactory>
 {
 public:
@@ -29,20 +31,20 @@ public:
     }
 
     ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
-    // Both functions that remove something delete the distributor if it then has neither curves nor properties.
+    // removeController and removeProperty delete the distributor if it then has neither controllers nor properties.
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
     // Calculates the values of all properties again. `changeClock`: the clock at which the change must be heard; 0:
-    // immediately. Continues after a failure, and returns the first one.
+    // immediately. Continues after a failure, and returns the first failure.
     ZIRK_RESULT updateProperties(ClockTime changeClock);
-    // Deletes the distributor if it has neither curves nor properties. Returns whether it did.
+    // Deletes the distributor if it has neither controllers nor properties. Returns whether it was deleted.
     bool releaseIfEmpty();
 
-    const ZIRK_GUID mOwnerID;
-    const uint32_t mIndex;
+    const ZIRK_GUID mOwnerID; // ID of the model that has the property
+    const uint32_t mIndex;    // which property of that model: a PropertyIndex
     IntrusiveList<AutomationInput, InDistributor> mControllers;
-    IntrusiveList<PlaybackProperty, InDistributor> mProperties;
+    IntrusiveList<PlaybackProperty, InDistributor> mProperties; // one for each instance of the model
 };
 
 // Combines the values of all curves on a property in the way that the model asks for (PropertyModel::mMethod). `base`

@@ -136,8 +136,8 @@ ZIRK_RESULT BusInstance::createEffects()
     return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderSpeakerModes, mPostFaderEffects, index);
 }
 
-// Inserts effects at `chainIndex`. Each one pushes the earlier ones back to a higher index, so the signal runs through
-// the effects in the order of `models`.
+// Inserts effects at `chainIndex`. Each new effect moves the earlier ones to a higher index. Because the last unit of a
+// chain has the index 0, the signal runs through the effects in the order of `models`.
 ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                          const DynamicArray<uint32_t> &speakerModes,
                                          DynamicArray<Owned<EffectInstance>> &effects, int chainIndex)
@@ -359,7 +359,8 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inheritsMute)
     if (shadow())
         shadow()->setInheritedMute(inheritsMute);
     const bool isMuted = inheritsMute || mVirtualMute || mModel.mAPIMute;
-    // Authoring tools can mute a bus, too. This mutes the bus's group, but its inputs don't inherit it.
+    // Authoring tools can mute a bus, too (isModelMarked). Then the bus's own group is muted, but the buses that play
+    // into it don't count as muted.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
@@ -487,7 +488,7 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     return mOutput->toMasterClock(master, clock);
 }
 
-// Clears a unit's tail immediately. DSP::reset, which hosts call, would crossfade instead.
+// Clears a unit's tail immediately. DSP::reset, which hosts call, crossfades instead.
 static ZIRK_RESULT resetUnit(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;
@@ -536,8 +537,9 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
     return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
 }
 
-// The input level of a bus is measured at the first unit of its chain, the output level at the last one. If a tool
-// shows the levels of all units (mMeterAll), each unit measures its output.
+// Tells the units which of their levels they must measure. The input level of a bus is measured at the first unit of
+// its chain, the output level at the last unit. If a tool shows the levels of all units (mMeterAll), each unit measures
+// its output.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;

@@ -10,10 +10,10 @@
 
 class SendEffectInstance;
 class VCAInstance;
-struct InReturnBus;
+struct InReturnBus; // tag for IntrusiveList: the sends that play into one return bus
 
-// The copy of a mixer bus's state for the host's threads. A bus is also muted or paused if a bus that it plays into is:
-// setInheritedMute and setInheritedPaused tell this to the shadow.
+// The copy of a mixer bus's state for the host's threads. If a bus is muted or paused, all buses that play into it are
+// muted or paused, too. setInheritedMute and setInheritedPaused tell the shadows of these other buses.
 class BusShadow : public ModelShadow
 {
 public:
@@ -26,26 +26,28 @@ public:
     PublishedUsage mUsage;
 };
 
+// One mixer bus or one track of an event; see the top of this file.
 class BusInstance final : public PlaybackPropertyOwner,
                           public ListNode<BusInstance, InBuses>,
                           public ListNode<BusInstance, InEvent>,
                           public ListNode<BusInstance, InPendingPauses>
 {
 public:
+    // `event`: the event that a track belongs to. Not used for buses of the mixer.
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
     ~BusInstance() override;
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the bus to its model after a live update
 
     BusModel &busModel() const { return mModel; }
     // The serial number of the event that the track belongs to; kNoEventSerial for buses of the mixer.
     uint32_t eventSerial() const { return mEvent ? mEvent->serial() : kNoEventSerial; }
-    PlayingEvent *event() const { return mEvent; }
+    PlayingEvent *event() const { return mEvent; } // the event that the track belongs to; null for buses of the mixer
     ZIRK::ChannelGroup *channelGroup() const { return mGroup; }
-    ZIRK::DSP *returnDSP() const { return mReturnDSP; }
-    BusInstance *output() const { return mOutput; }
-    const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
-    ClockTime clock() const { return mClock; }
+    ZIRK::DSP *returnDSP() const { return mReturnDSP; } // receives the signal of sends; null if this isn't a return bus
+    BusInstance *output() const { return mOutput; }     // the bus that this bus plays into, or null
+    const DynamicArray<BusInstance *> &inputs() const { return mInputs; } // the buses that play into this bus
+    ClockTime clock() const { return mClock; }   // the clock of the channel group, as cacheClocks has read it
     void removeEffect(const EffectModel &model); // called when the effect's model is unloaded
     // Called after a bank was loaded: connects the output, VCAs, effects and return buses that were missing until now.
     ZIRK_RESULT connectMissingParts();
@@ -61,26 +63,29 @@ public:
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
     // --- Volume and pitch, as linear factors. An event calls setVolume and setPitch on its master track with the
-    // host's values. If another event plays this event, the event instrument there calls the functions "FromEvent" with
-    // its own volume and pitch. The final volume or pitch is the product of both values and of the bus's own property.
-    // The final volume also contains the volume that the host has set for the bus, and the volumes of its VCAs.
+    // values that the host has set for the event. If the event is nested in another event, an event instrument of that
+    // other event plays it. This instrument passes its own volume and pitch to the functions "...FromEvent". The final
+    // volume or pitch is the product of both values and of the bus's own property. The final volume also contains the
+    // volume that the host has set for the bus, and the volumes of the bus's VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT setAutomationPitchFromEvent(float pitch);
-    ZIRK_RESULT applyVolume();
-    void updateShadow(); // copies the final volume and the channel group to the BusShadow
+    ZIRK_RESULT applyVolume(); // calculates the final volume and passes it to the engine
+    void updateShadow();       // copies the final volume and the channel group to the BusShadow
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
     // --- Mute, pause and port. The host's settings are stored in the model (BusState); these functions apply them.
     ZIRK_RESULT applyMute();
     void applyPaused();
+    // Sends the bus to an additional output of the device, such as the speaker of a game controller.
     ZIRK_RESULT attachToOutputPort();
     // Mutes the master track of a virtual event, which continues to play unheard.
     ZIRK_RESULT setVirtualMute(bool muted);
-    // Whether this bus, or one that it plays into, is muted or was paused by the host.
+    // Whether this bus, or a bus that it plays into, is muted. Doesn't include the mute of an authoring tool.
     bool isMuted() const;
+    // Whether the host has paused this bus, or a bus that it plays into.
     bool isPaused() const;
 
     // --- Pauses. When a bus is paused, everything that plays into it is paused, too. An event is paused with its
@@ -92,8 +97,8 @@ public:
     // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or one that it plays into, is paused or
     // has a pitch of 0.
     bool isClockStopped() const;
-    // Whether the mixer has paused this bus, or one that it plays into. Differs from isPausedItself during an update
-    // pass, because the mixer is told at its end.
+    // Whether the mixer has already paused this bus, or a bus that it plays into. The mixer does so only at the end of
+    // the update pass in which pauseAtEndOfPass was called.
     bool isPausedByMixer() const;
     // Returns how fast the bus's clock runs: 1 is the speed of the mixer's clock.
     float speed() const;
@@ -103,20 +108,23 @@ public:
     ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
     ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
 
-    // --- For events, which call these on their master track.
+    // --- Clock readings, effect tails and levels.
     // Reads the clocks of this bus and of all buses that play into it. `parentClock` gets the clock of the bus's
     // output.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs();       // clears all DSP units, so that no old tail of an effect is heard
-    ZIRK_RESULT resetPausedDSPs(); // calls resetDSPs for all buses whose clock is stopped
-    ZIRK_RESULT isIdle(bool *idle) const;
-    void disconnectSends(); // disconnects all sends from this return bus
+    // Clears all DSP units of this bus and of all buses that play into it, so that no old tail of an effect is heard.
+    ZIRK_RESULT resetDSPs();
+    ZIRK_RESULT resetPausedDSPs();        // does the same, but only for buses whose clock is stopped
+    ZIRK_RESULT isIdle(bool *idle) const; // whether the mixer has nothing to process for the bus: no sound and no tail
+    void disconnectSends();               // disconnects all sends from this return bus
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     // Returns the levels at the start and at the end of the bus's DSP chain. Each pointer may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
-    // --- CPU time and memory. First, each event adds its own usage to its input bus. Then the sum functions are called
-    // for the master bus. They add up the usage of all buses that play into a bus.
+    // --- CPU time and memory. First, each event adds its own usage to the bus that it plays into. Then the sum
+    // functions are called for the master bus. They add up the usage of all buses that play into a bus.
+    //
+    // These two functions return the sums of the current update pass. The first call in a pass sets the sums to 0.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
     void sumTimeUsage();
@@ -132,10 +140,10 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
-    // Events that play into this input bus, without stopped ones.
+    // The events that play into this bus, without stopped ones.
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
-    int mReferences = 1; // only for buses of the mixer, see PlaybackCore::acquireBusInstance
+    int mReferences = 1; // reference count; only for buses of the mixer, see PlaybackCore::acquireBusInstance
     // The mixer's clock when the last reference to the bus was removed, if the bus's clock was stopped at that time;
     // otherwise 0.
     ClockTime mPausedReleaseClock = 0;
@@ -144,29 +152,31 @@ private:
     friend class VCAInstance;
 
     ZIRK_RESULT connectVCA(const Ref<VCAModel> &id);
-    ZIRK_RESULT createGroup();
+    ZIRK_RESULT createGroup(); // creates the channel group and, for a return bus, the return unit
     ZIRK_RESULT createEffects();
     ZIRK_RESULT createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                 const DynamicArray<uint32_t> &speakerModes,
                                 DynamicArray<Owned<EffectInstance>> &effects, int chainIndex);
-    ZIRK_RESULT applyChannelFormats();
-    // Called after a live update or the load of a bank: these functions connect what the model names now.
+    ZIRK_RESULT applyChannelFormats(); // sets the speaker modes of the fader and of the return unit
+    // Called after a live update, and after a bank was loaded: these functions connect the bus to the output, VCAs and
+    // effects that its model now refers to. `side`: 1 for the pre-fader effects, -1 for the post-fader effects.
     ZIRK_RESULT updateOutput();
     ZIRK_RESULT updateVCAs();
     ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,
                               DynamicArray<Owned<EffectInstance>> &effects, int side);
-    ZIRK_RESULT acquireOutput();
+    ZIRK_RESULT acquireOutput(); // connects a new bus to the bus or output port that its model refers to
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT applyMuteState(bool inheritsMute);
     void setInheritedPaused(bool paused);
     ZIRK_RESULT updateMetering();
+    // Returns null for tracks, and for buses of which the host has no handle.
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
 
     PlaybackCore &mCore;
     BusModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // mModel isn't deleted while the bus exists
     PlayingEvent *const mEvent;
     ZIRK::ChannelGroup *mGroup = nullptr;
     ZIRK::DSP *mReturnDSP = nullptr;
@@ -180,8 +190,9 @@ private:
     MemoryUsage mMemoryUsage;
     uint32_t mTimePass = 0, mMemoryPass = 0; // numbers of the update passes to which the two sums belong
 
-    // The factors of the final values: set by setVolume and setPitch; the property with its curves, modulators and
-    // snapshots; set by the functions "FromEvent".
+    // The final volume and pitch, and their factors. mVolume and mPitch: set by setVolume and setPitch.
+    // mAutomationVolume and mAutomationPitch: the values of the bus's properties. mEventVolume and mEventPitch: set by
+    // the functions "...FromEvent".
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
     bool mHasOwnClock = false; // the pitch is or was other than 1

@@ -1,7 +1,6 @@
 // CPU time and memory of buses; see usage.h.
 #include "playback/bus.h"
 
-// The first call in each update pass clears the sum of the pass before.
 TimeUsage &BusInstance::timeUsage()
 {
     if (std::exchange(mTimePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
@@ -56,8 +55,9 @@ ZIRK_RESULT BusInstance::getMixerTime(uint32_t *exclusive, uint32_t *inclusive)
     uint32_t total = 0, tailAlone = 0, tailWithInputs = 0;
     ZIRK_TRY(head->getCPUUsage(nullptr, &total));
     ZIRK_TRY(tail->getCPUUsage(&tailAlone, &tailWithInputs));
-    // `total` is the time of the bus's units and of everything that plays into the bus. The time of the latter alone is
-    // tailWithInputs - tailAlone.
+    // `total` is the time of the bus's units and of everything that plays into the bus. What plays into the bus takes
+    // tailWithInputs - tailAlone of this time. The rest is the time of the bus's own units. It is calculated without
+    // negative intermediate results.
     const uint32_t totalPlusTail = total + tailAlone;
     *exclusive = (totalPlusTail > tailWithInputs ? totalPlusTail - tailWithInputs : 0) + timeUsage().mixer;
     *inclusive = total;

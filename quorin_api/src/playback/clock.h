@@ -17,6 +17,7 @@ constexpr uint32_t kTicksPerMs = 48;
 // Length of the shortest fade that prevents a click, in output samples.
 constexpr ClockTime kFadeClocks = 64;
 
+// Returns the sum of a position and a length on a timeline, at most kMaxTicks.
 inline Ticks addTicks(Ticks start, Ticks length)
 {
     return std::min(std::min(start, kMaxTicks) + std::min(length, kMaxTicks), kMaxTicks);

@@ -87,7 +87,8 @@ ZIRK_RESULT ModulatorInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(mContext.factory.hotswapProperties(*this, lookup));
-    // Also if the modulator's own model hasn't changed, because the mapping of its amount may have.
+    // This is necessary even if the modulator's own model hasn't changed, because the mapping of its amount can have
+    // changed.
     result.note(createProperties());
     return result;
 }
@@ -211,7 +212,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Buses
 
-// Copies the IDs first, because `step` may create or destroy VCAs.
+// Calls `step` for each VCA. Copies the IDs first, because `step` may create or destroy VCAs.
 template <class Step> ZIRK_RESULT PlaybackCore::eachVCA(Step step)
 {
     FirstFailure result;
@@ -298,6 +299,7 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     return result;
 }
 
+// Whether the signal of a bus would come back to the bus through the outputs of the models.
 static bool formsCircle(const ModelRegistry &models, BusModel &bus)
 {
     const uint32_t walk = models.beginWalk();
@@ -307,8 +309,8 @@ static bool formsCircle(const ModelRegistry &models, BusModel &bus)
     return false;
 }
 
-// Connects the bus to the output that its model names now. If that output gets a new output, too, this is done first.
-// Otherwise, the buses could form a circle for a moment.
+// Connects the bus to the output that its model now refers to. If the output's model also refers to a new output, the
+// output is connected first. Otherwise, the buses could form a circle for a moment.
 ZIRK_RESULT BusInstance::updateOutput()
 {
     const Ref<BusModel> &id = mModel.mOutput.bus;
@@ -350,8 +352,9 @@ ZIRK_RESULT BusInstance::updateVCAs()
     return result;
 }
 
-// `side`: 1 for the pre-fader effects, -1 for the post-fader ones. Effects that were there before the update continue
-// without a restart, and may only move in the chain.
+// `effects`: the pre-fader or the post-fader effects of the bus, which must become those of `models`. `side`: 1 for the
+// pre-fader effects, -1 for the post-fader effects. Effects that the bus already had continue without a restart, but
+// their position in the chain can change.
 ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &speakerModes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)
@@ -396,7 +399,9 @@ ZIRK_RESULT BusInstance::updateEffects(const DynamicArray<Ref<EffectModel>> &mod
     effects.clear();
     effects = std::move(newEffects);
 
-    // Moves the units to their places in the chain, beginning with the one next to the fader.
+    // Moves the units to their places in the chain, beginning with the unit next to the fader. `neighbour` is the
+    // fader, then the unit that was placed last. If a unit is taken from a lower index, the neighbour's index becomes
+    // lower by 1.
     for (int i = 0; i < effects.count(); ++i)
     {
         ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();
