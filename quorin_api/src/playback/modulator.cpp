@@ -6,7 +6,7 @@
 ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliversValues)
 {
     mState = State::Started;
-    mStart = mPrevious = mCurrent = clock; // so that deltaTime() counts from the start in the first pass
+    mStart = mPreviousUpdate = mLatestUpdate = clock; // so that deltaTime() counts from the start in the first pass
     mStop = 0;
     mGlobalStart = toGlobal(clock);
     for (ModulatorInstance *modulator : mModulators)
@@ -27,7 +27,7 @@ void ModulatorManager::postpone(ClockTime clock)
 }
 
 // Sets the time of the release. If one is scheduled already, only an earlier time counts.
-void ModulatorManager::beginRelease(ClockTime clock)
+void ModulatorManager::setStopClock(ClockTime clock)
 {
     if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
         return;
@@ -37,7 +37,7 @@ void ModulatorManager::beginRelease(ClockTime clock)
 
 ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
 {
-    beginRelease(clock);
+    setStopClock(clock);
     if (mState >= State::Releasing)
         return ZIRK_OK;
     mState = State::Releasing;
@@ -49,7 +49,7 @@ ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime clock)
 
 ZIRK_RESULT ModulatorManager::stop(ClockTime clock)
 {
-    beginRelease(clock);
+    setStopClock(clock);
     if (mState == State::Stopped)
         return ZIRK_OK;
     mState = State::Stopped;
@@ -72,10 +72,10 @@ void ModulatorManager::advance(ClockTime clock)
 {
     if (mState == State::Started)
         mState = State::Running;
-    mPrevious = std::exchange(mCurrent, clock);
-    if (mStart >= mPrevious && mStart < mCurrent)
+    mPreviousUpdate = std::exchange(mLatestUpdate, clock);
+    if (mStart >= mPreviousUpdate && mStart < mLatestUpdate)
         mGlobalStart = toGlobal(mStart);
-    if (mState >= State::Releasing && mStop >= mPrevious && mStop < mCurrent)
+    if (mState >= State::Releasing && mStop >= mPreviousUpdate && mStop < mLatestUpdate)
         mGlobalStop = toGlobal(mStop);
 }
 
@@ -83,12 +83,13 @@ void ModulatorManager::advance(ClockTime clock)
 // in the last two update passes.
 ClockTime ModulatorManager::toGlobal(ClockTime clock) const
 {
-    if (!mGlobal)
+    if (!mGlobalManager)
         return 0;
-    const ClockTime from = mGlobal->mPrevious, to = mGlobal->mCurrent;
-    if (mCurrent <= mPrevious)
+    const ClockTime from = mGlobalManager->mPreviousUpdate, to = mGlobalManager->mLatestUpdate;
+    if (mLatestUpdate <= mPreviousUpdate)
         return to;
-    const float fraction = clock > mPrevious ? float(clock - mPrevious) / float(mCurrent - mPrevious) : 0;
+    const float fraction =
+        clock > mPreviousUpdate ? float(clock - mPreviousUpdate) / float(mLatestUpdate - mPreviousUpdate) : 0;
     return from + ClockTime(fraction * float(to - from));
 }
 
@@ -110,21 +111,21 @@ bool ModulatorManager::anyModulatorHasRelease() const
 
 float ModulatorManager::deltaTime(bool onGlobalClock) const
 {
-    const ModulatorManager *clock = onGlobalClock && mGlobal ? mGlobal : this;
-    return mState == State::Started ? 0 : float(secondsBetween(clock->mPrevious, clock->mCurrent));
+    const ModulatorManager *clock = onGlobalClock && mGlobalManager ? mGlobalManager : this;
+    return mState == State::Started ? 0 : float(secondsBetween(clock->mPreviousUpdate, clock->mLatestUpdate));
 }
 
 double ModulatorManager::elapsedTime(bool onGlobalClock) const
 {
-    if (mCurrent <= mStart)
+    if (mLatestUpdate <= mStart)
         return 0;
-    return onGlobalClock && mGlobal ? secondsBetween(mGlobalStart, mGlobal->mCurrent)
-                                    : secondsBetween(mStart, mCurrent);
+    return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalManager->mLatestUpdate)
+                                           : secondsBetween(mStart, mLatestUpdate);
 }
 
 double ModulatorManager::stopTimeElapsed(bool onGlobalClock) const
 {
-    return onGlobalClock && mGlobal ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
+    return onGlobalClock && mGlobalManager ? secondsBetween(mGlobalStart, mGlobalStop) : secondsBetween(mStart, mStop);
 }
 
 // --- The base class of all modulators.
@@ -138,7 +139,7 @@ ZIRK_RESULT ModulatorInstance::init()
     return mContext.manager.mModulators.pushBack(this);
 }
 
-ZIRK_RESULT ModulatorInstance::readAmount()
+ZIRK_RESULT ModulatorInstance::applyAmount()
 {
     if (mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
         return resetProperty(PropertyIndex::Amount);

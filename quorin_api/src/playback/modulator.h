@@ -23,7 +23,7 @@ public:
     };
 
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *globalManager)
-        : mRate(sampleRate), mGlobal(globalManager)
+        : mRate(sampleRate), mGlobalManager(globalManager)
     {
     }
 
@@ -48,24 +48,24 @@ public:
     double elapsedTime(bool onGlobalClock) const;
     double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the stop
     // A release or stop may be scheduled ahead. Returns whether its time has come.
-    bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
+    bool isStopReached() const { return mState >= State::Releasing && mStop <= mLatestUpdate; }
     // The same, but only for `stop`, not for `triggerRelease`.
     bool hasStopped() const { return mState == State::Stopped && isStopReached(); }
 
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
-    void beginRelease(ClockTime clock);
+    void setStopClock(ClockTime clock);
     ClockTime toGlobal(ClockTime clock) const;
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
     const uint32_t mRate;
-    const ModulatorManager *const mGlobal;
+    const ModulatorManager *const mGlobalManager;
     State mState = State::Stopped;
     // Times on the owner's clock.
     ClockTime mStart = 0, mStop = 0;
     // Readings of the owner's clock in the last two update passes.
-    ClockTime mPrevious = 0, mCurrent = 0;
+    ClockTime mPreviousUpdate = 0, mLatestUpdate = 0;
     // mStart and mStop, converted to the global clock.
     ClockTime mGlobalStart = 0, mGlobalStop = 0;
 };
@@ -108,7 +108,7 @@ protected:
     virtual ZIRK_RESULT basicUpdate() = 0;
     // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
     virtual ZIRK_RESULT createProperties() = 0;
-    ZIRK_RESULT readAmount();
+    ZIRK_RESULT applyAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float toSliderScale(float value) const;
     ZIRK_RESULT setValue(float value);

@@ -4,22 +4,22 @@ ZIRK_RESULT AHDSRModulatorInstance::createProperties()
 {
     const bool isMapped = mModel.mValueMode == ModulatorModel::ValueMode::Mapped;
     if (isMapped || mModel.mValueMode == ModulatorModel::ValueMode::SliderScale)
-        for (uint32_t i = 0; i < kLevels; ++i)
+        for (uint32_t i = 0; i < kLevelCount; ++i)
             ZIRK_TRY(resetProperty((isMapped ? PropertyIndex::FirstMappedLevel : PropertyIndex::FirstLevel) + i));
-    for (uint32_t i = 0; i < kTimes; ++i)
+    for (uint32_t i = 0; i < kTimeCount; ++i)
         ZIRK_TRY(resetProperty(PropertyIndex::FirstTime + i));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
-    if (index >= PropertyIndex::FirstLevel && index < PropertyIndex::FirstLevel + kLevels)
+    if (index >= PropertyIndex::FirstLevel && index < PropertyIndex::FirstLevel + kLevelCount)
         mLevels[index - PropertyIndex::FirstLevel] = value;
-    else if (index >= PropertyIndex::FirstMappedLevel && index < PropertyIndex::FirstMappedLevel + kLevels)
+    else if (index >= PropertyIndex::FirstMappedLevel && index < PropertyIndex::FirstMappedLevel + kLevelCount)
         mLevels[index - PropertyIndex::FirstMappedLevel] = toSliderScale(value);
     else
     {
-        ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimes, "false",
+        ZIRK_ASSERT_TEXT(index >= PropertyIndex::FirstTime && index < PropertyIndex::FirstTime + kTimeCount, "false",
                          ZIRK_ERR_INTERNAL_FAULT);
         mTimes[index - PropertyIndex::FirstTime] = value * 0.001f;
     }
@@ -69,9 +69,10 @@ float AHDSRModulatorInstance::levelAt(double time, Segment &segment) const
                        next < Segment::Sustain ? mTimes[next] : 0.0f};
             continue;
         }
-        const auto interpolate = [&](Level from, Level to, int warp) {
+        const auto interpolate = [&](Level from, Level to, int curve)
+        {
             return mLevels[from] +
-                   (mLevels[to] - mLevels[from]) * envelopeModel().warpT(warp, segmentTime / segment.duration);
+                   (mLevels[to] - mLevels[from]) * envelopeModel().warpT(curve, segmentTime / segment.duration);
         };
         if (segment.kind == Segment::Attack)
             return interpolate(Initial, Peak, AHDSRModulatorModel::Attack);

@@ -24,7 +24,7 @@ private:
         Sustain,
         Final
     };
-    static constexpr uint32_t kLevels = 4;
+    static constexpr uint32_t kLevelCount = 4;
     enum Time
     {
         Attack,
@@ -32,7 +32,7 @@ private:
         Decay,
         Release
     };
-    static constexpr uint32_t kTimes = 4;
+    static constexpr uint32_t kTimeCount = 4;
     enum class State : uint8_t
     {
         Idle,
@@ -64,8 +64,8 @@ private:
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
-    float mLevels[kLevels] = {};
-    float mTimes[kTimes] = {}; // seconds
+    float mLevels[kLevelCount] = {};
+    float mTimes[kTimeCount] = {}; // seconds
     State mState = State::Idle;
     Segment mSegment;
     float mReleaseStartLevel = 0;

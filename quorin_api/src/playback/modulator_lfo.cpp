@@ -6,7 +6,7 @@
 #include <numbers>
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kTurn = 2 * kPi;
+constexpr float kFullTurn = 2 * kPi;
 
 float sampleLFO(uint32_t shape, float phase)
 {
@@ -18,7 +18,7 @@ float sampleLFO(uint32_t shape, float phase)
     case LFOModulatorModel::Square:
         return std::sin(phase) < 0 ? -1 : 1;
     case LFOModulatorModel::Triangle:
-        return 1 - std::fabs(wrapNegative(std::fmod(phase + kPi / 2, kTurn), kTurn) - kPi) * 2 / kPi;
+        return 1 - std::fabs(wrapNegative(std::fmod(phase + kPi / 2, kFullTurn), kFullTurn) - kPi) * 2 / kPi;
     case LFOModulatorModel::SawUp:
         return wrapNegative(std::fmod(phase / kPi + 1, 2.0f), 2) - 1;
     case LFOModulatorModel::SawDown:
@@ -30,7 +30,7 @@ float sampleLFO(uint32_t shape, float phase)
 
 ZIRK_RESULT LFOModulatorInstance::createProperties()
 {
-    ZIRK_TRY(readAmount());
+    ZIRK_TRY(applyAmount());
     return resetProperties({PropertyIndex::Rate, PropertyIndex::Phase, PropertyIndex::Offset});
 }
 
@@ -86,7 +86,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
     }
     mPhase = std::fmod(mPhase, 1);
-    mLastTime = elapsedTime();
+    mLastUpdateTime = elapsedTime();
     mHalfCycle = std::floor(mPhase * 2);
     if (lfoModel().mShape == LFOModulatorModel::Noise || lfoModel().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
@@ -99,8 +99,8 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
     // A stop may be scheduled ahead. When its time has come, the LFO keeps its value.
     mIsRunning &= !mContext.manager.hasStopped();
     const double time = elapsedTime();
-    mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
-    mLastTime = time;
+    mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastUpdateTime), 1);
+    mLastUpdateTime = time;
     return refresh();
 }
 

@@ -26,7 +26,7 @@ private:
     float mInitialPhase = 0; // degrees
     float mOffset = 0;       // shifts all values up, in percent of half of mDepth
     bool mIsRunning = false;
-    double mLastTime = 0;
+    double mLastUpdateTime = 0;
     double mPhase = 0;     // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours
     double mHalfCycle = 0; // 0 or 1: half of the cycle for which mPreviousNoise was chosen
     float mPreviousNoise = 0, mNextNoise = 0;

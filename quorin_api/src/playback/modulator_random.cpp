@@ -5,7 +5,7 @@
 
 ZIRK_RESULT RandomModulatorInstance::start()
 {
-    mRandomValue = mContext.core.random(0, 1);
+    mPositionInRange = mContext.core.random(0, 1);
     mHasStarted = true;
     return refresh();
 }
@@ -39,11 +39,11 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
     if (!mHasStarted)
         return ZIRK_OK;
     if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
-        return setValue(mLow + (mHigh - mLow) * mRandomValue);
+        return setValue(mLow + (mHigh - mLow) * mPositionInRange);
     // For an elevation, all directions must be equally likely. Angles near the poles of a sphere cover less area, so
     // the sine of the angle is distributed evenly, not the angle itself. The property's value 100 stands for 180
     // degrees.
-    constexpr float kScale = 0.03141593f;
-    const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
-    return setValue(std::asin(low + (high - low) * mRandomValue) / kScale);
+    constexpr float kRadiansPerUnit = 0.03141593f;
+    const float low = std::sin(mLow * kRadiansPerUnit), high = std::sin(mHigh * kRadiansPerUnit);
+    return setValue(std::asin(low + (high - low) * mPositionInRange) / kRadiansPerUnit);
 }

@@ -13,11 +13,11 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
-    ZIRK_RESULT createProperties() override { return readAmount(); }
+    ZIRK_RESULT createProperties() override { return applyAmount(); }
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
     ZIRK_RESULT refresh();
 
-    float mLow = 0, mHigh = 0; // the range of the random value
-    float mRandomValue = 0;    // 0 to 1
+    float mLow = 0, mHigh = 0;  // the range of the random value
+    float mPositionInRange = 0; // 0 to 1
     bool mHasStarted = false;
 };

@@ -9,27 +9,28 @@ ZIRK_RESULT SeekModulatorInstance::createProperties()
 
 ZIRK_RESULT SeekModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
-    const bool isSeparate = modulatorAs<SeekModulatorModel>(mModel).mSeekOptions & SeekModulatorModel::SeparateSpeeds;
+    const bool hasSeparateSpeeds =
+        modulatorAs<SeekModulatorModel>(mModel).mSeekOptions & SeekModulatorModel::SeparateSpeeds;
     ZIRK_ASSERT_TEXT(index == PropertyIndex::SeekSpeed || index == PropertyIndex::SeekSpeedDown, "false",
                      ZIRK_ERR_INTERNAL_FAULT);
     if (index == PropertyIndex::SeekSpeed)
         mUpSpeed = value;
-    if ((index == PropertyIndex::SeekSpeedDown) == isSeparate)
+    if ((index == PropertyIndex::SeekSpeedDown) == hasSeparateSpeeds)
         mDownSpeed = value;
     return ZIRK_OK;
 }
 
 void SeekModulatorInstance::reset()
 {
-    mLastUpdate = kNever;
+    mLastUpdateTime = kNever;
     mIsSeeking = false;
 }
 
 // Makes the first step wait for the next update pass.
 void SeekModulatorInstance::prepare()
 {
-    if (mLastUpdate != kNever)
-        mLastUpdate = elapsedTime();
+    if (mLastUpdateTime != kNever)
+        mLastUpdateTime = elapsedTime();
 }
 
 ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
@@ -37,18 +38,18 @@ ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
     const float target = accumulator.result();
     if (!mContext.property.owner().isActive())
         ZIRK_TRY(setValue(mContext.property.owner().seekOrigin(target)));
-    else if (mLastUpdate == kNever)
+    else if (mLastUpdateTime == kNever)
         ZIRK_TRY(setValue(target));
     else
         ZIRK_TRY(moveTowards(target));
-    mLastUpdate = elapsedTime();
+    mLastUpdateTime = elapsedTime();
     accumulator.replaceSum(mValue);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SeekModulatorInstance::moveTowards(float target)
 {
-    if (mValue == target || mLastUpdate == elapsedTime())
+    if (mValue == target || mLastUpdateTime == elapsedTime())
         return ZIRK_OK;
     const MappingModel *mapping = mContext.property.mapping();
     const double from = mIsSeeking ? mPosition : toSliderScale(mValue);

@@ -13,10 +13,10 @@ public:
     void reset() override;
     void prepare() override;
     ZIRK_RESULT update(ModulationAccumulator &accumulator) override;
-    bool isStillActive(float current) override { return mLastUpdate == kNever || mValue != current; }
+    bool isStillActive(float target) override { return mLastUpdateTime == kNever || mValue != target; }
 
 private:
-    static constexpr double kNever = -1; // for mLastUpdate: the next value is taken immediately
+    static constexpr double kNever = -1; // for mLastUpdateTime: the next value is taken immediately
 
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
@@ -24,7 +24,7 @@ private:
 
     // Largest change per second (with a mapping, 1 is the length of its slider scale); 0: no limit.
     float mUpSpeed = 0, mDownSpeed = 0;
-    double mLastUpdate = kNever;
+    double mLastUpdateTime = kNever;
     // The present position on the slider scale of the property's mapping (see MappingModel), as a double. mValue alone
     // could be too coarse for the small step of one update pass, and would never move.
     double mPosition = 0;

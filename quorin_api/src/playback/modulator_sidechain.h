@@ -24,7 +24,7 @@ protected:
     const DynamicArray<EffectInstance *> &effects() const;
 
 private:
-    ZIRK_RESULT createProperties() override { return readAmount(); }
+    ZIRK_RESULT createProperties() override { return applyAmount(); }
     ZIRK_RESULT basicUpdate() override { return refresh(); }
     ZIRK_RESULT refresh();
     void moveTowards(float target, float milliseconds);
