@@ -1,7 +1,7 @@
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
 
-// --- The clock.
+// --- The manager.
 
 ZIRK_RESULT ModulatorManager::start(ClockTime clock, bool deliversValues)
 {
@@ -26,7 +26,7 @@ void ModulatorManager::postpone(ClockTime clock)
     mGlobalStart = toGlobal(clock);
 }
 
-// Sets the time of the release. If one is scheduled already, only an earlier time counts.
+// Sets the time of the release or stop. If one is scheduled already, a later time is ignored.
 void ModulatorManager::setStopClock(ClockTime clock)
 {
     if (mState >= State::Releasing && (isStopReached() || clock >= mStop))
@@ -73,6 +73,8 @@ void ModulatorManager::advance(ClockTime clock)
     if (mState == State::Started)
         mState = State::Running;
     mPreviousUpdate = std::exchange(mLatestUpdate, clock);
+    // A start or stop that was scheduled ahead could only be estimated on the global clock. Once its time has come, the
+    // conversion is exact.
     if (mStart >= mPreviousUpdate && mStart < mLatestUpdate)
         mGlobalStart = toGlobal(mStart);
     if (mState >= State::Releasing && mStop >= mPreviousUpdate && mStop < mLatestUpdate)

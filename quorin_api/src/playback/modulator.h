@@ -1,6 +1,6 @@
-// A ModulatorInstance changes a property while it plays, as an envelope or an LFO does. This is the base class; each
-// kind has a file of its own. A ModulatorManager starts and stops all modulators of an event or instrument, and counts
-// their time.
+// A modulator, such as an envelope or an LFO, changes a property of an object while the object plays. ModulatorInstance
+// is the base class; each kind of modulator has a file of its own. A ModulatorManager starts and stops all modulators
+// of an event or instrument, and measures the time for them.
 #pragma once
 #include "model/modulator.h"
 #include "playback/property.h"
@@ -8,20 +8,24 @@
 class ModulatorInstance;
 class PlayingEvent;
 
-// Each event and each instrument has a manager for its modulators, with its own clock, which runs faster at a higher
-// pitch. The runtime has a manager for objects that belong to no event, such as the buses of the mixer. Its clock is
-// the global clock. Each modulator uses one of the two, see ModulatorModel::TimeBase.
+// Each event and each instrument (the owner) has a manager for its modulators. The manager measures time with the
+// owner's clock, which runs faster at a higher pitch. The runtime has one more manager, the global one, for objects
+// that belong to no event, such as the buses of the mixer. Its clock is the global clock. ModulatorModel::TimeBase says
+// which of the two clocks a modulator uses.
 class ModulatorManager
 {
 public:
+    // What the manager was told last. A release or stop can be scheduled ahead; isStopReached() says whether its time
+    // has come.
     enum class State : uint8_t
     {
         Started, // before the first update pass after the start
         Running,
-        Releasing, // envelopes play their release; modulators without a release continue
-        Stopped
+        Releasing, // after triggerRelease()
+        Stopped    // before start() and after stop(); envelopes may still play their release
     };
 
+    // `globalManager`: null for the global manager itself.
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *globalManager)
         : mRate(sampleRate), mGlobalManager(globalManager)
     {
@@ -31,25 +35,28 @@ public:
     ZIRK_RESULT start(ClockTime clock, bool deliversValues);
     // Moves the start to `clock`, for a sound that begins later. Until then, modulators keep their first values.
     void postpone(ClockTime clock);
-    ZIRK_RESULT triggerRelease(ClockTime clock); // starts the release of envelopes; all other modulators continue
-    ZIRK_RESULT stop(ClockTime clock);           // stops all modulators at `clock`; envelopes play their release
+    // At `clock`, envelopes that have a release time begin their release. All other modulators continue.
+    ZIRK_RESULT triggerRelease(ClockTime clock);
+    // At `clock`, all envelopes begin their release, and LFOs keep their last value.
+    ZIRK_RESULT stop(ClockTime clock);
     // Cancels a stop that is scheduled for after `clock`; returns false if there is none.
     bool cancelStop(ClockTime clock);
-    // Called once in each update pass with the present time; first for the global clock.
+    // Called once in each update pass with the present time of the owner's clock. The global manager comes first,
+    // because the others convert their times to its clock.
     void advance(ClockTime clock);
 
     bool allModulatorsFinished() const;
     bool anyModulatorHasRelease() const;
     State state() const { return mState; }
 
-    // Times in seconds, measured with the owner's clock or the global one. Elapsed times are doubles, because a float
-    // would be too coarse after some hours.
-    float deltaTime(bool onGlobalClock) const; // time between the last two update passes
-    double elapsedTime(bool onGlobalClock) const;
-    double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the stop
-    // A release or stop may be scheduled ahead. Returns whether its time has come.
+    // Times in seconds, measured with the owner's clock or the global one. Times since the start are doubles, because a
+    // float would be too coarse after some hours.
+    float deltaTime(bool onGlobalClock) const;        // time between the last two update passes
+    double elapsedTime(bool onGlobalClock) const;     // time from the start to the last update pass
+    double stopTimeElapsed(bool onGlobalClock) const; // time from the start to the release or stop
+    // Whether the time of the release or stop has come.
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mLatestUpdate; }
-    // The same, but only for `stop`, not for `triggerRelease`.
+    // Whether the time of a `stop` has come. Stays false after `triggerRelease`.
     bool hasStopped() const { return mState == State::Stopped && isStopReached(); }
 
     IntrusiveList<ModulatorInstance> mModulators;
@@ -59,10 +66,11 @@ private:
     ClockTime toGlobal(ClockTime clock) const;
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
-    const uint32_t mRate;
+    const uint32_t mRate; // sample rate of the mixer, Hz
     const ModulatorManager *const mGlobalManager;
     State mState = State::Stopped;
-    // Times on the owner's clock.
+    // Start of the modulators, and their release or stop, on the owner's clock. mStop is valid from State::Releasing
+    // on.
     ClockTime mStart = 0, mStop = 0;
     // Readings of the owner's clock in the last two update passes.
     ClockTime mPreviousUpdate = 0, mLatestUpdate = 0;
@@ -76,10 +84,12 @@ struct ModulatorContext
     PlaybackCore &core;
     InstanceFactory &factory;
     ModulatorManager &manager;
-    PlayingEvent *event; // null for objects that belong to no event
-    PlaybackProperty &property;
+    PlayingEvent *event;        // null for objects that belong to no event
+    PlaybackProperty &property; // the property that the modulator changes
 };
 
+// The base class of all modulators. A modulator has properties of its own, such as the rate of an LFO, which curves and
+// other modulators can change.
 class ModulatorInstance : public PropertyModulator, public PlaybackPropertyOwner, public ListNode<ModulatorInstance>
 {
 public:
@@ -87,11 +97,15 @@ public:
     {
     }
 
+    // Adds the modulator to its manager, and starts it if the manager has already started.
     ZIRK_RESULT init();
+    // Called by the manager. A stop can be scheduled ahead: its time has come when the manager's isStopReached() is
+    // true.
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
     virtual void cancelStop() {}
     virtual bool hasRelease() const { return false; }
+    // Whether the owner may end now. Only envelopes return false: the owner waits until their release is over.
     virtual bool isFinished() const { return true; }
 
     PlaybackProperty &modulatedProperty() const { return mContext.property; }
@@ -106,11 +120,13 @@ public:
 protected:
     // Calculates mValue for the present time.
     virtual ZIRK_RESULT basicUpdate() = 0;
-    // Reads the modulator's own properties, such as its rate: calls onPropertyChangedFloat for each.
+    // Calls onPropertyChangedFloat with the first value of each of the modulator's own properties, such as its rate.
     virtual ZIRK_RESULT createProperties() = 0;
+    // Does the same for the modulator's amount, which says how much it changes the property.
     ZIRK_RESULT applyAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float toSliderScale(float value) const;
+    // Sets mValue. If it has changed, the next update pass calculates the modulated property again.
     ZIRK_RESULT setValue(float value);
 
     // TimeBase::Parent means the mixer's clock, which is the global clock here.
@@ -120,7 +136,9 @@ protected:
 
     const ModulatorContext mContext;
     const ModulatorModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
+    // What the modulator adds to the property, see ModulationAccumulator::add. For a seek modulator: the value of the
+    // property itself.
     float mValue = 0;
 };
 

@@ -17,7 +17,7 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
-    enum Level
+    enum Level // index in mLevels
     {
         Initial,
         Peak,
@@ -25,7 +25,7 @@ private:
         Final
     };
     static constexpr uint32_t kLevelCount = 4;
-    enum Time
+    enum Time // index in mTimes
     {
         Attack,
         Hold,
@@ -35,18 +35,19 @@ private:
     static constexpr uint32_t kTimeCount = 4;
     enum class State : uint8_t
     {
-        Idle,
+        Idle, // before the start, and after the end of the release
         Active,
-        Releasing
+        Releasing // stopped; the release begins when the manager's isStopReached() is true
     };
-    static constexpr float kNoRelease = -1;
-    // The part of the envelope that plays now. If one of the times is automated and changes now, this segment still
-    // ends as planned.
+    static constexpr float kNoRelease = -1; // mTimes[Release] of an envelope that has no release
+    // The part of the envelope that plays now. If a curve or modulator changes the segment's duration while the segment
+    // plays, the segment still ends as planned.
     struct Segment
     {
         enum Kind : uint8_t
         {
-            Attack, // the first three in the order of `Time`
+            // Attack, Hold and Decay have the same numbers as in `Time`: they are indices in mTimes, too.
+            Attack,
             Hold,
             Decay,
             Sustain,
@@ -58,8 +59,9 @@ private:
     };
 
     ZIRK_RESULT createProperties() override;
-    ZIRK_RESULT basicUpdate() override; // calculates the envelope's level for the present time
-    ZIRK_RESULT refresh();              // like basicUpdate, but for the time of the last update
+    ZIRK_RESULT basicUpdate() override;
+    // Calculates the envelope's level at mTime. Called when mTime or a property has changed.
+    ZIRK_RESULT refresh();
     // Returns the level at `time`. If `segment` has ended by then, sets it to the one that plays at `time`.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
@@ -68,7 +70,7 @@ private:
     float mTimes[kTimeCount] = {}; // seconds
     State mState = State::Idle;
     Segment mSegment;
-    float mReleaseStartLevel = 0;
-    double mOrigin = 0; // elapsedTime() when the envelope started
-    double mTime = 0;   // seconds since the envelope started
+    float mReleaseStartLevel = 0; // level of the envelope when its release began
+    double mOrigin = 0;           // elapsedTime() when the envelope started
+    double mTime = 0;             // seconds from the start of the envelope to its last update
 };

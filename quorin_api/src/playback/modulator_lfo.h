@@ -14,10 +14,10 @@ public:
 private:
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
-    ZIRK_RESULT refresh(); // like basicUpdate, but the phase stays that of the last update
+    ZIRK_RESULT refresh(); // calculates mValue for mPhase; called when mPhase or a property has changed
     double cyclesPerSecond() const;
-    float phase() const; // mPhase in radians
-    float sampleNoise();
+    float phase() const; // mPhase, converted to radians
+    float sampleNoise(); // returns the value of a noise waveform at mPhase
     bool isTempoSynced() const { return lfoModel().mLFOFlags & LFOModulatorModel::TempoSync; }
     const LFOModulatorModel &lfoModel() const { return modulatorAs<LFOModulatorModel>(mModel); }
 
@@ -26,9 +26,9 @@ private:
     float mInitialPhase = 0; // degrees
     float mOffset = 0;       // shifts all values up, in percent of half of mDepth
     bool mIsRunning = false;
-    double mLastUpdateTime = 0;
-    double mPhase = 0;     // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours
-    double mHalfCycle = 0; // 0 or 1: half of the cycle for which mPreviousNoise was chosen
+    double mLastUpdateTime = 0; // elapsedTime() in the last update
+    double mPhase = 0;          // in cycles, 0 to 1. A float would lose the small steps of a cycle that takes hours
+    double mHalfCycle = 0;      // number of the half cycle for which mPreviousNoise was chosen, 0 or 1
     float mPreviousNoise = 0, mNextNoise = 0;
 };
 

@@ -9,15 +9,15 @@ public:
     using ModulatorInstance::ModulatorInstance;
 
     ZIRK_RESULT start() override;
-    bool isActive() const override { return false; }
+    bool isActive() const override { return false; } // the value doesn't change while the owner plays
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime changeClock, float value) override;
 
 private:
     ZIRK_RESULT createProperties() override { return applyAmount(); }
     ZIRK_RESULT basicUpdate() override { return ZIRK_OK; }
-    ZIRK_RESULT refresh();
+    ZIRK_RESULT refresh(); // calculates mValue from the range and mPositionInRange
 
     float mLow = 0, mHigh = 0;  // the range of the random value
-    float mPositionInRange = 0; // 0 to 1
+    float mPositionInRange = 0; // chosen at random by start(); 0: mLow, 1: mHigh
     bool mHasStarted = false;
 };

@@ -26,7 +26,8 @@ void SeekModulatorInstance::reset()
     mIsSeeking = false;
 }
 
-// Makes the first step wait for the next update pass.
+// The value takes its first step towards a new target in the next update pass, not in the one in which the target
+// changed.
 void SeekModulatorInstance::prepare()
 {
     if (mLastUpdateTime != kNever)

@@ -94,8 +94,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
 
 // --- Spectrum.
 
-// Calls visit(value, gain) for each side chain that lists the modulator and isn't silent: with the value of a parameter
-// of its analysis unit (a ZIRK_DSP_FFT), and its gain.
+// Calls visit(value, gain) for each side chain that lists the modulator and isn't silent. `value` is the value of
+// `parameter` in the side chain's analysis unit (a ZIRK_DSP_FFT), `gain` is the gain of the side chain.
 template <class Visit>
 static ZIRK_RESULT forEachSpectralSideChain(const DynamicArray<EffectInstance *> &effects,
                                             const ModulatorModel &modulator, int parameter, Visit visit)

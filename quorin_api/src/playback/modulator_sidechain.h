@@ -21,12 +21,13 @@ protected:
     // Measures the signal. `position` receives 0 if the result is at the model's minimum, and 1 at its maximum. It
     // contains the present position before the call, and stays unchanged if there is nothing to measure.
     virtual ZIRK_RESULT measure(float &position) = 0;
+    // A list with all side chains that the modulator could follow, see PlayingEvent::sideChainEffects.
     const DynamicArray<EffectInstance *> &effects() const;
 
 private:
     ZIRK_RESULT createProperties() override { return applyAmount(); }
     ZIRK_RESULT basicUpdate() override { return refresh(); }
-    ZIRK_RESULT refresh();
+    ZIRK_RESULT refresh(); // measures the signal, if time has passed, and calculates mValue
     void moveTowards(float target, float milliseconds);
     virtual float attackTime() const = 0;  // ms; time in which the position rises from 0 to its target
     virtual float releaseTime() const = 0; // ms; time in which the position falls to its target
@@ -37,7 +38,7 @@ private:
     float mReleaseStart = 0;            // mPosition when the release began
 };
 
-// Follows the level of all side chains that list it.
+// Follows the level of all side chains whose models list this modulator.
 class SideChainModulatorInstance final : public LevelFollower
 {
 public:
