@@ -93,7 +93,7 @@ public:
             });
         for (const auto &old : kOldNames)
             slotOf(old.name) = old.currentName
-                                   ? ParseEntry{old.name, ParseRole::Ordinary, slotOf(old.currentName).command}
+                                   ? ParseEntry{old.name, ParseRole::Ordinary, slotOf(old.currentName).commandType}
                                    : ParseEntry{old.name, ParseRole::Ignored, nullptr};
         for (const auto &special : kRoles)
             slotOf(special.name).role = special.role;
@@ -143,10 +143,10 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
         return ZIRK_OK;
     if (found->role == ParseRole::GetCue)
         return parseCue(line);
-    ZIRK_TRY(found->command->parse(mCommand, line, mVersion));
+    ZIRK_TRY(found->commandType->parse(mCommand, line, mVersion));
     QueuedCommand &parsed = *reinterpret_cast<QueuedCommand *>(mCommand);
     if (found->role == ParseRole::TriggerCue)
-        parsed.object = mCues.get(parsed.object);
+        parsed.object = mCueOwners.get(parsed.object);
     if (found->role == ParseRole::Version)
         mVersion = Queued<VersionMarker>::commandIn(parsed).libraryVersion;
     *entry = found;
@@ -163,5 +163,5 @@ ZIRK_RESULT CaptureParser::parseCue(char *line)
     ZIRK_TRY(ZIRK_ParseArg(line, instance));
     ZIRK_TRY(ZIRK_ParseNextField(line, nameOrIndex));
     ZIRK_TRY(ZIRK_ParseArg(line, cue));
-    return mCues.forceInsert(cue, instance);
+    return mCueOwners.forceInsert(cue, instance);
 }

@@ -37,7 +37,7 @@ struct ParseEntry
 {
     const char *name; // as written in the capture
     ParseRole role;
-    const CommandType *command;
+    const CommandType *commandType;
 };
 
 // Returns null if no version has had a command with this name.
@@ -57,6 +57,6 @@ private:
     uint32_t mVersion = 0; // the library version that has written the capture; 0 before the version marker
     // In older versions, an event instance had cues with handles of their own. To trigger a cue is now the command
     // EventInstance::keyOff, which needs the handle of the event instance. This maps each cue's handle to that handle.
-    Map<uint32_t, uint32_t> mCues;
+    Map<uint32_t, uint32_t> mCueOwners;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize];
 };

@@ -53,14 +53,14 @@ private:
         while (text != end)
         {
             const void *lineFeed = std::memchr(text, '\n', size_t(end - text));
-            const char *stop = lineFeed ? static_cast<const char *>(lineFeed) : end;
-            const size_t copiedLength = std::min(size_t(stop - text), sizeof(mLine) - mLength);
+            const char *lineEnd = lineFeed ? static_cast<const char *>(lineFeed) : end;
+            const size_t copiedLength = std::min(size_t(lineEnd - text), sizeof(mLine) - mLength);
             std::memcpy(mLine + mLength, text, copiedLength);
             mLength += copiedLength;
             if (!lineFeed)
                 break;
             ZIRK_TRY(endLine());
-            text = stop + 1;
+            text = lineEnd + 1;
         }
         return ZIRK_OK;
     }
@@ -175,7 +175,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandCount(int &count)
 
 ZIRK_RESULT AsyncCommandPlayback::getCommand(int index, const CommandEntry **entry) const
 {
-    ZIRK_ASSERT_TEXT(isCommand(index), "commandIndex >= 0 && commandIndex < mCommandEntries.count()",
+    ZIRK_ASSERT_TEXT(isCommandIndex(index), "commandIndex >= 0 && commandIndex < mCommandEntries.count()",
                      ZIRK_ERR_BAD_ARGUMENT);
     *entry = &mCommandEntries[index];
     return ZIRK_OK;

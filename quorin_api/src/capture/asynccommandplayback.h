@@ -97,7 +97,7 @@ private:
     // Converts a handle to a key for Map. Map chooses its buckets by the low bits of the key, but the lowest byte of a
     // handle is nearly always the same. So this byte is moved to the top.
     static uint32_t mapKeyOf(uint32_t handle) { return std::rotr(handle, 8); }
-    bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
+    bool isCommandIndex(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t returnedHandleOf(const CommandEntry &entry);
     uint64_t ticksOf(const CommandEntry &entry) const { return entry.frame < 0 ? 0 : mFrames[entry.frame].ticks; }
     int findFrame(float time) const;

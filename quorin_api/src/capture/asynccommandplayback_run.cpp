@@ -132,9 +132,9 @@ ZIRK_RESULT AsyncCommandPlayback::update()
 // pass as in the recorded game.
 ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
-    const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
-                            mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
-    if (!isAtMarker || !mIsRunning || mMustCleanUp || mIsPaused)
+    const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&
+                                 mCommandEntries[mCurrentCommand].parseEntry->role == ParseRole::EventsUpdated;
+    if (!isAtPhaseMarker || !mIsRunning || mMustCleanUp || mIsPaused)
         return ZIRK_OK;
     mIsAtPhaseEnd = mMayPassPhaseMarker = true;
     const ZIRK_RESULT result = executeDueCommands();
@@ -208,7 +208,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *command, uint3
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     char line[64];
     ZIRK_snprintf(line, sizeof(line), "%u, %s", object, arguments);
-    ZIRK_TRY(findParseEntry(command)->command->parse(memory, line, ZIRK_VERSION));
+    ZIRK_TRY(findParseEntry(command)->commandType->parse(memory, line, ZIRK_VERSION));
     return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
 }
 
@@ -355,10 +355,10 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
 
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 {
-    const bool isKnown = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
-                                     [&](const OriginalSetting &each)
-                                     { return each.command == command.type && each.handle == command.object; });
-    if (isKnown)
+    const bool isStored = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
+                                      [&](const OriginalSetting &each)
+                                      { return each.command == command.type && each.handle == command.object; });
+    if (isStored)
         return;
     OriginalSetting setting = {command.type, command.object, {}};
     ArgumentWriter value(setting.value, sizeof(setting.value));

@@ -81,8 +81,8 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     // Leaves space for "# " at the start and a line break at the end.
     ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
     line.add(command.type->name);
-    if (const int32_t size = command.type->oldCommandSize(command))
-        line.add(size);
+    if (const int32_t oldSize = command.type->oldCommandSize(command))
+        line.add(oldSize);
     command.type->formatArguments(command, line);
     int length = line.length();
     char *text = buffer + 2;
@@ -93,12 +93,12 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
         alignas(QueuedCommand) char halves[2][kMaxCommandSize];
         for (char *half : halves)
             std::memcpy(half, &command, command.size);
-        QueuedCommand &first = *reinterpret_cast<QueuedCommand *>(halves[0]);
-        QueuedCommand &second = *reinterpret_cast<QueuedCommand *>(halves[1]);
-        if (command.type->splitList(first, second))
+        QueuedCommand &firstHalf = *reinterpret_cast<QueuedCommand *>(halves[0]);
+        QueuedCommand &secondHalf = *reinterpret_cast<QueuedCommand *>(halves[1]);
+        if (command.type->splitList(firstHalf, secondHalf))
         {
-            printLine(first);
-            return printLine(second);
+            printLine(firstHalf);
+            return printLine(secondHalf);
         }
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPrinter", "print",
                  "%s is too long for a line of the capture, and no replay will do it.\n", command.type->name);
