@@ -6,6 +6,7 @@
 
 namespace
 {
+// The commands that a replay treats in a special way.
 constexpr struct
 {
     const char *name;
@@ -98,10 +99,10 @@ public:
         for (const auto &special : kRoles)
             slotOf(special.name).role = special.role;
     }
-    // Returns the entry for the name. If there is none yet, returns the empty entry in which to store it.
+    // Returns the entry for the name. If the name isn't in the table yet, returns the empty entry that it can use.
     ParseEntry &slotOf(std::string_view name)
     {
-        uint32_t hash = 2166136261;
+        uint32_t hash = 2166136261; // the hash function is FNV-1a
         for (const char c : name)
             hash = (hash ^ uint8_t(c)) * 16777619;
         for (uint32_t i = hash;; ++i)
@@ -110,7 +111,7 @@ public:
     }
 
 private:
-    static constexpr uint32_t kSize = 512; // four times as many as there are names
+    static constexpr uint32_t kSize = 512; // entries; more than four times as many as there are names
     ParseEntry mEntries[kSize] = {};
 };
 } // namespace
@@ -129,7 +130,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     *command = nullptr;
     while (*line == ' ')
         ++line;
-    if (std::strchr("\n\r#", *line)) // or the terminator of an empty line
+    if (std::strchr("\n\r#", *line)) // a comment or an empty line: strchr also finds the 0 at the end of a text
         return ZIRK_OK;
     char *name;
     ZIRK_TRY(ZIRK_ParseNextField(line, name));
@@ -154,8 +155,8 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     return ZIRK_OK;
 }
 
-// Reads the arguments of an old command that requested a cue: the event instance, the cue's name or index, and the
-// handle that the cue got.
+// Reads the arguments of an old command that requested a cue: the handle of the event instance, the cue's name or
+// index, and the handle that the host received for the cue.
 ZIRK_RESULT CaptureParser::parseCue(char *line)
 {
     uint32_t instance, cue;

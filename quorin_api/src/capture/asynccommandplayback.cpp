@@ -35,7 +35,7 @@ public:
     ZIRK_RESULT readAll()
     {
         OwnedArray<char> buffer = makeArray<char>(kBlockSize);
-        ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY);
+        ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY); // log texts are fixed
         for (bool isLast = false; !isLast;)
         {
             uint32_t size = 0;
@@ -48,6 +48,7 @@ public:
     }
 
 private:
+    // Splits the next part of the file into lines. `text` may begin and end in the middle of a line.
     ZIRK_RESULT addText(const char *text, const char *end)
     {
         while (text != end)
@@ -65,6 +66,7 @@ private:
         return ZIRK_OK;
     }
 
+    // Parses the text in mLine, which is a complete line now, and adds its command to the replay.
     ZIRK_RESULT endLine()
     {
         ++mLineNumber;
@@ -127,8 +129,8 @@ private:
         return ZIRK_ERR_FILE_VERSION;
     }
 
-    // `elapsed` is the time since the previous frame. Limits the sum of these times, which could overflow if the file
-    // is damaged.
+    // `command` is the index of the FrameMarker, and `elapsed` the time since the previous frame. The sum of these
+    // times is limited, because it could overflow if the file is damaged.
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
         constexpr uint64_t kMaxTicks = uint64_t(1) << 60;
@@ -140,7 +142,7 @@ private:
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int> mCreators; // key: a handle; value: the index of the last command that returned it
+    Map<uint32_t, int> mCreators; // key: mapKeyOf() of a handle; value: index of the last command that returned it
     char mLine[kMaxLineLength + 1];
     size_t mLength = 0; // characters of mLine in use; if mLine is full, the line is too long
     int mLineNumber = 0;
@@ -219,7 +221,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
     return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;
 }
 
-// Returns the first frame at that time or later, or the number of frames if there is none.
+// Returns the index of the first frame at `time` (in seconds) or later, or the number of frames if there is none.
 int AsyncCommandPlayback::findFrame(float time) const
 {
     const auto isBefore = [](const Frame &frame, float time) { return !(secondsOf(frame.ticks) >= time); };

@@ -20,7 +20,8 @@ public:
 
     Manager &manager() const { return mManager; }
 
-    // Needs no lock. Lines that can't be parsed are skipped with a warning.
+    // The caller doesn't need the API lock. Lines that can't be parsed are skipped with a warning. `flags` are
+    // ZIRK_QUORIN_REPLAY_FLAGS.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
     // --- Called by the host, with the API lock. Here, times are in seconds.
@@ -28,11 +29,11 @@ public:
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
     ZIRK_RESULT getCommandString(int index, char *buffer, int length);
-    ZIRK_RESULT findCommandAtTime(float time, int &index);
+    ZIRK_RESULT findCommandAtTime(float time, int &index); // `index`: the first FrameMarker at that time or later
     ZIRK_RESULT getCurrentCommand(int *index, float *time);
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
 
-    // These take effect in the next update.
+    // The replay starts, stops or seeks in the next update.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
     ZIRK_RESULT release(); // makes the handle invalid immediately
@@ -62,8 +63,9 @@ private:
         QueuedCommand *command; // with the handles of the recorded game
         int creator;            // index of the command that returned the object which this command changes, or kNone
         int frame;              // index of the frame that contains the command; -1 before the first frame
-        // These two are only for commands that create an event instance.
-        int lastStart; // index of the last command that starts the instance; 0 if it is stopped later, or never starts
+        // The next two fields are set only for commands that create an event instance.
+        // Index of the last command that starts the instance; 0 if a later command stops it, or if none starts it.
+        int lastStart;
         int releaseCommand; // index of the command that releases the instance, or 0
         // The replay has skipped this command, or the command has failed. If it should have returned an object, all
         // commands for that object are skipped, too.
@@ -71,7 +73,7 @@ private:
     };
     struct Frame
     {
-        int command;    // index of the frame command
+        int command;    // index of the FrameMarker with which the frame begins
         uint64_t ticks; // time since the first frame
     };
     // The object in this replay that a handle in the capture stands for.
@@ -88,9 +90,9 @@ private:
     // The value that a setting of a bus or VCA had before the replay changed it. Restored when the replay ends.
     struct OriginalSetting
     {
-        const CommandType *command;
-        uint32_t handle;
-        char value[32];
+        const CommandType *command; // the command that changes this setting, for example Bus::setVolume
+        uint32_t handle;            // of the bus or VCA
+        char value[32];             // as in a capture's line
     };
     class Loader;
 
@@ -106,6 +108,8 @@ private:
     void cleanUp();
     void restart();
     ZIRK_RESULT executeDueCommands();
+    // Two arguments of the next functions: `frameBudget` is the number of frames that this update may still execute.
+    // `isWaiting` becomes true when the rest of the capture must wait for a later update.
     ZIRK_RESULT startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
     bool isStillLoading(const CommandEntry &entry);
@@ -123,13 +127,14 @@ private:
     static void extrapolatePosition(ReplayObject &event, uint64_t ticks);
     template <class Step> void eachEvent(Step step);
     ReplayObject *findReplayObject(uint32_t recordedHandle);
-    // These two connect the recorded handles with the replay's own objects: fixupInput before the command is executed,
-    // for the object that it acts on; fixupOutput afterwards, for the object that it returned.
+    // These two functions connect the recorded handles with the replay's own objects. fixupInput is called before a
+    // command is executed, for the object that the command changes. fixupOutput is called afterwards, for the object
+    // that the command has returned.
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recordedHandle, uint32_t replayHandle);
     bool isExistingObject(uint32_t handle, Kind kind) const;
     ZIRK_GUID getBankGUIDForCommand(const CommandEntry &entry) const;
-    ZIRK_RESULT executeExtraCommand(const char *command, uint32_t object, const char *arguments = "");
+    ZIRK_RESULT executeExtraCommand(const char *name, uint32_t object, const char *arguments = "");
 
     Manager &mManager;
     CommandStore mEmbeddedCommands; // memory for the commands in mCommandEntries
@@ -143,8 +148,8 @@ private:
     bool mIsReleased = false;
     int mCurrentCommand = 0;    // index of the next command to execute
     uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
-    // During a seek: index of the frame command at which the seek ends. To seek to the end of the capture, this is the
-    // number of commands.
+    // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the
+    // end of the capture. Otherwise kNone.
     int mSeekTarget = kNone;
     uint64_t mSeekTicks = 0;        // the time that the host has requested; the frame at mSeekTarget may begin later
     bool mHasStartClock = false;    // mStartClock is set
@@ -156,11 +161,12 @@ private:
     // An EventsUpdatedMarker in the capture stands for the end of a phase of the update pass. The replay waits there
     // until onPhaseEnd() sets this.
     bool mMayPassPhaseMarker = false;
-    Map<uint32_t, ReplayObject> mHandleMap;
+    Map<uint32_t, ReplayObject> mHandleMap; // key: mapKeyOf() of the handle in the capture
     DynamicArray<OriginalSetting> mOriginalSettings;
 };
 
 // --- These functions are implemented in api/, which knows the objects that belong to the host's handles.
+
 // Returns whether the event ends by itself.
 bool isOneshot(uint32_t eventInstance);
 bool isStopped(uint32_t eventInstance);

@@ -13,6 +13,7 @@ ZIRK_RESULT AsyncCommandPlayback::start()
     return ZIRK_OK;
 }
 
+// The next update releases what the replay has created, and executes the capture from its beginning.
 void AsyncCommandPlayback::restart()
 {
     mMustCleanUp = true;
@@ -64,6 +65,7 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
 // positions from command to command, because each command may change the speed of a timeline, and then up to the
 // requested time.
 
+// `target` and `ticks`: see mSeekTarget and mSeekTicks.
 void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
 {
     mSeekTarget = target;
@@ -81,6 +83,7 @@ void AsyncCommandPlayback::beginSeek(int target, uint64_t ticks)
         });
 }
 
+// Calculates the timeline position that the event would have at `ticks`, if its speed stayed the same.
 void AsyncCommandPlayback::extrapolatePosition(ReplayObject &event, uint64_t ticks)
 {
     if (ticks <= event.ticks)
@@ -97,6 +100,8 @@ void AsyncCommandPlayback::finishSeek()
         [&](ReplayObject &event)
         {
             extrapolatePosition(event, mSeekTicks);
+            // The calculation ignores loops, so only events that end by themselves are moved to the calculated
+            // position.
             const int position = int(std::min(event.position, double(INT32_MAX)));
             if (isOneshot(event.handle) && !isStopped(event.handle) && position != timelinePosition(event.handle))
                 executeExtraCommand("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
@@ -128,8 +133,8 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     return executeDueCommands();
 }
 
-// Executes the commands that the recorded host gave in event callbacks. They must run in the same phase of the update
-// pass as in the recorded game.
+// Called when a phase of the update pass has ended. Executes the commands that the recorded host gave in event
+// callbacks in that phase.
 ZIRK_RESULT AsyncCommandPlayback::onPhaseEnd()
 {
     const bool isAtPhaseMarker = mCurrentCommand < mCommandEntries.count() &&
@@ -176,6 +181,7 @@ void AsyncCommandPlayback::cleanUp()
         switch (replayObject.kind)
         {
         case Kind::EventDescription:
+            // Each call of loadSampleData needs its own call of unloadSampleData. Without a load, the call fails.
             while (executeExtraCommand("EventDescription::unloadSampleData", replayObject.handle) == ZIRK_OK)
                 ;
             break;
@@ -202,13 +208,13 @@ void AsyncCommandPlayback::cleanUp()
     mHandleMap.removeAll();
 }
 
-// Executes a command that is not in the capture. `command` is its name.
-ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *command, uint32_t object, const char *arguments)
+// Executes a command that is not in the capture. `object` is the handle of the replay's own object.
+ZIRK_RESULT AsyncCommandPlayback::executeExtraCommand(const char *name, uint32_t object, const char *arguments)
 {
     alignas(QueuedCommand) char memory[kMaxCommandSize];
     char line[64];
     ZIRK_snprintf(line, sizeof(line), "%u, %s", object, arguments);
-    ZIRK_TRY(findParseEntry(command)->commandType->parse(memory, line, ZIRK_VERSION));
+    ZIRK_TRY(findParseEntry(name)->commandType->parse(memory, line, ZIRK_VERSION));
     return runCommand(*reinterpret_cast<QueuedCommand *>(memory));
 }
 
@@ -237,6 +243,8 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &frameBudget, bool *isW
     return ZIRK_OK;
 }
 
+// Called when the next command is a FrameMarker (`entry`). Checks whether its frame is due, and calls the host's
+// callback for frames.
 ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting)
 {
     const uint64_t ticks = ticksOf(entry);
@@ -353,6 +361,8 @@ bool AsyncCommandPlayback::hasEndedBeforeSeekTarget(const CommandEntry &entry)
            wouldHaveEndedAfter(description->handle, (mSeekTicks - std::max(startTicks, releaseTicks)) / kTicksPerMs);
 }
 
+// If `command` changes a setting of a bus or VCA for the first time in this replay, stores the current value, which
+// cleanUp() restores.
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 {
     const bool isStored = std::any_of(mOriginalSettings.begin(), mOriginalSettings.end(),
@@ -366,6 +376,7 @@ void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
         mOriginalSettings.pushBack(setting);
 }
 
+// Executes a copy of the command in `entry`. In the copy, fixupInput() has replaced the recorded handle.
 ZIRK_RESULT AsyncCommandPlayback::executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command)
 {
     const ParseRole role = entry.parseEntry->role;
@@ -421,7 +432,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
         command.type->formatArguments(command, line);
         char *cursor = arguments, *name;
         uint32_t flags;
-        ZIRK_TRY(ZIRK_ParseTextField(cursor, 2, name));
+        ZIRK_TRY(ZIRK_ParseTextField(cursor, 2, name)); // two arguments follow the name: the flags and a handle
         ZIRK_TRY(ZIRK_ParseArg(cursor, flags));
         path[0] = 0;
         if (!mBankPath.isEmpty())
@@ -465,8 +476,8 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedComman
     return ZIRK_OK;
 }
 
-// The command that loads a bank doesn't contain the bank's ID. The BankLoadedMarker contains it, which the capture has
-// where the load had ended.
+// The command that loads a bank doesn't contain the bank's ID. But when the load has ended, a BankLoadedMarker with the
+// ID follows in the capture.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
@@ -503,7 +514,7 @@ bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &
         command.object = replayObject->handle;
         return true;
     }
-    if (entry.parseEntry->role == ParseRole::ListItem)
+    if (entry.parseEntry->role == ParseRole::ListItem) // finds the item by its ID, without the bank
         return true;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupInput",
              "WARNING.  Command %s (%d) handle %d failed to match any runtime handle\n", command.type->name,

@@ -26,13 +26,14 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
         printFrameMarker();
 }
 
-// Begins a frame for commands that the host gives in callbacks, after the pass has executed the queued commands. As
-// long as no time passes, all such commands share one frame, because a replay executes only a limited number of frames
-// in an update.
+// Begins a frame for a command that the host gives in a callback, when the update pass has already executed the queued
+// commands. All such commands with the same time share one frame, because a replay executes only a limited number of
+// frames in an update.
 void AsyncCommandPrinter::beginCallbackFrame()
 {
     const int phase = mManager.mPlayback->mPhase;
     mInFrame = true;
+    // Commands that are given while the pass updates the events get the time at which the pass began.
     mFrameTime = std::max(phase > 0 ? mPassTime : readClock(), mLastFrameTime);
     if (!mHasWrittenFrame || mFrameTime != mLastFrameTime)
         printFrameMarker();
@@ -64,6 +65,7 @@ void AsyncCommandPrinter::finishFrame()
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
     const bool isOutsideFrame = !mInFrame; // between two passes, or after the pass has executed the queued commands
+    // Only markers are of Kind::None, and markers don't come from the host.
     if (isOutsideFrame && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         beginCallbackFrame();
     else if (isOutsideFrame)
@@ -81,7 +83,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
     // Leaves space for "# " at the start and a line break at the end.
     ArgumentWriter line(buffer + 2, sizeof(buffer) - 3);
     line.add(command.type->name);
-    if (const int32_t oldSize = command.type->oldCommandSize(command))
+    if (const int32_t oldSize = command.type->oldCommandSize(command)) // only older library versions need this number
         line.add(oldSize);
     command.type->formatArguments(command, line);
     int length = line.length();

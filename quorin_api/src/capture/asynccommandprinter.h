@@ -19,11 +19,13 @@ public:
     void printComment(const char *format, ...)
         __attribute__((format(printf, 2, 3))); // `format` must end with a line break
 
+    // The update pass calls startFrame before it executes the commands in the queue, and finishFrame afterwards.
+    // `hasCommands` tells whether the queue contains any.
     void startFrame(bool hasCommands) override;
     void print(const QueuedCommand &command) override;
     void finishFrame() override;
 
-    // The first failure. If there was one, the capture is incomplete.
+    // Returns the first failure, or ZIRK_OK. After a failure, the capture is incomplete.
     ZIRK_RESULT result() const { return mResult; }
 
 protected:
@@ -31,23 +33,25 @@ protected:
     virtual ZIRK_RESULT finishFrameInternal() { return ZIRK_OK; } // called when all lines of a frame are written
 
 private:
-    // Stores the first failure.
+    // Stores `result` in mResult, unless mResult already contains a failure.
     void note(ZIRK_RESULT result) { mResult = mResult == ZIRK_OK ? result : mResult; }
-    void beginCallbackFrame();
+    void beginCallbackFrame(); // begins a frame for a command that the host gives in a callback
     void printFrameMarker();
     void printLine(const QueuedCommand &command);
     uint64_t readClock(); // the time in samples at 48 kHz, like all times here
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
-    uint64_t mFrameTime = 0;       // time of the current frame
-    uint64_t mPassTime = 0;        // time at which the current update pass began
-    uint64_t mLastFrameTime = 0;   // time of the last frame that was written
-    bool mHasWrittenFrame = false; // the capture has at least one frame
-    bool mInFrame = false;
+    uint64_t mFrameTime = 0;                // time of the current frame
+    uint64_t mPassTime = 0;                 // time at which the current update pass began
+    uint64_t mLastFrameTime = 0;            // time of the last frame that was written
+    bool mHasWrittenFrame = false;          // the capture has at least one frame
+    bool mInFrame = false;                  // startFrame was called, and finishFrame not yet
     bool mIsFramePrinted = false;           // the line with which the current frame begins is written
     bool mIsLastFrameFromCallbacks = false; // the last frame that was written contains commands from host callbacks
-    int mPhase = 0; // the phase of the pass (PlaybackCore::Phase) to which the next commands belong
+    // The number of EventsUpdatedMarkers in the last frame that was written. This is the phase of the update pass
+    // (PlaybackCore::Phase) in which the frame's last command was given.
+    int mPhase = 0;
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter

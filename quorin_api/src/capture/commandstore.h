@@ -1,4 +1,5 @@
-// Stores the commands of a capture one after the other, without their unused bytes. Their addresses never change.
+// Stores the commands of a capture one after the other. The last field of a command can be a text or a list that is
+// shorter than its array; the unused end of the array isn't stored. A stored command never changes its address.
 #pragma once
 #include "command/commandqueue.h"
 #include "container/array.h"
@@ -25,7 +26,9 @@ public:
     }
 
 private:
-    static constexpr uint32_t kBlockSize = 0x10000;
+    static constexpr uint32_t kBlockSize = 0x10000; // in bytes
     DynamicArray<OwnedArray<char>> mBlocks;
-    uint32_t mUsed = kBlockSize; // bytes in the last block
+    // How many bytes of the last block contain commands. Before the first block exists, this is kBlockSize, so that the
+    // first command allocates a block.
+    uint32_t mUsed = kBlockSize;
 };
