@@ -109,8 +109,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         return result;
     }
     mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
-    // Works on a copy, as the host's callbacks may start, stop or destroy instances. The array is kept, so that a pass
-    // allocates no memory.
+    // Works on a copy of the list, because the host may start, stop or destroy instances in callbacks. The array for
+    // the copy is kept, so that a pass allocates no memory.
     DynamicArray<EventSpan> &spans = mSystem.mEventSpans;
     ZIRK_TRY(spans.removeAll());
     mPlaying.each(

@@ -19,7 +19,7 @@ public:
     EventContainer(PlaybackSystem &system, const EventModel &model) : mSystem(system), mModel(model) {}
     ~EventContainer();
 
-    bool isFull() const;
+    bool isFull() const; // whether the maximum number of instances is playing
     // Whether the instance limit lets the event start. `makesRoomOnBus` is set to true if another instance has to stop
     // for that, and plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
@@ -33,19 +33,20 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // applies the limit again, because it may have changed
 
     const EventModel &eventModel() const { return mModel; }
-    IntrusiveList<EventInstance> mInstances; // owned, except nested ones
-    int mInstanceCount = 0;
-    SparseArray<EventInstance> mPlaying;       // sorted by start
+    IntrusiveList<EventInstance> mInstances;   // owned, except nested ones
+    int mInstanceCount = 0;                    // number of instances in mInstances
+    SparseArray<EventInstance> mPlaying;       // in the order in which they were started
     ClockTime mLastStartClock = kNeverStarted; // mixer clock of the latest start, for the cooldown
     bool mIsUnloading = false;                 // the event's model is being unloaded, so no new instances are created
 
 private:
     static bool countsForLimit(EventInstance &event);
+    // Counts the instances that play between `start` and `end`, in mixer samples from now.
     EventLimit limitFor(double start, double end);
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
-    uint32_t mStopCount = 0; // how many instances have left mPlaying
+    uint32_t mStopCount = 0; // how many instances have been removed from mPlaying so far
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };

@@ -110,7 +110,7 @@ bool EventInstance::isPausedAfterPass() const
 
 EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
 {
-    if (!event.mSystem.mStartBudget.busyScopes)
+    if (!event.mSystem.mStartBudget.busyScopes) // the limit on instrument starts counts anew in each outermost scope
         event.mSystem.mStartBudget.instrumentStarts = 0;
     count(1);
 }
@@ -141,7 +141,7 @@ ZIRK_RESULT EventInstance::startForHost()
         ZIRK_TRY(applyDeferredTimelineCalls());
     mIsHostStartPending = true;
     mSystem.deferStart(*this);
-    setState(mState);
+    setState(mState); // tells the shadow that the event is starting
     return ZIRK_OK;
 }
 
@@ -207,7 +207,7 @@ ZIRK_RESULT EventInstance::startNow()
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
-    bool isStartReported = isRestart;
+    bool isStartReported = isRestart; // whether the host has been told that the event is starting or playing
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
         isStartReported = true;
@@ -296,7 +296,7 @@ ZIRK_RESULT EventInstance::refuseStart()
 
 bool EventInstance::isWaitingForSampleData()
 {
-    if (mParent || !mOwner)
+    if (mParent || !mOwner) // only root events with a handle for the host wait
         return false;
     if (mState == State::PreparingToStart)
         mSystem.retryFailedSamples(mModel);
@@ -435,7 +435,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     const ClockTime now = clock(), horizonClock = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            // The parameter stands still while the event is paused.
+            // The time step comes from the event's clock, so the parameter doesn't move while the event is paused.
             result.note(parameter->update(mModulators.deltaTime(false)));
     if (isScheduling())
         result.note(mTimeline.update(now, horizonClock));
@@ -463,7 +463,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         // The parent's clock may stop a little before the cut. So the group is asked whether it has ended.
         if (isHeard && isAboutToEnd() && !mSnapshot && !isClockStopped())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
-        if (!isHeard && std::exchange(mWasFadedOut, true))
+        if (!isHeard && std::exchange(mWasFadedOut, true)) // ends one pass after the end of the fade
         {
             result.note(resetToStopped(false));
             return result;

@@ -32,12 +32,12 @@ class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
 // Tags of the lists that an event can be in.
-struct InFading;
-struct InBorrowing;
-struct InDeferredTimelineCalls;
-struct InParent;
-struct InReleased;
-struct InDeferredStarts;
+struct InFading;                // PlaybackSystem::mFadingEvents: stopped, but the last block still fades out
+struct InBorrowing;             // PlaybackSystem::mBorrowingEvents: has programmer sounds to give back to the host
+struct InDeferredTimelineCalls; // PlaybackSystem::mDeferredTimelineCalls: seeks and key-offs wait
+struct InParent;                // EventInstance::mNestedEvents of the parent event
+struct InReleased;              // PlaybackSystem::mReleasedEvents: will be destroyed when the event has stopped
+struct InDeferredStarts;        // PlaybackSystem::mDeferredStarts: a call of start waits
 
 class EventInstance final : public EventContext,
                             public PlaybackPropertyOwner,
@@ -58,12 +58,14 @@ public:
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
-    void countAsHostEvent(); // events of the host raise the limit on playing instruments
+    // Called once for an event that the host creates. Each such event raises the limit on the number of instruments
+    // that play at the same time.
+    void countAsHostEvent();
     void assignOwner(EventOwner *owner) { mOwner = owner; }
     // The shadow is the event's owner, and the copy of its state from which the host's getters read.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
-    ZIRK_RESULT fireCreatedCallback();
+    ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
 
     // --- Start, update and stop.
     enum class State : uint8_t
@@ -75,11 +77,12 @@ public:
         Releasing,      // the release envelopes of the event and its instruments play
         FadingOut,      // the instruments fade out within a block
         WaitingForIdle, // effect tails ring out
-        Finishing,      // programmer sounds go back to the host
+        Finishing,      // waits until the host has got all its programmer sounds back
         StopPending     // stops in the next update
     };
     ZIRK_RESULT start();
-    ZIRK_RESULT startForHost(); // waits until all host calls of this frame have been made
+    // Called when the host calls start. The event starts only after all host calls of this frame.
+    ZIRK_RESULT startForHost();
     ZIRK_RESULT stop(StopMode mode);
     // Stops this event because a limit prefers another event, which will be heard in `samples` mixer samples. If the
     // host has also called start for this event in this frame, the event still restarts, and the limit then decides
@@ -87,39 +90,46 @@ public:
     ZIRK_RESULT stopForOtherEvent(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    // The next two functions wait until the host has set all parameters of this frame.
+    // Called when the host makes a key-off or a seek. The call is carried out only after all host calls of this frame,
+    // because parameters that are set in the same frame may decide where the timeline continues.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
     ZIRK_RESULT applyDeferredTimelineCalls(); // carries out the seek and key-offs that have waited
     ZIRK_RESULT update();
-    // The event plays on, and is destroyed at the end of the pass in which it has stopped. This has nothing to do with
-    // release envelopes: for those, see State::Releasing.
+    // Called when the event is no longer needed. The event continues to play, and is destroyed at the end of the update
+    // pass in which it has stopped. This function starts no release envelopes: for those, see State::Releasing.
     void release();
     bool isReleased() const { return mIsReleased; }
     bool isFadingAfterStop() const; // counts as stopped, but its last sound still fades out
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
     ZIRK_RESULT finishStop(); // disconnects a stopped event from the mixer, and resets its effects
+    // Gives all programmer sounds back, and tells the host that the event is destroyed. The event makes no callbacks
+    // afterwards.
     void detachFromHost();
     ZIRK_RESULT returnProgrammerSounds(); // gives back those programmer sounds that the mixer no longer reads
     State state() const { return mState; }
-    uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
-    ZIRK_RESULT cacheClocks();
+    uint32_t getPlaybackState() const;  // a ZIRK_QUORIN_PLAYBACK_STATE
+    ZIRK_RESULT cacheClocks();          // reads the clocks of the event and its instruments from the mixer
     ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group);
-    // Loads the sample data, and holds them as long as the event exists, so that a start doesn't have to wait for them.
+    // Loads the sample data. They stay loaded as long as the event exists, so that a start doesn't have to wait for
+    // them.
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events are updated by the instruments that play them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // The clock of the event at which all of its content will have ended. Used by the instrument that plays the event.
     EndTime getEndTime();
+    // Schedules a nested event up to that clock of its parent group. After that, getEndTime knows each end before that
+    // clock.
     ZIRK_RESULT scheduleUpTo(ClockTime parentClock);
     // Whether all content has been heard. One of the next passes then ends the event.
     bool hasPlayedOut();
-    // Whether the event, or a parent of it, is in its last fade, or will soon be replaced by another event.
+    // Whether the event, or a parent of it, is fading out before a planned cut, or must soon stop because a limit
+    // prefers another event.
     bool isAboutToEnd() const;
     // Whether the event, or a parent of it, has been cut off, so that its successor plays now.
     bool hasBeenCut() const;
-    bool hasSuccessorBegun() const;
+    bool hasSuccessorBegun() const; // only for nested events
     // The clock of the parent group from which on this event may end by itself, even if its model says that it never
     // ends. 0 if not set.
     ClockTime earliestEndClock() const { return mEarliestEndClock; }
@@ -139,14 +149,16 @@ public:
     ZIRK_RESULT setVolume(float volume);
     // `index`: a ZIRK_QUORIN_EVENT_PROPERTY. A `value` of -1 restores the value from the bank.
     ZIRK_RESULT setProperty(int index, float value);
+    // `instance`: the number of the engine's reverb, from 0 to kReverbInstances - 1.
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setListenerMask(uint32_t mask);
+    void setListenerMask(uint32_t mask); // bit i: listener i hears the event
     // Sets the start and the end of a nested event, on the clock of its parent group. If `cutsAtEnd` is true, the event
     // is cut off at `end`. If not, it plays on, but may end by itself from that clock on. `overlap`: by how many clocks
     // the end lies after the start of the event's successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool cutsAtEnd, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop(); // sets the fade before a planned cut; must be repeated when the volume has changed
+    // Sets the fade-out that ends at the planned cut. Call this again when the volume has changed.
+    ZIRK_RESULT fadeOutAtStop();
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
     ZIRK_RESULT setVirtual(bool isVirtual);
@@ -171,7 +183,7 @@ public:
     TimelineInstance &timeline() override { return mTimeline; }
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
-    BusInstance *inputBus() const { return mInputBus; }
+    BusInstance *inputBus() const { return mInputBus; } // the bus that the event plays into; may be null
     bool isOutputMuted() const override;
     ZIRK_RESULT applyMuteOfOutput() override;
     bool isClockStopped() const override;
@@ -185,6 +197,7 @@ public:
                !hasPlayedOut();
     }
     void detachInputBus(); // called when the bus is unloaded with its bank; the event plays on
+    // Called when the model is unloaded. The event continues without its snapshot.
     void detachSnapshot(const SnapshotModel &model);
     // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
     ZIRK_RESULT connectMissingParts();
@@ -268,9 +281,9 @@ public:
     // --- CPU time and memory, including nested events.
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
-    ZIRK_RESULT collectSampleData(SampleDataSet &samples);
+    ZIRK_RESULT collectSampleData(SampleDataSet &samples); // adds the sample data that the event's instruments use
     const TimeUsage &timeUsage() const { return mTimeUsage; }
-    uint32_t mixerTimeInclusive() const { return mMixerTimeInclusive; }
+    uint32_t mixerTimeInclusive() const { return mMixerTimeInclusive; } // see mMixerTimeInclusive
     MemoryUsage &memoryUsage() { return mMemoryUsage; }
 
     IntrusiveList<EventInstance, InParent> mNestedEvents;
@@ -302,7 +315,7 @@ private:
     private:
         EventInstance &mEvent;
         const bool mIsOn;
-        uint32_t mBegin = 0;
+        uint32_t mBegin = 0; // a TimeStamp::clock(), in microseconds
     };
     void addCPUTime(uint32_t microseconds);
 
@@ -313,37 +326,42 @@ private:
     ZIRK_RESULT registerTriggers();
 
     // --- Start, update and stop.
+    // A start has three steps. startNow checks the limits, and prepareToStart sets the event's parameters and levels.
+    // updateForStart starts the timeline and the instruments; while sample data are loading, each update calls it
+    // again.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
     bool hasClockMoved() const;
     bool isPausedAfterPass() const;
     bool isCoolingDown() const;
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
+    // Whether the limits let the event start. If a bus has reached its limit, `full` describes this bus afterwards.
     bool mayStart(FullBus &full);
-    ZIRK_RESULT refuseStart();
+    ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
     ZIRK_RESULT updateForStart(bool isRestart);
-    bool isWaitingForSampleData();
+    bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    bool tryDeferTimelineCalls();
+    bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
     bool isScheduling() const;
     bool hasEnded() const; // whether the timeline is over and no instrument plays, so that the event stops now
-    bool isNestedEventPlaying() const; // also true if only effect tails are heard
-    ZIRK_RESULT stopPlaying(StopMode mode);
-    ZIRK_RESULT stopWithRelease();
-    ZIRK_RESULT endRelease();
-    ZIRK_RESULT fadeOut();
+    bool isNestedEventPlaying() const;      // also true if only effect tails are heard
+    ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits
+    ZIRK_RESULT stopWithRelease();          // begins State::Releasing
+    ZIRK_RESULT endRelease();               // called when the release envelopes of the event are over
+    ZIRK_RESULT fadeOut();                  // begins State::FadingOut
     bool mayFadeAfterStop() const;
-    ZIRK_RESULT fadeAfterStop();
+    ZIRK_RESULT fadeAfterStop(); // for immediate stops: the event counts as stopped while its last block fades out
     ZIRK_RESULT stopByConditions(ClockTime clock);
-    ZIRK_RESULT resetToStopped(bool isRestarting);
-    void setState(State state);
-    void updateInputBusList();
-    void publishValues();
-    bool willEndBefore(ClockTime parentClock);
+    ZIRK_RESULT resetToStopped(bool isRestarting); // ends the event immediately, from any state
+    void setState(State state);                    // also tells the shadow
+    void updateInputBusList();                     // adds the event to the list of its input bus, or removes it
+    void publishValues();                          // copies the values that the host can read into the shadow
+    bool willEndBefore(ClockTime parentClock);     // whether the event ends by itself before that clock
     bool mayStartOnBuses(FullBus &full);
+    // Stops other events where a bus has reached its limit. `full` is the result of mayStartOnBuses.
     ZIRK_RESULT makeRoomOnBuses(const FullBus &full);
-    ClockTime horizon();
+    ClockTime horizon(); // everything that begins before this clock of the event is scheduled in this pass
     ZIRK_RESULT connectOutput(bool connected);
 
     // --- Live update.
@@ -361,16 +379,17 @@ private:
     ZIRK_RESULT sendPosition(std::span<EffectInstance *const> effects) const;
     bool hasParentDoppler() const;
     ZIRK_RESULT updateDoppler();
-    ZIRK_RESULT setDistance(float &distance, float value);
+    ZIRK_RESULT setDistance(float &distance, float value); // `distance`: a minimum or maximum distance, or its override
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
     // --- Triggers.
-    bool mayStartInstruments() const;
+    bool mayStartInstruments() const; // isScheduling for this event and all its parents
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
+    // A visit lasts from when the timeline enters the clip of an instrument until it leaves the clip.
     ZIRK_RESULT startDuringVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                  ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
@@ -381,17 +400,17 @@ private:
         ZIRK_GUID instrument;
         ZIRK::Sound *sound;
         int subsound;
-        ClockTime clock = 0; // master clock from which on the mixer no longer reads a sample
+        ClockTime clock = 0; // master clock from which on the mixer no longer reads the sound; not used for streams
         String name;
     };
     template <class Call> ZIRK_RESULT callOwner(Call call);
     bool canReturnSound(const SoundToReturn &entry, ClockTime now) const;
-    ZIRK_RESULT returnQueuedSounds(bool evenIfInUse);
+    ZIRK_RESULT returnQueuedSounds(bool evenIfInUse); // `evenIfInUse`: also sounds that the mixer may still read
 
     PlaybackSystem &mSystem;
     EventModel &mModel;
     EventInstance *const mParent;
-    const uint32_t mSerial;
+    const uint32_t mSerial; // identifies this instance in the runtime
     EventOwner *mOwner = nullptr;
     EventShadow *mShadow = nullptr;
     bool mIsHostEvent = false;
@@ -399,11 +418,11 @@ private:
     InstanceFactory mFactory;
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
-    InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments; // instruments that play or are scheduled
     Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
-    IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
-    IntrusiveList<ParameterInstance> mParameters;    // without global ones
-    IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
+    IntrusiveList<TriggerState> mTriggers;           // owned
+    IntrusiveList<ParameterInstance> mParameters;    // owned; without global parameters
+    IntrusiveList<ParameterLayoutInstance> mLayouts; // owned; in the order of the model
     IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned
     BusInstance *mMasterTrack = nullptr;             // all other tracks play into this one
     // The bus of the mixer that the event plays into. Null for snapshots, for nested events, and after its bank was
@@ -411,6 +430,7 @@ private:
     BusInstance *mInputBus = nullptr;
     Owned<SnapshotInstance> mSnapshot;
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
+    // Which entry of a playlist comes next, for the playlists whose order belongs to this event alone.
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<SoundToReturn>> mSoundsToReturn;
     int mBorrowedSounds = 0;                          // programmer sounds that the event has not given back yet
@@ -437,16 +457,16 @@ private:
     bool mIsStopping = false; // its conditions are ending the event; see stopByConditions
     bool mIsPaused = false;   // set by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;
-    bool mIsConnected = true; // connected to the mixer; stopped events are not, to save CPU time
-    bool mRetainsSampleData = false;
-    bool mWasFadedOut = false; // the last update found that the final fade was over
+    bool mIsConnected = true;        // connected to the mixer; stopped events are not, to save CPU time
+    bool mRetainsSampleData = false; // see preloadSoundData
+    bool mWasFadedOut = false;       // the last update found that the final fade was over
     bool mHasReportedLongTail = false;
     bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
-    uint32_t mStartCounter = 0;
+    uint32_t mStartCounter = 0;                            // number of the last start among all starts in the runtime
     uint32_t mStartPass = 0;                               // 0: never started
     uint32_t mKeyOffPass = 0;                              // pass of the last key-off
-    uint32_t mSampleDataWaitStart = 0;                     // ms
+    uint32_t mSampleDataWaitStart = 0;                     // time at which the wait for sample data began, in ms
     ClockTime mParentClock = 0;                            // clock of the parent group
     ClockTime mStartClock = 0;                             // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;                          // mixer clock at which the fade-out is over
@@ -455,19 +475,20 @@ private:
     ClockTime mOverlap = 0;          // by how many clocks mPlannedCutClock lies after the start of the successor
 
     TimeUsage mTimeUsage;
-    uint32_t mMixerTimeInclusive = 0;
-    uint32_t mCPUTimePass = 0; // the pass in which mTimeUsage.update was measured
+    uint32_t mMixerTimeInclusive = 0; // microseconds for the last mixer block, including nested events
+    uint32_t mCPUTimePass = 0;        // the pass in which mTimeUsage.update was measured
     MemoryUsage mMemoryUsage;
 
     Event3DState mState3D;
     float mListenerDistance = -1; // below 0: not known
-    float mAudibility = 1;
+    float mAudibility = 1;        // estimated level, as a factor
     bool mIsAudibilityKnown = false;
     float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     // The pitch that the host has set, the change of pitch by the Doppler effect, and the authored strength of this
     // effect (0: off).
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance, mMaximumDistance; // distances that the bank contains
+    // Set by the host; below 0: not set.
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
     int32_t mChannelPriorityOverride = -1;
     float mReverbLevels[kReverbInstances] = {};

@@ -1,5 +1,5 @@
-// How an event stops: release envelopes, the last fade, effect tails, and the reset to the start. One update may carry
-// an event through several of these states.
+// How an event stops: release envelopes, the last fade, effect tails, and the reset to the start. An event may pass
+// through several of these states in one update.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
@@ -30,7 +30,8 @@ ZIRK_RESULT EventInstance::updateStopping()
         bool isIdle = true;
         mMasterTrack->isIdle(&isIdle);
         const float waitedSeconds = mSystem.mRate.toSeconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
-        // The mixer counts a silent unit as idle after 10 seconds. So after 12 seconds, a unit must still be sounding.
+        // The mixer counts a unit as idle when it has been silent for 10 seconds. If the event isn't idle after 12
+        // seconds, one of its units still makes a sound.
         if (isIdle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
         else if (waitedSeconds >= 12 && !std::exchange(mHasReportedLongTail, true))
@@ -66,7 +67,7 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         else if (isPausedAfterPass() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mBusyScopes > 0 && mode == StopMode_Immediate) // the event is just working on its instruments
+    if (mBusyScopes > 0 && mode == StopMode_Immediate) // a function of the event is using its instruments now
         mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
     switch (mode)
@@ -90,7 +91,7 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
-    // The state is set first, because the host may stop the event in a callback of an ending instrument.
+    // The state is set first, because an instrument that ends may call the host, and the host may then stop the event.
     setState(State::Releasing);
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
@@ -119,15 +120,17 @@ ZIRK_RESULT EventInstance::endRelease()
     return mTriggeredInstruments.fadeOut(true);
 }
 
-// Silences the event within a block. The end of the fade is stored on the mixer's clock, because the event's own clock
-// may run slowly or stand still.
+// Fades the event out within a block. The end of the fade is stored on the mixer's clock, because the event's own clock
+// may be slow or stopped.
 ZIRK_RESULT EventInstance::fadeOut()
 {
     ZIRK::ChannelGroup *master;
     ZIRK_TRY(mSystem.mSystem->getMasterChannelGroup(&master));
     ZIRK_TRY(master->getDSPClock(&mFadedOutClock, nullptr));
     mFadedOutClock += mSystem.mDSPBufferLength;
-    setState(State::FadingOut); // must come first, because a callback of an ending instrument may change a parameter
+    // The state is set first, because an instrument that ends may call the host, and the host may then change a
+    // parameter.
+    setState(State::FadingOut);
     ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
     return mTriggeredInstruments.fadeOut(false);
 }
@@ -136,9 +139,9 @@ ZIRK_RESULT EventInstance::fadeOut()
 // instruments fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give
 // a programmer sound back. They are disconnected immediately, and the mixer fades out what they played.
 //
-// The mixer can't fade out every event in this way, because it fades only what goes into the input bus and into
-// returns. Sound that leaves an event in other ways, as a spatial object or through a transceiver, would end with a
-// click. So the instruments themselves have to fade out while the event is still connected.
+// When an event is disconnected, the mixer fades out only the sound that goes into the input bus and into returns. An
+// event can also send sound to the output as a spatial object, or through a transceiver. That sound would end with a
+// click. So where possible, the instruments themselves fade out while the event is still connected.
 
 bool EventInstance::mayFadeAfterStop() const
 {

@@ -8,10 +8,12 @@
 // is more important.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
+// The limit of an event or a bus, with the number of its rivals at the moment when they were counted.
 class EventLimit
 {
 public:
     EventLimit() = default;
+    // Counts the rivals. `maximum`: how many events may play. `stealingMode`: a StealingMode.
     // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end events,
     // and this may destroy nested events. `forEachRival` must not visit these afterwards.
     template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
@@ -27,6 +29,7 @@ public:
 
 private:
     EventLimit(int32_t maximum, uint32_t stealingMode) : mMaximum(maximum), mStealingMode(stealingMode) {}
+    // Whether the limit stops a playing event to make room for a new one.
     bool steals() const { return mStealingMode >= StealingMode_Oldest && mStealingMode <= StealingMode_Furthest; }
     void count(EventInstance &event)
     {
@@ -38,13 +41,14 @@ private:
     int32_t mMaximum = kUnlimited;
     uint32_t mStealingMode = StealingMode_None;
     int mCount = 0;
-    EventInstance *mLeastImportant = nullptr;
+    EventInstance *mLeastImportant = nullptr; // the rival to stop first; null if the limit stops no events
 };
 
-// On the way from a starting event to the master bus: the first bus whose limit is reached.
+// A bus that has no room for a starting event: the first one, on the way from the event to the master bus, whose limit
+// is reached.
 struct FullBus
 {
-    const BusInstance *bus = nullptr;
+    const BusInstance *bus = nullptr; // null if all buses have room
     EventLimit limit;
 };
 

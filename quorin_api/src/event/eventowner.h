@@ -11,14 +11,17 @@ class ParameterInstance;
 class EventOwner
 {
 public:
-    // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE.
+    // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE, and `parameter` points to the record that belongs to this type.
     virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
-    virtual uint32_t callbackMask() const = 0;
-    // Asks for a programmer sound. `sound` stays null when there is none.
+    virtual uint32_t callbackMask() const = 0; // the callback types that the host has asked for
+    // Asks the host for a programmer sound. `sound` stays null if the host has none. `subsound` is the index of the
+    // subsound to play, or -1 for `sound` itself. `name` is the name of the instrument.
     virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                               int *subsound) = 0;
+    // Gives the sound back to the host, which then releases it.
     virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
                                                int subsound) = 0;
+    // Tell the host that the event has created or destroyed a DSP unit from one of the host's plugins.
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
@@ -32,10 +35,10 @@ class EventShadow : public EventOwner
 public:
     virtual uint32_t handle() const = 0;               // the number by which the host knows the event
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
-    // The event instance is being destroyed, so commands of the host no longer reach it. The event may still call the
-    // host until onDestroyed.
+    // Called first when the event instance is destroyed: commands of the host no longer reach the instance. The
+    // instance may still call the host until onDestroyed.
     virtual void unlink() = 0;
-    virtual void onDestroyed() = 0;
+    virtual void onDestroyed() = 0; // called after the event's last callback
 
     // Values of the event, written in each update pass.
     struct PublishedValues
@@ -52,8 +55,8 @@ protected:
     ~EventShadow() = default;
 };
 
-// Is told when a command instrument has started an event, so that the host gets a handle for this event, and when a
-// phase of the update ends.
+// The event runtime tells its observer when a command instrument has started an event, so that the host gets a handle
+// for this event, and when a phase of the update ends.
 class PlaybackObserver
 {
 public:
