@@ -65,9 +65,9 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mUnusedKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
-    // The position that the timeline reaches after it has played for `playedTicks` from its start, with its loops and
+    // The position that the timeline reaches after it has played for `ticksToPlay` from its start, with its loops and
     // halts.
-    Ticks positionAfterPlaying(Ticks playedTicks);
+    Ticks positionAfterPlaying(Ticks ticksToPlay);
     // Called after a live update. The event must already know all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
@@ -161,16 +161,16 @@ private:
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
-    ZIRK_RESULT waitForNextPass(Pass &pass, const char *destination);
+    ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
     // Finds the next place in the window where the timeline jumps or halts.
     Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
     // Options of getNextTransition.
     struct JumpSearch
     {
-        bool inTransition = false;  // finds only regions that may fire while a transition plays
-        bool isUnderWay = false;    // in a transition: a part of the lead-in or lead-out has already been scheduled
-        bool includesStart = false; // also finds a jump at the very start of the window
-        bool remembersRolls = true; // a region whose roll has failed isn't tried again until the cursor has left it
+        bool inTransition = false;      // finds only regions that may fire while a transition plays
+        bool isPartlyScheduled = false; // in a transition: a part of the lead-in or lead-out has already been scheduled
+        bool includesStart = false;     // also finds a jump at the very start of the window
+        bool remembersRolls = true;     // a region whose roll has failed isn't tried again until the cursor has left it
     };
     // Finds the first region that fires in the window. Ignores halts.
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
@@ -190,28 +190,28 @@ private:
     // Returns `from` if the destination marker is missing.
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
-    const NamedMarker *findMarkerAround(Ticks position) const;
+    const NamedMarker *findMarkerContaining(Ticks position) const;
     // Prepares the start of an instrument whose clip the timeline enters at `position`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     // `entersMidClip`: also starts instruments whose clip begins before the window and reaches into it.
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                    const DynamicArray<TriggerRecord> &instruments, bool isTimeLocked,
-                                    bool entersMidClip, TimelineSlot slot);
+                                    const DynamicArray<TriggerRecord> &clips, bool isTimeLocked, bool entersMidClip,
+                                    TimelineSlot slot);
     // Schedules the instruments of the event's own timeline, and their crossfades.
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
-    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool isTimeLocked,
+    ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock, bool isTimeLocked,
                                 TimelineSlot slot);
     struct Splice // where an instrument begins a sound or nested event again, or continues it in its middle
     {
         ZIRK_GUID content; // the sound or event
         ClockTime clock;
         Ticks offset; // distance from the beginning of the sound or event
-        const InstrumentModel *next;
+        const InstrumentModel *nextInstrument;
         bool operator==(const Splice &) const = default;
     };
-    ZIRK_RESULT addSplice(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
+    ZIRK_RESULT addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                           DynamicArray<Splice> &splices);
     ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);

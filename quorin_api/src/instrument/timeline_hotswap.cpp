@@ -102,8 +102,8 @@ TickWindow TimelineInstance::scheduledWindow() const
     const CursorRecord &record = latestRecord();
     if (record.kind != CursorRecord::Play)
         return {record.position, record.position};
-    Ticks inTransition;
-    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(), &inTransition);
+    Ticks transitionPosition;
+    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(), &transitionPosition);
     return {start, std::max(mLastSchedulePoint, start)};
 }
 
@@ -117,9 +117,9 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
         { return oldClip.instrument == clip.instrument; };
         const auto old = std::find_if(oldClips.begin(), oldClips.end(), isSameInstrument);
         const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0};
-        const TriggerRecord &from = old == oldClips.end() ? noClip : *old;
-        if (from.start != clip.start || from.length != clip.length)
-            result.note(isTimeLocked ? moveTimeLockedClip(from, clip) : moveTriggeredClip(from, clip));
+        const TriggerRecord &oldClip = old == oldClips.end() ? noClip : *old;
+        if (oldClip.start != clip.start || oldClip.length != clip.length)
+            result.note(isTimeLocked ? moveTimeLockedClip(oldClip, clip) : moveTriggeredClip(oldClip, clip));
     }
     return result;
 }

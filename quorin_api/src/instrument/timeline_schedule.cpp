@@ -100,18 +100,18 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
 }
 
 // After too many jumps the cursor waits until the end of this pass's window, and the next pass continues from there.
-ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destination)
+ZIRK_RESULT TimelineInstance::waitForNextPass(Pass &pass, const char *destinationName)
 {
     if (pass.instantJumps >= Pass::kMaxInstantJumps)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
                  "%d instantaneous transitions encountered; bailing out to avoid scheduler hang (last transition was "
                  "to '%s')\n",
-                 pass.instantJumps, destination);
+                 pass.instantJumps, destinationName);
     else
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "TimelineInstance", "performScheduling",
                  "%d non-instantaneous transitions encountered in a single update; bailing out to avoid scheduler "
                  "overload (last transition was to '%s')\n",
-                 pass.jumps, destination);
+                 pass.jumps, destinationName);
     const TimelineAnchor waiting = pass.anchor;
     const TimelineAnchor resumed =
         waiting.movedTo(addTicks(waiting.position, pass.ticksLeft), mCore.mRate).jumpedTo(waiting.position);
@@ -146,27 +146,27 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     return next;
 }
 
-Ticks TimelineInstance::positionAfterPlaying(Ticks playedTicks)
+Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
 {
     constexpr int kMaxJumps = 100; // a position after so many jumps isn't worth the search
-    Ticks position = 0, lastPlayedTicks = 0;
+    Ticks position = 0, ticksToPlayAtLastJump = 0;
     const TransitionRegion *lastRegion = nullptr;
-    for (int i = 0; i < kMaxJumps && playedTicks > 0; ++i)
+    for (int i = 0; i < kMaxJumps && ticksToPlay > 0; ++i)
     {
-        const Jump next = getNextLogicMarker({position, addTicks(position, playedTicks)}, false);
+        const Jump next = getNextLogicMarker({position, addTicks(position, ticksToPlay)}, false);
         if (next.sustain)
             return next.position;
         if (!next.region)
             break;
         const TransitionTimeline &transition = next.region->mTimeline;
-        playedTicks -= std::min(playedTicks, next.position - position + transition.mLength);
+        ticksToPlay -= std::min(ticksToPlay, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
         // The same region fires again, so this is a loop: skips the repetitions that are alike.
-        if (std::exchange(lastRegion, next.region) == next.region && lastPlayedTicks > playedTicks)
-            playedTicks %= lastPlayedTicks - playedTicks;
-        lastPlayedTicks = playedTicks;
+        if (std::exchange(lastRegion, next.region) == next.region && ticksToPlayAtLastJump > ticksToPlay)
+            ticksToPlay %= ticksToPlayAtLastJump - ticksToPlay;
+        ticksToPlayAtLastJump = ticksToPlay;
     }
-    return addTicks(position, playedTicks);
+    return addTicks(position, ticksToPlay);
 }
 
 bool TimelineInstance::hasJumpAt(Ticks position) const
@@ -241,8 +241,9 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
         // A region that contains the first position of a lead-in or lead-out doesn't fire there: it has just fired, or
         // is over. If a part of the lead-in or lead-out is already scheduled, the window begins later. Then a region
         // that begins there, or that fires on a musical grid, may still fire.
-        const bool beginsHere = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
-        if (search.inTransition && position <= window.start && !(search.isUnderWay && beginsHere))
+        const bool mayFireAtStart =
+            region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
+        if (search.inTransition && position <= window.start && !(search.isPartlyScheduled && mayFireAtStart))
             continue;
         if (position < next.position)
             next = {position, nullptr, &region};
@@ -260,17 +261,17 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     const auto succeeds = [&] { return probability >= 100 || mCore.random(0, 100) < probability; };
     if (!(probability > 0))
         return Roll::NotTaken;
-    const bool usesMarker = region.mFlags & TransitionRegion::MarkerExtent;
-    *position = usesMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
+    const bool firesOutsideMarker = region.mFlags & TransitionRegion::MarkerExtent;
+    *position = firesOutsideMarker ? window.start : std::max<Ticks>(region.mStart, window.start);
     if (!region.mQuantization)
     {
         if (!hasFailedBefore && succeeds())
             return Roll::Taken;
-        return region.mStart == region.mEnd && !usesMarker ? Roll::NotTaken : Roll::Failed;
+        return region.mStart == region.mEnd && !firesOutsideMarker ? Roll::NotTaken : Roll::Failed;
     }
 
     // At each point of the grid, a new random roll decides whether the region fires.
-    const Ticks limit = usesMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
+    const Ticks limit = firesOutsideMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
     for (uint64_t from = *position; from < limit;)
     {
         uint64_t point = from;
@@ -284,7 +285,7 @@ TimelineInstance::Roll TimelineInstance::rollProbability(const TransitionRegion 
     return Roll::NotTaken;
 }
 
-const NamedMarker *TimelineInstance::findMarkerAround(Ticks position) const
+const NamedMarker *TimelineInstance::findMarkerContaining(Ticks position) const
 {
     for (const NamedMarker &marker : mModel.mMarkers)
         if (marker.position <= position && position < addTicks(marker.position, marker.length))
@@ -308,7 +309,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     Ticks start = region.mStart;
     if (region.mFlags & TransitionRegion::MarkerExtent)
     {
-        const NamedMarker *startMarker = findMarkerAround(from);
+        const NamedMarker *startMarker = findMarkerContaining(from);
         if (!startMarker)
             return 0;
         start = startMarker->position;
@@ -375,11 +376,11 @@ static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const Timeline
 }
 
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
-                                                  const DynamicArray<TriggerRecord> &instruments, bool isTimeLocked,
+                                                  const DynamicArray<TriggerRecord> &clips, bool isTimeLocked,
                                                   bool entersMidClip, TimelineSlot slot)
 {
     FirstFailure failure;
-    for (const TriggerRecord &clip : instruments)
+    for (const TriggerRecord &clip : clips)
     {
         const Ticks end = clip.end();
         const bool beginsInWindow = window.contains(clip.start);
@@ -424,10 +425,10 @@ static ZIRK_GUID contentOf(const InstrumentModel &model)
     return model.mID;
 }
 
-ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
+ZIRK_RESULT TimelineInstance::addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                                         DynamicArray<Splice> &splices)
 {
-    const InstrumentModel *model = mCore.mLookup->find(next);
+    const InstrumentModel *model = mCore.mLookup->find(nextInstrument);
     return model ? splices.pushBack({contentOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
@@ -445,19 +446,21 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     };
     std::sort(splices.begin(), splices.end(), isEarlier);
     ZIRK_TRY(splices.resize(int(std::unique(splices.begin(), splices.end()) - splices.begin())));
-    const bool isFaded = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
+    const bool isFadedByTransition = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
         const ClockTime stop = instance->getStopTime();
         if (!stop)
             continue;
-        const Splice content = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
-        const auto [firstMatch, lastMatch] = std::equal_range(splices.begin(), splices.end(), content, isContentBefore);
+        const Splice sameContent = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
+        const auto [firstMatch, lastMatch] =
+            std::equal_range(splices.begin(), splices.end(), sameContent, isContentBefore);
         const auto isEnd = [&](const Splice &splice)
         { return manager.toInstrumentClock(*instance, splice.clock) == stop; };
         if (const Splice *splice = std::find_if(firstMatch, lastMatch, isEnd); splice != lastMatch)
-            ZIRK_TRY(instance->crossfadeIntoSuccessor(isFaded ? nullptr : splice->next, splice->offset));
+            ZIRK_TRY(instance->crossfadeIntoSuccessor(isFadedByTransition ? nullptr : splice->nextInstrument,
+                                                      splice->offset));
     }
     return ZIRK_OK;
 }
@@ -473,11 +476,11 @@ ZIRK_RESULT TimelineInstance::crossfadeInto(Ticks destination, ClockTime clock)
     return crossfadeSplices(splices);
 }
 
-ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
+ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock,
                                               bool isTimeLocked, TimelineSlot slot)
 {
     FirstFailure failure;
-    for (const TriggerRecord &clip : instruments)
+    for (const TriggerRecord &clip : clips)
         failure.note(mEvent.deactivateTriggerForTimeline(clip.instrument, clock, isTimeLocked, slot));
     return failure;
 }

@@ -27,10 +27,10 @@ ZIRK_RESULT TimelineInstance::haltAt(const SustainPoint &point, const TimelineAn
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
     {
-        const ClockTime clock = manager.toInstrumentClock(*instrument, halt.clock),
+        const ClockTime haltClock = manager.toInstrumentClock(*instrument, halt.clock),
                         stopClock = instrument->getStopTime();
-        if (!stopClock || stopClock >= clock) // if not, a jump cuts the instrument off before the halt
-            instrument->savePlaylistPositions(clock, mPlaylistsAtHalt);
+        if (!stopClock || stopClock >= haltClock) // if not, a jump cuts the instrument off before the halt
+            instrument->savePlaylistPositions(haltClock, mPlaylistsAtHalt);
     }
     ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});

@@ -71,7 +71,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         next.length = std::min(next.length, timeline.mLeadIn - scheduled);
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
-                                            {.inTransition = true, .isUnderWay = source.offset > 0});
+                                            {.inTransition = true, .isPartlyScheduled = source.offset > 0});
         // A jump at the very end of the pass counts now, because the next pass begins after it.
         if (const Ticks ticksToJump = jump.position - from;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
@@ -86,7 +86,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
     const Ticks from = destination.position();
     const Jump jump =
         getNextTransition({from, addTicks(from, next.length)},
-                          {.inTransition = true, .isUnderWay = destination.offset > 0, .remembersRolls = false});
+                          {.inTransition = true, .isPartlyScheduled = destination.offset > 0, .remembersRolls = false});
     if (mayJump && jump.isFound() && jump.position - from <= next.length)
     {
         if (jump.position - from < next.length)
@@ -146,8 +146,8 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
     }
     if (isDestinationHeard ? segment.leadOutJump : segment.leadInJump)
     {
-        const Lead &heardLead = isDestinationHeard ? destination : source;
-        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heardLead.base)));
+        const Lead &jumpingLead = isDestinationHeard ? destination : source;
+        failure.note(addSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(jumpingLead.base)));
     }
 
     const bool isTransitionStart = window.start == 0;
