@@ -1,6 +1,6 @@
-// The cursor of a timeline (its playhead), and questions about the timeline. Each jump and each halt that is scheduled
-// becomes a CursorRecord, which the cursor follows when its clock comes. A section is a part of the timeline that plays
-// without a jump.
+// The cursor of a timeline (its playhead), and getters of the timeline. Each jump and each halt that is scheduled is
+// stored as a CursorRecord. The cursor jumps or halts when the event's clock reaches the clock of that record. A
+// section is a part of the timeline that plays without a jump.
 #include "instrument/timeline.h"
 #include "instrument/instrument.h"
 #include "model/event.h"
@@ -200,8 +200,8 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mPendingSeek = {};
     mCursor = cursorAt(mCurrentRecord, clock, &mTransitionCursor);
     publishPosition();
-    // In the callback the host may ask for the position, seek or stop. So the cursor moves first, and each record is
-    // removed before its callback.
+    // In the callback, the host may ask for the position, seek or stop the event. So the cursor was moved first, and
+    // each record is removed before its callback.
     const ClockTime end = playedUpTo();
     while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
@@ -212,9 +212,9 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     return failure;
 }
 
-// Returns the point for which curves are evaluated. During a whole transition, even when the cursor already moves in
-// the destination, the point has the position that the cursor left: the values move from those at the source to those
-// at the destination.
+// Returns the point for which curves are evaluated. During a transition, the values of curves move from those at the
+// source to those at the destination. So the point has both positions until the transition ends, even if the cursor
+// already moves in the destination.
 static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks transitionCursor)
 {
     if (record.kind != CursorRecord::Transition || !record.region)
@@ -274,12 +274,13 @@ Ticks TimelineInstance::lookahead() const
     const uint32_t delayMode = mEvent.eventModel().scheduleDelayMode();
     if (delayMode <= EventModel::Streaming)
         return mCore.mLookahead;
-    // An immediate start has no delay. So 1 tick is needed to schedule what begins exactly at the cursor.
+    // An immediate start has no delay, so the cursor is already at the first position. A lookahead of 1 tick is needed
+    // to schedule the instruments that begin exactly there.
     return delayMode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
-// One more than the present clock, because an instrument that begins with the next sample counts as reached. If the
-// clock stands still during this update pass, there is no next sample.
+// Returns the event's clock plus 1, because an instrument that begins with the next sample counts as reached. If the
+// clock stands still during this update pass, no next sample is played, so returns the clock itself.
 ClockTime TimelineInstance::playedUpTo() const
 {
     return std::min(mEvent.clock() + !(mEvent.isClockStoppedInPass() || mEvent.isWaitingToStart()), mCutClock);
@@ -306,10 +307,10 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
     if (startsImmediately && change == Change::Start) // other changes must come after the block that is being mixed
         return 0;
     const float speed = speedOf(mEvent);
-    if (mustLoad) // in slow motion fewer clocks pass while a file loads
+    if (mustLoad) // if the event plays slowly, fewer clocks pass while a file loads
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
-    // The mixer wakes the update thread directly after a block. Without this thread, a pass may begin at any time, and
-    // one more block may be mixed before its changes reach the mixer.
+    // The mixer wakes the update thread directly after a block. Without an update thread, an update pass may begin at
+    // any time. One more block may then be mixed before the changes of that pass reach the mixer.
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }

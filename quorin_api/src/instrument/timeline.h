@@ -1,6 +1,6 @@
 // The timeline of an event that plays. Its cursor (the playhead) moves with the clock of the event's master track,
-// while the instruments are scheduled some way ahead of what is heard. Each jump and each halt that is scheduled
-// becomes a CursorRecord, which the cursor follows when its clock comes.
+// while the instruments are scheduled some way ahead of what is heard. Each jump and each halt that is scheduled is
+// stored as a CursorRecord. The cursor jumps or halts when the event's clock reaches the clock of that record.
 //
 //     timeline.cpp              start, cursor, queries
 //     timeline_schedule.cpp     scheduling: instruments, jumps
@@ -23,15 +23,16 @@
 #include "playback/controller.h"
 #include "playback/playbackcore.h"
 
+// Says how the cursor moves from the record's clock on, until the clock of the next record.
 struct CursorRecord : TimelineAnchor
 {
     enum Kind : uint8_t
     {
         Play,
         Sustain,         // halts at a sustain point
-        WaitForNextPass, // stands still until the next pass: there were too many jumps in this one
-        ResumeAfterWait,
-        Transition, // the cursor stands still here while a transition plays
+        WaitForNextPass, // stands still until the next scheduling pass, because this pass had too many jumps
+        ResumeAfterWait, // moves again after WaitForNextPass
+        Transition,      // the cursor stands still here while a transition plays
     };
 
     Kind kind = Play;
@@ -49,6 +50,7 @@ public:
 
     const TimelineModel &timelineModel() const { return mModel; }
     PlaybackCore &core() const { return mCore; }
+    // Creates the controller of a model whose curve depends on the position on this timeline.
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
@@ -57,8 +59,11 @@ public:
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
-    // While the event is paused, only applyPendingSeekEarlier and updateCursorPositions are called.
+    // The next two functions are called by update. While the event is paused, they are called without update.
+    //
+    // Repeats a seek that is not heard yet, if the seek can now be heard earlier than planned.
     ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
+    // Moves the cursor to where it is at that clock, and calls the host's callbacks for markers that it has passed.
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
 
@@ -73,10 +78,10 @@ public:
 
     // --- Queries.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
-    bool isStopPending() const;                                  // has the timeline played past its end?
+    bool isStopPending() const;                                  // whether the timeline has played past its end
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
     float currentTempo() const;
-    Ticks lookahead() const;                                      // how far the timeline is scheduled ahead
+    Ticks lookahead() const;                                      // how far ahead the timeline is scheduled
     ClockTime scheduleDelay(Change change = Change::Start) const; // how many clocks from now a change can be heard
     // Moves a clock to the next point of a musical grid. The section of the timeline that is heard at that clock
     // decides where the grid lies. In a transition two sections are heard: `section` says which of them counts.
@@ -85,7 +90,8 @@ public:
     // Returns the position of the timeline at that clock, and the transition that then plays.
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
-    ClockTime playedUpTo() const; // the timeline has played all that lies before this clock
+    ClockTime playedUpTo() const; // the timeline has played everything that lies before this clock
+    // The clock at which the position up to which instruments are scheduled is heard.
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     // The clock at which the end of the timeline is heard, if the timeline doesn't jump before then.
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
@@ -131,13 +137,14 @@ private:
         int index; // index of the marker, or of the tempo marker for a beat
         int beat;  // counted from its tempo marker
     };
+    // The next position where the timeline jumps (`region` is set) or halts (`sustain` is set).
     struct Jump
     {
-        Ticks position = kMaxTicks;
+        Ticks position = kMaxTicks; // where the timeline jumps from, or halts; kMaxTicks: neither was found
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        // A second region that fires at the same position. When the transition begins, its source jumps to the
-        // destination of this region.
+        // A second region that fires at the same position. During the lead-in of `region`, the source then continues at
+        // the destination of this second region.
         const TransitionRegion *sourceJump = nullptr;
         bool isFound() const { return position != kMaxTicks; }
     };
@@ -149,20 +156,21 @@ private:
     // For a jump or a seek: the cursor continues at the anchor's position.
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
     ZIRK_RESULT addSection(const TimelineAnchor &anchor);
+    // Returns the index in mSections of the section that is heard at that clock.
     int sectionAt(ClockTime clock) const;
     void clearRecordsAfter(ClockTime clock);
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
-    ZIRK_RESULT refreshControllers();
+    ZIRK_RESULT refreshControllers(); // tells the controllers the cursor's position
     void publishPosition() { mPublishedPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
     void setArrival(Arrival arrival);
-    void refreshLength();
+    void refreshLength(); // sets mLength to the length of the model
 
     // --- Scheduling.
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
-    // Finds the next place in the window where the timeline jumps or halts.
+    // Finds the next position in the window where the timeline jumps or halts. `includesStart`: see JumpSearch.
     Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
     // Options of getNextTransition.
     struct JumpSearch
@@ -170,10 +178,13 @@ private:
         bool inTransition = false;      // finds only regions that may fire while a transition plays
         bool isPartlyScheduled = false; // in a transition: a part of the lead-in or lead-out has already been scheduled
         bool includesStart = false;     // also finds a jump at the very start of the window
-        bool remembersRolls = true;     // a region whose roll has failed isn't tried again until the cursor has left it
+        // If the random roll for a region has failed (see Roll), the region isn't tried again until the cursor has left
+        // the region.
+        bool remembersRolls = true;
     };
     // Finds the first region that fires in the window. Ignores halts.
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
+    // Finds the parts of the window in which the region may fire, and returns their number: 0, 1 or 2.
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firingWindows)[2]) const;
     // The result of a random roll: whether a region fires, as its probability decides.
@@ -185,12 +196,15 @@ private:
     };
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
-    bool hasJumpAt(Ticks position) const; // whether a region without a length lies there
+    bool hasJumpAt(Ticks position) const; // whether a transition region without a length lies at that position
+    // Whether the region has a destination and its conditions are met.
     bool mayFire(const TransitionRegion &region) const;
-    // Returns `from` if the destination marker is missing.
+    // Returns the position to which the region jumps from the position `from`. Returns `from` if the destination marker
+    // is missing.
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const;
+    // For a relative jump: returns the distance from the destination marker to the position where the cursor arrives.
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
-    const NamedMarker *findMarkerContaining(Ticks position) const;
+    const NamedMarker *findMarkerContaining(Ticks position) const; // null if the position lies in no marker's span
     // Prepares the start of an instrument whose clip the timeline enters at `position`.
     Scheduler schedulerFor(const TriggerRecord &clip, Ticks position, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
@@ -201,33 +215,37 @@ private:
     // Schedules the instruments of the event's own timeline, and their crossfades.
     ZIRK_RESULT scheduleAllInstruments(const TimelineAnchor &anchor, const TickWindow &window, bool entersMidClip,
                                        TimelineSlot slot);
+    // Stops the instruments of these clips at that clock.
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &clips, ClockTime clock, bool isTimeLocked,
                                 TimelineSlot slot);
-    struct Splice // where an instrument begins a sound or nested event again, or continues it in its middle
+    // A start of an instrument. If another instrument with the same content is cut off at the same clock, the two
+    // crossfade.
+    struct Splice
     {
-        ZIRK_GUID content; // the sound or event
-        ClockTime clock;
-        Ticks offset; // distance from the beginning of the sound or event
-        const InstrumentModel *nextInstrument;
+        ZIRK_GUID content; // ID of the sound or nested event that the instrument plays
+        ClockTime clock;   // when the instrument starts
+        Ticks offset;      // where the instrument starts in the sound or event, counted from its beginning
+        const InstrumentModel *nextInstrument; // the instrument that starts
         bool operator==(const Splice &) const = default;
     };
     ZIRK_RESULT addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                           DynamicArray<Splice> &splices);
     ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
+    // Stops the instruments that don't continue to play after a jump from the anchor's position to `destination`.
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
     struct Lead // the part of the source or destination that is heard during a transition
     {
-        Ticks base = 0;   // where this part begins, or where its last jump has led
-        Ticks offset = 0; // scheduled so far, counted from `base`
-        bool hasJumped = false;
+        Ticks base = 0;         // where this part begins; after a jump within this part: the destination of that jump
+        Ticks offset = 0;       // how much is scheduled already, counted from `base`
+        bool hasJumped = false; // the last scheduled segment ended with a jump
         enum : uint8_t
         {
             Ahead, // not scheduled yet
-            Heard,
-            Over
+            Heard, // its scheduling has begun
+            Over   // its end is scheduled, too
         } state = Ahead;
         Ticks position() const { return addTicks(base, offset); }
     };
@@ -251,11 +269,14 @@ private:
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool entersMidClip);
+    // Stops the instruments of the source where the lead-in ends.
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     // Removes the transition that is being scheduled, and stops its instruments at that clock.
     ZIRK_RESULT clearTransition(ClockTime clock);
     // Called when the cursor leaves a transition. Ends the transition's fades.
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
+    // A transition fades instruments in and out along curves. Sets their gains for that position on the transition's
+    // timeline. `endClock`: when the transition ends, or UINT64_MAX if this is not scheduled yet.
     ZIRK_RESULT refreshFades(const CursorRecord &record, Ticks position, ClockTime endClock);
     ZIRK_RESULT refreshAllFades();
 
@@ -263,20 +284,25 @@ private:
     const SustainPoint *nextSustainPoint(const TickWindow &window) const;
     // Each sustain point that the timeline passes in the window uses up one key-off.
     void updateKeyOffCounter(const TickWindow &window);
+    // Schedules a halt at that sustain point.
     ZIRK_RESULT haltAt(const SustainPoint &point, const TimelineAnchor &anchor);
     ZIRK_RESULT cancelSustain(ClockTime horizon); // leaves the halt
     // Does the work of seekTo and cancelSustain.
     ZIRK_RESULT seekToImpl(Ticks position, ClockTime horizon, bool leavesHalt);
 
     // --- Live update.
-    ZIRK_RESULT hotswapHalt(ClockTime horizon);
+    ZIRK_RESULT hotswapHalt(ClockTime horizon); // ends a halt that the new model no longer asks for
+    // Ends a transition that the new model doesn't allow.
     ZIRK_RESULT hotswapTransition(ClockTime horizon);
+    // If a region was still ahead, and now lies before the cursor: seeks back into the region.
     ZIRK_RESULT hotswapRegions(const TimelineModel &oldModel, ClockTime horizon);
+    // Corrects the instruments of all clips that were added or changed.
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
                                    const DynamicArray<TriggerRecord> &clips, bool isTimeLocked);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
+    // Starts the instrument of a clip at that position. Also schedules its end, if the end lies in scheduledWindow.
     ZIRK_RESULT enterClip(const TriggerRecord &clip, Ticks position, bool isTimeLocked);
     TickWindow scheduledWindow() const; // the part that is scheduled, but not heard yet
 
@@ -284,7 +310,7 @@ private:
     void scheduleMarkerCallbacks(const TickWindow &window, const TimelineAnchor &anchor);
     void scheduleBeats(const TickWindow &window, const TimelineAnchor &anchor);
     void addMarkerRecord(const MarkerRecord &record);
-    ZIRK_RESULT fireMarker(const MarkerRecord &record);
+    ZIRK_RESULT fireMarker(const MarkerRecord &record); // calls the host's callback
 
     PlaybackCore &mCore;
     EventContext &mEvent;
@@ -294,22 +320,23 @@ private:
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 
     Arrival mArrival = Arrival::Start;
-    ClockTime mLastUpdateClock = 0;
-    Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
+    ClockTime mLastUpdateClock = 0; // the event's clock in the last update
+    Ticks mLastSchedulePoint = 0;   // instruments are scheduled up to here
     Ticks mCursor = 0;
-    Ticks mTransitionCursor = 0; // position on the transition's own timeline
-    Relaxed<Ticks> mPublishedPosition;
+    Ticks mTransitionCursor = 0;       // position on the transition's own timeline
+    Relaxed<Ticks> mPublishedPosition; // what currentPosition returns: the cursor, or the target of a seek
 
     CursorRecord mCurrentRecord;         // the record that the cursor follows now
     TimelineAnchor mPendingSeek;         // the latest seek, until it is heard; clock 0: none
     ClockTime mSeekHeardClock = 0;       // clock until which the old position is still heard
     DynamicArray<CursorRecord> mRecords; // records that the cursor has not reached yet
-    // The section that is heard now, and those to come. Each is heard from its clock on, also during transitions.
+    // The section that is heard now, and the scheduled ones after it. Each is heard from its clock on, also during
+    // transitions.
     DynamicArray<TimelineAnchor> mSections;
     bool mHasNewGrid = false; // the musical grid has moved: instruments that wait for a grid point must be moved, too
-    DynamicArray<MarkerRecord> mMarkers; // callbacks to come
+    DynamicArray<MarkerRecord> mMarkers; // callbacks for positions that the cursor has not reached yet
     Map<ZIRK_GUID, bool> mFailedRolls;   // regions whose random roll has failed, until the cursor leaves them
-    int mTempoMarker = -1;               // index of the marker that the next beats belong to; -1: to be found
-    int mUnusedKeyOffs = 0;              // each of them lets the timeline pass one halt
-    TransitionPlan mTransitionPlan;      // the transition that is being scheduled
+    int mTempoMarker = -1;          // index of the tempo marker to which the next beats belong; -1: must be searched
+    int mUnusedKeyOffs = 0;         // each of them lets the timeline pass one sustain point
+    TransitionPlan mTransitionPlan; // the transition that is being scheduled
 };

@@ -1,6 +1,6 @@
 // Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
-// scheduled but not heard yet are corrected here. All that comes later is scheduled from the new model by the next
-// updates. The span of the timeline in which an instrument plays is its clip.
+// scheduled but not heard yet are corrected here. The next updates schedule everything later from the new model. The
+// span of the timeline in which an instrument plays is its clip.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -79,7 +79,7 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
     return seekToImpl(record.position, horizon, false);
 }
 
-// If a region has been moved to a place before the cursor, it would never fire. So the cursor goes back into the
+// A region that has been moved to a position before the cursor would never fire. So the cursor moves back into the
 // region.
 ZIRK_RESULT TimelineInstance::hotswapRegions(const TimelineModel &oldModel, ClockTime horizon)
 {
@@ -116,7 +116,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
         const auto isSameInstrument = [&](const TriggerRecord &oldClip)
         { return oldClip.instrument == clip.instrument; };
         const auto old = std::find_if(oldClips.begin(), oldClips.end(), isSameInstrument);
-        const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0};
+        const TriggerRecord noClip = {clip.instrument, UINT32_MAX, 0}; // for an instrument that was added
         const TriggerRecord &oldClip = old == oldClips.end() ? noClip : *old;
         if (oldClip.start != clip.start || oldClip.length != clip.length)
             result.note(isTimeLocked ? moveTimeLockedClip(oldClip, clip) : moveTriggeredClip(oldClip, clip));
@@ -165,7 +165,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLockedClip(const TriggerRecord &oldClip, c
     return ZIRK_OK;
 }
 
-// A triggered sound plays on if the timeline is still in its clip.
+// A triggered instrument continues to play if the timeline is still in its clip.
 ZIRK_RESULT TimelineInstance::moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip)
 {
     const TickWindow window = scheduledWindow();

@@ -1,12 +1,12 @@
-// Callbacks for markers and beats. They are found when the timeline is scheduled, and fired when the cursor reaches
-// them.
+// Callbacks for markers and beats. Their positions are found when the timeline is scheduled. The host is called when
+// the cursor reaches these positions.
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "zirk_quorin_common.h"
 
 #include <cmath>
 
-// Beats of nested events have a callback type of their own, which names the event.
+// Beats of nested events have a callback type of their own, whose record also contains the ID of the nested event.
 static uint32_t beatType(EventContext &event)
 {
     return event.parentEvent() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;

@@ -1,4 +1,5 @@
-// The state of one scheduling pass, which runs from the end of the last pass to the horizon.
+// The state of one scheduling pass. A pass schedules the timeline from the position where the last pass ended up to the
+// horizon: the clock up to which everything must be scheduled now.
 #pragma once
 #include "instrument/timeline.h"
 
@@ -9,8 +10,8 @@ struct TimelineInstance::Pass
     Ticks ticksLeft = 0;   // distance from `start` to the horizon
     // Limits, so that neither one badly made timeline nor thousands of timelines together can block the update thread.
     int &jumpsOfAllTimelines; // number of jumps in this update
-    int instantJumps = 0;     // jumps that took no time
-    int jumps = 0;
+    int instantJumps = 0;     // jumps of this pass that began exactly where the previous jump had led
+    int jumps = 0;            // all other jumps of this pass
     static constexpr int kMaxJumpsOfAllTimelines = 4096;
     static constexpr int kMaxInstantJumps = 101;
     static constexpr int kMaxJumps = 31;

@@ -1,4 +1,4 @@
-// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon: the
+// Scheduling. Each pass continues where the last one has ended, and schedules everything up to the horizon: first the
 // instruments up to the next jump or halt, then those after the jump, and so on. A transition region fires when the
 // timeline jumps from the region to its destination. The span of the timeline in which an instrument plays is its clip.
 #include "instrument/instrument.h"
@@ -16,12 +16,12 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         return ZIRK_OK;
     setArrival(arrival);
     const CursorRecord latest = latestRecord();
-    // The timeline has just come to this position by a start, by a seek or from a halt.
+    // The timeline has just arrived at this position by a start, a seek or the end of a halt.
     const bool hasJustArrived = arrival == Arrival::Start || arrival == Arrival::Seek || arrival == Arrival::HaltEnd;
     Pass pass = {.anchor = latest, .start = latest.position, .jumpsOfAllTimelines = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
     if (hasJustArrived)
-        end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
+        end = std::max(end, addTicks(pass.start, 1)); // instruments at the start position begin whatever the horizon is
     else if (mTransitionPlan.region)
         pass.start = addTicks(pass.start, mTransitionPlan.scheduledUpTo);
     else
@@ -51,7 +51,9 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
 ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
 {
     TickWindow window = pass.window();
-    if (hasJumpAt(window.end)) // a jump at the end of the window is decided now, together with regions that begin there
+    // A region without a length may fire exactly at the end of the window. So regions that begin at the same position
+    // must be decided in this pass, too.
+    if (hasJumpAt(window.end))
         window.end = addTicks(window.end, 1);
     const Jump next = getNextLogicMarker(window, mArrival == Arrival::HaltEnd || mArrival == Arrival::LeadOut);
     const Ticks end = std::min(window.end, next.position);
@@ -148,7 +150,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 
 Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
 {
-    constexpr int kMaxJumps = 100; // a position after so many jumps isn't worth the search
+    constexpr int kMaxJumps = 100; // a limit, so that this search can't take too long
     Ticks position = 0, ticksToPlayAtLastJump = 0;
     const TransitionRegion *lastRegion = nullptr;
     for (int i = 0; i < kMaxJumps && ticksToPlay > 0; ++i)
@@ -161,7 +163,7 @@ Ticks TimelineInstance::positionAfterPlaying(Ticks ticksToPlay)
         const TransitionTimeline &transition = next.region->mTimeline;
         ticksToPlay -= std::min(ticksToPlay, next.position - position + transition.mLength);
         position = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
-        // The same region fires again, so this is a loop: skips the repetitions that are alike.
+        // The same region fires again, so this is a loop. All its repetitions take the same time, and are skipped.
         if (std::exchange(lastRegion, next.region) == next.region && ticksToPlayAtLastJump > ticksToPlay)
             ticksToPlay %= ticksToPlayAtLastJump - ticksToPlay;
         ticksToPlayAtLastJump = ticksToPlay;
@@ -238,9 +240,9 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
-        // A region that contains the first position of a lead-in or lead-out doesn't fire there: it has just fired, or
-        // is over. If a part of the lead-in or lead-out is already scheduled, the window begins later. Then a region
-        // that begins there, or that fires on a musical grid, may still fire.
+        // At the first position of a lead-in or lead-out, no region fires. If a part of the lead-in or lead-out is
+        // already scheduled, the window begins later. At the start of such a window, a region fires only if the region
+        // begins there or fires on a musical grid. Otherwise, the previous window has already decided about the region.
         const bool mayFireAtStart =
             region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isPartlyScheduled && mayFireAtStart))
@@ -367,8 +369,9 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &clip, Ticks positi
     return scheduler;
 }
 
-// An instrument may begin in the last tick before `end`, and so on the same sample as `end`. It must begin
-// nevertheless, so it ends a sample later.
+// Returns the clock at which the instrument of a clip is stopped at the position `end`. If the clip begins in the last
+// tick before `end`, both can fall on the same sample. The instrument must begin nevertheless, so it is stopped one
+// sample later.
 static ClockTime clockOfEnd(const TriggerRecord &clip, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);
@@ -384,8 +387,8 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
     {
         const Ticks end = clip.end();
         const bool beginsInWindow = window.contains(clip.start);
-        // A relative jump may lead to the last tick before a loop. A triggered instrument isn't started for this one
-        // tick, because the loop starts it again.
+        // A relative jump may lead to the last tick of a loop. A triggered instrument isn't started for this one tick,
+        // because the loop's jump back starts the instrument again.
         const Ticks ignoredTicks = isTimeLocked ? 0 : 1;
         if (beginsInWindow ||
             (entersMidClip && clip.start <= window.start && uint64_t(window.start) + ignoredTicks < end))
@@ -415,7 +418,8 @@ ZIRK_RESULT TimelineInstance::scheduleAllInstruments(const TimelineAnchor &ancho
     return lockedResult != ZIRK_OK ? lockedResult : triggeredResult;
 }
 
-// The sound or event that an instrument plays. Another instrument may continue the same one in its middle.
+// Returns the ID of the sound or nested event that an instrument plays, or else the instrument's own ID. Two
+// instruments can have the same content.
 static ZIRK_GUID contentOf(const InstrumentModel &model)
 {
     if (const auto *waveform = modelAs<const WaveformInstrumentModel>(&model))
@@ -446,6 +450,7 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     };
     std::sort(splices.begin(), splices.end(), isEarlier);
     ZIRK_TRY(splices.resize(int(std::unique(splices.begin(), splices.end()) - splices.begin())));
+    // The transition fades the next instrument in, so the two instruments may have different levels.
     const bool isFadedByTransition = mTransitionPlan.region && !mTransitionPlan.region->mTimeline.mFadeIn.isEmpty();
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
@@ -485,8 +490,8 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return failure;
 }
 
-// Triggered instruments whose clip contains both the jump and its destination play on. An instrument whose clip ends at
-// the jump is over, and starts again if its clip contains the destination.
+// Triggered instruments whose clip contains both the jump and its destination continue to play. An instrument whose
+// clip ends at the jump is stopped, and starts again if its clip contains the destination.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
     FirstFailure failure;

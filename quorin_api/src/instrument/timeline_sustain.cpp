@@ -4,7 +4,8 @@
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
 
-// The first active sustain point in the window that has no key-off left to release it.
+// Returns the first sustain point in the window at which the timeline halts. Each unused key-off lets the timeline pass
+// one sustain point.
 const SustainPoint *TimelineInstance::nextSustainPoint(const TickWindow &window) const
 {
     int keyOffs = mUnusedKeyOffs;
@@ -63,16 +64,17 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         return ZIRK_OK;
     }
     const bool isClockStopped = mEvent.isClockStoppedInPass();
-    ClockTime seekClock = now + scheduleDelay(Change::Seek);
-    ClockTime stopClock = isClockStopped ? now : seekClock; // a paused event isn't heard at its old position again
+    ClockTime seekClock = now + scheduleDelay(Change::Seek); // when the new position is heard
+    // When the old position is no longer heard. If the event is paused, nothing more of the old position is played.
+    ClockTime stopClock = isClockStopped ? now : seekClock;
     if (leavesHalt)
     {
-        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may still lie in the future
+        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may not be reached yet
         mEvent.cancelHalt(seekClock);
     }
     else
     {
-        ZIRK_TRY(scheduleAhead(stopClock)); // the old position is heard until then
+        ZIRK_TRY(scheduleAhead(stopClock)); // the old section plays until then
         mEvent.cancelPlannedEnds(stopClock);
         ZIRK_TRY(mEvent.truncateTriggers(stopClock));
         ZIRK_TRY(mEvent.deactivateTimeLockedTriggers(stopClock, false));
@@ -82,7 +84,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     for (const TriggerRecord &clip : mModel.triggered())
         if (position < clip.start || position >= clip.end())
             ZIRK_TRY(mEvent.deactivateTriggerForTimeline(clip.instrument, stopClock, false, kMainSlot));
-    // A transition may have been scheduled to its end, and still be playing.
+    // A transition that is completely scheduled may still be playing.
     for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stopClock, false, kMainSlot));
     clearRecordsAfter(stopClock);

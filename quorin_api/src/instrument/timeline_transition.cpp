@@ -72,7 +72,8 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isPartlyScheduled = source.offset > 0});
-        // A jump at the very end of the pass counts now, because the next pass begins after it.
+        // A jump exactly at the end of this pass is taken now, because the next pass could miss
+        // that jump.
         if (const Ticks ticksToJump = jump.position - from;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
             next = {ticksToJump, jump.region};
@@ -104,7 +105,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
         ZIRK_TRY(stopLeadIn(record));
     const auto endFade = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(forEachInstrument(mEvent, endFade)); // instruments that start after the transition are not faded by it
+    ZIRK_TRY(forEachInstrument(mEvent, endFade)); // the transition doesn't fade instruments that start after it
     const Lead &destination = mTransitionPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(crossfadeInto(destination.position(), end.clock));
@@ -138,7 +139,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionSegment(const TransitionSegment 
         if (beginsLeadOut)
         {
             failure.note(addSection(segmentStart.jumpedTo(destination.position())));
-            // The source may end on the same clock.
+            // The lead-in may end on the same clock. Its instruments then crossfade to those of the destination.
             failure.note(crossfadeInto(destination.position(), segmentStart.clock));
         }
         failure.note(
@@ -163,7 +164,8 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &seg
     const TimelineAnchor anchor = segmentStart.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
     const ZIRK_RESULT result = length > 0 ? scheduleAllInstruments(anchor, window, entersMidClip, slot) : ZIRK_OK;
-    mTempoMarker = -1; // source and destination alternate here, so the tempo marker must be searched again
+    // This function is called for the source and the destination in turn. So the tempo marker must be searched again.
+    mTempoMarker = -1;
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
     lead.hasJumped = jump;
@@ -209,7 +211,7 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
 }
 
 // Instruments that the transition has faded out stay silent. All others that were playing when the transition began
-// play on.
+// continue to play.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)

@@ -1,6 +1,6 @@
 // Decides when an event plays one of its instruments. A TriggerState knows whether the timeline is in the instrument's
-// clip, whether the instrument's conditions are met, and which instances are playing. At a sustain point, the timeline
-// halts until a key-off.
+// clip, whether the instrument's conditions are met, and which instances are playing. A halt is a stop of the timeline
+// at a sustain point, until a key-off.
 #pragma once
 #include "container/intrusivelist.h"
 #include "instrument/eventcontext.h"
@@ -26,8 +26,8 @@ struct TriggerState : ListNode<TriggerState>
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
-    // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until it leaves the
-    // clip. All times are on the event's clock.
+    // One visit of the timeline to the instrument's clip: from when the cursor enters the clip until the cursor leaves
+    // the clip. All times are on the event's clock.
     struct Visit
     {
         static constexpr ClockTime kEndUnknown = UINT64_MAX; // the value of `end` while no end is scheduled
@@ -35,13 +35,15 @@ struct TriggerState : ListNode<TriggerState>
         // When the cursor would have passed the start of the clip, if it had not entered the clip in the middle. Can be
         // below 0.
         int64_t clipStart = 0;
-        // The timeline has halted in the clip after the instrument had ended. So the instrument doesn't start again
-        // when the halt is over.
+        // The timeline has halted in the clip when the instrument had already ended. So the instrument doesn't start
+        // again when the halt is over.
         bool wasOverAtHalt = false;
         // The timeline has halted in the clip while the instrument was playing. So the instrument continues after the
         // halt, whatever its probability is.
         bool wasPlayingAtHalt = false;
-        ClockTime remainingDelay = 0; // the rest of the instrument's start delay, which continues after the halt
+        // How much of the instrument's start delay was left at the halt, in clocks. The rest of the delay passes after
+        // the halt.
+        ClockTime remainingDelay = 0;
     };
     // During a transition an instrument can be active twice: in the section that the timeline leaves (kSourceSlot), and
     // in the one that plays next (kMainSlot). Each Slot is the state of one of them.
@@ -50,11 +52,14 @@ struct TriggerState : ListNode<TriggerState>
         // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit may not
         // be over yet.
         Visit visit, previous;
-        bool wasStoppedByConditions = false; // during the latest visit
+        bool wasStoppedByConditions = false; // the instrument was stopped during the latest visit
         ClockTime movedAt = 0;               // in kSourceSlot: when the transition moved this state here from kMainSlot
+        // Whether the timeline is in the clip, and no end of the visit is scheduled yet.
         bool isActive() const { return visit.end == Visit::kEndUnknown; }
+        // Whether one of the two visits ends after that clock.
         bool lastsBeyond(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };
     Slot slots[2]; // indexed by TimelineSlot
+    // Whether the instrument is active in at least one of the two sections.
     bool isActive() const { return slots[kMainSlot].isActive() || slots[kSourceSlot].isActive(); }
 };
