@@ -74,11 +74,11 @@ void RadixTree::validate(BankStream &s) const
         s.check(leaf < nodeCount, "leaf < nodeCount()");
 }
 
-const RadixTree::Node *RadixTree::findChild(const Node &node, char prefix) const
+const RadixTree::Node *RadixTree::findChild(const Node &node, char firstCharacter) const
 {
     const Node *child = mNodes.data() + node.firstChild();
     for (const Node *end = child + node.childCount(); child != end; ++child)
-        if (char(child->keyPrefix()) == prefix)
+        if (char(child->keyPrefix()) == firstCharacter)
             return child;
     return nullptr;
 }
@@ -111,25 +111,25 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     give(id, mGuids[index]);
     // Visits the keys of the path from its end to its start.
     const uint32_t leaf = mLeafIndices[index];
-    const auto eachKey = [&](auto step)
+    const auto forEachKey = [&](auto visit)
     {
         for (uint32_t node = leaf; node != kNone; node = mParentIndices.data()[node])
-            step(keyOf(mNodes.data()[node]));
+            visit(keyOf(mNodes.data()[node]));
     };
     int length = 0;
-    eachKey([&](const char *key) { length += int(std::strlen(key)); });
+    forEachKey([&](const char *key) { length += int(std::strlen(key)); });
     give(retrieved, length + 1);
     if (size <= 0)
         return ZIRK_OK;
-    int end = length;
+    int keyEnd = length;
     const int copiedLength = std::min(length, size - 1);
-    eachKey(
+    forEachKey(
         [&](const char *key)
         {
             const int keyLength = int(std::strlen(key));
-            end -= keyLength;
-            if (end < copiedLength)
-                std::memcpy(buffer + end, key, size_t(std::min(keyLength, copiedLength - end)));
+            keyEnd -= keyLength;
+            if (keyEnd < copiedLength)
+                std::memcpy(buffer + keyEnd, key, size_t(std::min(keyLength, copiedLength - keyEnd)));
         });
     buffer[copiedLength < length ? ZIRK_wholeCharacters(buffer, copiedLength) : copiedLength] = 0;
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;

@@ -37,7 +37,7 @@ private:
 
     void validate(BankStream &s) const;
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
-    const Node *findChild(const Node &node, char prefix) const;
+    const Node *findChild(const Node &node, char firstCharacter) const;
 
     DynamicArray<Node> mNodes;            // the root first. All children of a node lie side by side
     DynamicArray<ZIRK_GUID> mGuids;       // sorted by the values of their fields

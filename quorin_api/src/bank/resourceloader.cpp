@@ -13,7 +13,7 @@ ResourceLoader::~ResourceLoader()
 {
     ZIRK_CHECK_TEXT(mUsedBytes == 0, "mMemoryCurrentUsed == 0");
     ZIRK_CHECK_TEXT(mIdleBytes == 0, "mMemoryCurrentIdle == 0");
-    for (ZIRK_OS_SEMAPHORE *semaphore : {mWakeSignal, mBatchDone})
+    for (ZIRK_OS_SEMAPHORE *semaphore : {mWakeSignal, mBatchDoneSignal})
         if (semaphore)
             ZIRK_OS_Semaphore_Free(semaphore);
 }
@@ -30,7 +30,7 @@ ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader,
     SystemI *owner;
     ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
-    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDone));
+    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDoneSignal));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin sample load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE,
                                 false, 1, owner, false));
     mIsAsynchronous = true;
@@ -225,7 +225,7 @@ ZIRK_RESULT ResourceLoader::waitForBatch(CritScope &lock)
 {
     mIsBatchAwaited = true;
     lock.leave();
-    return ZIRK_OS_Semaphore_Wait(mBatchDone);
+    return ZIRK_OS_Semaphore_Wait(mBatchDoneSignal);
 }
 
 ZIRK_RESULT ResourceLoader::destroyIdleSamples(const RuntimeBankModel *bank)
@@ -303,7 +303,7 @@ bool ResourceLoader::loadNextBatch()
     const bool isBatchAwaited = std::exchange(mIsBatchAwaited, false);
     lock.leave();
     if (isBatchAwaited)
-        ZIRK_OS_Semaphore_Signal(mBatchDone);
+        ZIRK_OS_Semaphore_Signal(mBatchDoneSignal);
     return true;
 }
 

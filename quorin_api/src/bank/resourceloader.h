@@ -66,7 +66,7 @@ private:
     Thread mThread;
     std::atomic<bool> mIsStopping = false;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr;
-    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled when a batch is done, if mIsBatchAwaited
+    ZIRK_OS_SEMAPHORE *mBatchDoneSignal = nullptr; // signalled when a batch is done, if mIsBatchAwaited
 
     OwnedCrit mLock; // guards the fields below. Must not be held while a file or sound is opened
     IntrusiveList<SampleInstance, InLoader> mNewRequests; // requests since the last update

@@ -119,7 +119,7 @@ void RuntimeBankModel::readTables(BankStream &s)
 
 void RuntimeBankModel::readLiveUpdate(BankStream &s)
 {
-    const bool isLive = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
+    const bool hasLiveUpdateLists = isLiveUpdateBank() && mBankFlags & HasLiveUpdate;
     const auto readChunk = [&](uint32_t firstVersion, const char *id, bool isWanted, auto &...lists)
     {
         if (s.mVersion < firstVersion)
@@ -129,8 +129,8 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
             s.serialize(lists...);
     };
     readChunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
-    readChunk(93, "DEL ", isLive, mDeleted);
-    readChunk(95, "MUTE", isLive, mMutedBuses, mUnmutedBuses);
+    readChunk(93, "DEL ", hasLiveUpdateLists, mDeletedModels);
+    readChunk(95, "MUTE", hasLiveUpdateLists, mMutedBuses, mUnmutedBuses);
     // The next chunk isn't read. It lists the playing objects that should change with the live update, but here all do.
     if (s.mVersion < 120)
         return;

@@ -63,7 +63,7 @@ public:
 
     // For live update.
     DynamicArray<ModelHash> mHashes;                    // in the order of their IDs
-    DynamicArray<ModelRecord> mDeleted;                 // models that the author has deleted
+    DynamicArray<ModelRecord> mDeletedModels;           // models that the author has deleted
     DynamicArray<ZIRK_GUID> mMutedBuses, mUnmutedBuses; // buses that the author has muted or unmuted in the tool
     ZIRK_GUID mPlatformInfo = {};                       // the platform for which the bank was built; zero if unknown
 

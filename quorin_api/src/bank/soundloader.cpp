@@ -81,12 +81,12 @@ static bool canReleaseWithoutWaiting(ZIRK::Sound *sound)
     return !isReading && (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR);
 }
 
-bool SoundLoader::isOpening() const
+bool SoundLoader::isOpeningReleasedSound() const
 {
-    for (const PostponedRelease &pending : mPostponedReleases)
+    for (const PostponedRelease &postponed : mPostponedReleases)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-        pending.sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        postponed.sound->getOpenState(&state, nullptr, nullptr, nullptr);
         if (state == ZIRK_OPENSTATE_LOADING)
             return true;
     }

@@ -21,7 +21,8 @@ public:
     // Carries out postponed releases. If a thread still reads a sound's file, the release stays postponed. With
     // `force`, waits for the thread instead.
     ZIRK_RESULT releasePendingSounds(bool force);
-    bool isOpening() const; // whether a sound with a postponed release is still being opened, and so needs its bank
+    bool isOpeningReleasedSound()
+        const; // whether a sound with a postponed release is still being opened, and so needs its bank
     // The total number of releases that were ever postponed, and whether the first `count` of them are done.
     uint32_t postponedCount() const { return mPostponedCount; }
     bool areReleasesDone(uint32_t count) const

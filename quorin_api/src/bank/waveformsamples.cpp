@@ -85,8 +85,8 @@ bool SampleInstance::canSurviveBankUnload() const
 bool SampleInstance::copyDataIfPlaying() const
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&mOwner);
-    SoundI *played;
-    return SoundI::validate(sound(), &played, nullptr) == ZIRK_OK && played->mNumPlaying &&
+    SoundI *soundObject;
+    return SoundI::validate(sound(), &soundObject, nullptr) == ZIRK_OK && soundObject->mNumPlaying &&
            mOwner.mLoader.mSoundLoader->copyBankData(mSound) == ZIRK_OK;
 }
 
@@ -116,7 +116,7 @@ void WaveformSamples::clearModel()
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
-    SampleInstance *other = nullptr;
+    SampleInstance *sampleOfOtherBank = nullptr;
     for (SampleInstance *sample : mSamples)
     {
         const LoadState state = sample->mState;
@@ -124,10 +124,10 @@ SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSo
             continue;
         if (!*source || sample->mBankTag == getSourceBankTag(**source))
             return sample;
-        if (!other && sample->canSurviveBankUnload())
-            other = sample;
+        if (!sampleOfOtherBank && sample->canSurviveBankUnload())
+            sampleOfOtherBank = sample;
     }
-    return other;
+    return sampleOfOtherBank;
 }
 
 ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sample)
@@ -143,7 +143,7 @@ ZIRK_RESULT WaveformSamples::loadSampleData(BankTag bank, SampleInstance **sampl
     return ZIRK_OK;
 }
 
-SampleInstance *WaveformSamples::getRequestedSample(BankTag bank)
+SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);

@@ -85,7 +85,7 @@ public:
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
     // Like loadSampleData, but never starts the first load: returns null if nobody has requested the data before. For
     // instruments, which only play data that their event has requested.
-    SampleInstance *getRequestedSample(BankTag bank);
+    SampleInstance *acquireRequestedSample(BankTag bank);
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;

@@ -405,7 +405,7 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 
 bool Manager::isBeingRead(const RuntimeBankModel &bank) const
 {
-    return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
+    return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpeningReleasedSound() ||
            mEngine->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 

@@ -147,7 +147,7 @@ static constexpr TypeSet kOneTimeDeletions = {ModelType::OutputPort, ModelType::
 
 ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 {
-    for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
+    for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
         if (kRememberedDeletions.has(record.type))
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
@@ -163,7 +163,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
 ZIRK_RESULT Manager::removeDeletedModels(const RuntimeBankModel &bank)
 {
     FirstFailure result;
-    for (const RuntimeBankModel::ModelRecord &record : bank.mDeleted)
+    for (const RuntimeBankModel::ModelRecord &record : bank.mDeletedModels)
     {
         const bool isDeleted = kRememberedDeletions.has(record.type) || kOneTimeDeletions.has(record.type);
         ModelBase *model = isDeleted ? mModels.find({record.type}, record.id) : nullptr;

@@ -105,7 +105,8 @@ public:
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
         const bool isLoaded = model && model->mInstance;
-        replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->getRequestedSample(bank) : nullptr);
+        replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->acquireRequestedSample(bank)
+                               : nullptr);
         return ZIRK_OK;
     }
     ZIRK_RESULT isReady(bool *ready) override
