@@ -96,7 +96,7 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
-// Processes requests until one bank is loaded. Unloads don't end the loop, so that the next load needn't wait for
+// Does nothing if the loader has a thread. Unload requests don't end the loop, so that the next load needn't wait for
 // another update: a game often unloads the banks of one level and then loads those of the next.
 void BankLoader::update()
 {
@@ -150,7 +150,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Reads the bank's version, the oldest version of this library that can read the bank, and the models.
+// Reads the format version of the bank, the oldest format version with which the bank is compatible, and the models.
 static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint32_t size)
 {
     BankStream s(file, size, 12);

@@ -1,5 +1,5 @@
-// Reads the models of banks from their files, on a thread of its own or in the update pass. The requests are processed
-// in their order. When a request is done, popResult returns it.
+// Reads the models of banks from their files, on a thread of its own or in the update pass. The requests (in some
+// names: entries) are processed in their order. When a request is done, popResult returns it.
 #pragma once
 #include "bank/runtimebank.h"
 #include "runtime/os.h"
@@ -24,13 +24,14 @@ class BankLoader
 {
 public:
     ~BankLoader();
-    ZIRK_RESULT init(ZIRK::System *system, bool asynchronous);
+    ZIRK_RESULT init(ZIRK::System *system, bool asynchronous); // `asynchronous`: reads banks on a thread of its own
     bool isInitialized() const { return mSystem; }
-    // Waits for all queued requests, or cancels them if `mayWait` is false. popResult still returns them afterwards.
+    // Ends the thread, after all queued requests are done. If `mayWait` is false, the loads among them are cancelled.
+    // popResult still returns the requests afterwards.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // Until popResult returns the request, only the loader may use the bank. A load that an Unload request cancels ends
-    // with ZIRK_ERR_NOT_YET_READY.
+    // Queues a request: behind all others, or before them with `atFront`. Until popResult returns the request, only the
+    // loader may use the bank. If an Unload request cancels a load, the result of the load is ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &request, bool atFront = false);
     // Returns the next request that is done, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT popResult(BankLoadEntry *request);
@@ -45,23 +46,23 @@ public:
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:
-    struct Request : BankLoadEntry, ListNode<Request>
+    struct Request : BankLoadEntry, ListNode<Request> // a request in one of the lists below
     {
     };
     static ZIRK_RESULT threadLoop(void *loader);
-    bool processNextEntry(); // processes the next request; returns false if it is Quit
-    ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file);
+    bool processNextEntry();                                 // processes the next request; returns false if it is Quit
+    ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file); // sets mFile and mBankBeingRead
 
     ZIRK::System *mSystem = nullptr;
-    bool mIsAsynchronous = false;
-    OwnedCrit mLock;       // guards the next five fields, and each bank's mIsLoadCancelled
-    File *mFile = nullptr; // the file that is being read
+    bool mIsAsynchronous = false; // whether the loader has a thread
+    OwnedCrit mLock;              // guards the next five fields, and each bank's mIsLoadCancelled
+    File *mFile = nullptr;        // the file that is being read; null if there is none
     const RuntimeBankModel *mBankBeingRead = nullptr;
-    bool mIsCancellingAll = false; // release() has cancelled all requests
-    IntrusiveList<Request> mRequests, mResults;
-    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // signalled once for each request
-    Request mQuit;                            // the request that ends the thread
-    std::atomic<int> mPendingCount = 0;       // requests whose results aren't handled yet
-    std::atomic<int> mUnfinishedCount = 0;    // requests that aren't done yet
+    bool mIsCancellingAll = false;              // release() has cancelled all requests
+    IntrusiveList<Request> mRequests, mResults; // requests that wait, and requests that are done
+    ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr;   // signalled once for each request
+    Request mQuit;                              // the request that ends the thread
+    std::atomic<int> mPendingCount = 0;         // requests whose results aren't handled yet
+    std::atomic<int> mUnfinishedCount = 0;      // requests that aren't done yet
     Thread mThread;
 };

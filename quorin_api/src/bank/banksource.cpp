@@ -25,8 +25,8 @@ void BankSource::freeCopies()
 }
 
 // The host's file callbacks, with the bank's copy of their user data. A stream may continue to read after the bank was
-// unloaded. So the copy is freed only when the bank is unloaded and all files are closed: the bank and each open file
-// count as one reference.
+// unloaded. So the copy is freed when the bank is unloaded and all files are closed: the bank has one reference, and
+// each open file has one.
 class BankFile::Callbacks
 {
 public:

@@ -1,5 +1,6 @@
-// The file of a bank. It may be on disk, in memory, or behind callbacks of the host. The bank loader reads the models
-// from it. The file also contains sample banks (in names: sound banks), from which sounds read their samples later.
+// The file of a bank. It may be on disk or in memory, or callbacks of the host may read it. The file contains the
+// bank's models, which the bank loader reads, and sample banks (in names: sound banks), from which sounds read their
+// samples later.
 #pragma once
 #include "container/string.h"
 #include "model/waveform.h"
@@ -38,8 +39,8 @@ struct BankSource
         ZIRK_FILE_SEEK_CALLBACK seek;
     } custom = {};
 
-    // These make the copies that a bank will own. They return null if there is not enough memory. If the load fails
-    // before a bank owns the copy, call freeCopies().
+    // copyMemory and copyUserData copy data of the host for a bank, which will own the copy. They return null if there
+    // is not enough memory. If the load fails before a bank owns the copy, call freeCopies().
     static void *copyMemory(const void *memory, uint32_t length);
     static void *copyUserData(const void *userData, int length);
     void freeCopies();
@@ -67,14 +68,14 @@ class BankFile
 public:
     // Who opens a sound. When createSound opens the first sound of a sample bank, it also returns the sample bank's ID
     // (samplebankguid). With that ID, further sounds open faster. Each opener has its own copy of the ID, because
-    // openers run on different threads. Host has no copy: the host's sounds may still be opening when the bank is
-    // unloaded, and would then write the ID into freed memory.
+    // openers run on different threads. Host has no copy: a sound of the host may still be opening when the bank is
+    // unloaded, and createSound would then write the ID into freed memory.
     enum Opener
     {
-        SampleThread,
-        Streams,
-        Host,
-        OpenerCount = Host
+        SampleThread,      // the ResourceLoader opens the sound, to load its samples
+        Streams,           // the event runtime opens a stream
+        Host,              // the host opens the sound with the arguments that the runtime has returned
+        OpenerCount = Host // the number of openers that have a copy of the ID
     };
 
     BankFile() = default;
@@ -86,28 +87,30 @@ public:
     ZIRK_RESULT setSource(const BankSource &source, const char *encryptionKey);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
-    // The host may also play sounds of the bank itself. This is the address of the memory or user data from which these
-    // sounds are read, or null. The engine can find them by this address.
+    // Returns the address of the memory that contains the bank, or of the user data of the callbacks that read it; null
+    // for a bank on disk. By this address, the engine finds the sounds of the bank that the host itself has opened
+    // (SystemI::isOpeningFrom).
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // These two do the same as openFile above in two steps, so that another thread can cancel the second step.
+    // createFile and this openFile do the same as openFile above in two steps, so that another thread can cancel the
+    // second step.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
-    // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, unless the
-    // host opens the sound. `file` is null or an open file of the bank. The sound then reads from that file instead of
-    // opening its own, so the file must stay open as long as the sound reads.
+    // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, except if
+    // `opener` is Host. `file` is null or an open file of the bank, from which the
+    // sound then reads instead of opening the file again. So `file` must stay open as long as the sound reads.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                              Opener opener, SoundInfo *info) const;
 
-    void serializeOffsets(BankStream &s);
+    void serializeOffsets(BankStream &s); // reads where the sample banks are in the file
 
 private:
     class Callbacks;
-    void setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const;
+    void setFileCallbacks(ZIRK_CREATESOUNDEXINFO *info) const; // lets a sound read through the host's callbacks
 
     BankSource mSource;
-    String mPath;
+    String mPath;                                   // copy of the host's path; empty unless the bank is on disk
     Callbacks *mCallbacks = nullptr;                // null unless the bank owns a copy of the host's user data
     const char *mEncryptionKey = nullptr;           // key of the sample banks; null if they are not encrypted
     DynamicArray<SoundBankOffset> mOffsets;         // positions of the sample banks

@@ -34,7 +34,7 @@ void RadixTree::serialize(BankStream &s)
     validate(s);
 }
 
-// Checks that all children come after their parents, so that every search ends, and that no text exceeds the blob.
+// Checks that all children come after their parents, so that every search ends, and that all keys are in mStringBlob.
 void RadixTree::validate(BankStream &s) const
 {
     const uint32_t nodeCount = uint32_t(mNodes.count());
@@ -96,7 +96,8 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
         for (const char *key = keyOf(*node) + 1; *key; ++key, ++path)
             ZIRK_REQUIRE(ZIRK_tolower(*key) == ZIRK_tolower(*path), ZIRK_ERR_NOT_FOUND);
     }
-    if (!node->isLeaf()) // if longer paths begin with this one, the leaf of this path is a child without a key
+    // If longer paths begin with this path, the path itself ends in a leaf without a key, which is a child of `node`.
+    if (!node->isLeaf())
         node = findChild(*node, 0);
     ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(node->isLeaf(), "currentNode->isLeaf()", ZIRK_ERR_INTERNAL_FAULT);
@@ -109,7 +110,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
                      ZIRK_ERR_BAD_ARGUMENT);
     give(id, mGuids[index]);
-    // Visits the keys of the path from its end to its start.
+    // Calls `visit` for each key of the path, from the last key to the first.
     const uint32_t leaf = mLeafIndices[index];
     const auto forEachKey = [&](auto visit)
     {
@@ -121,7 +122,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     give(retrieved, length + 1);
     if (size <= 0)
         return ZIRK_OK;
-    int keyEnd = length;
+    int keyEnd = length; // where the next key ends in the path
     const int copiedLength = std::min(length, size - 1);
     forEachKey(
         [&](const char *key)
@@ -135,7 +136,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     return copiedLength < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
-// The order of mGuids: by the values of the fields. Models are sorted by the bytes of their IDs instead.
+// The order of mGuids. IDs are compared field by field here. In other lists of a bank, they are compared byte by byte.
 static bool isLessByFields(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     if (a.Data1 != b.Data1)

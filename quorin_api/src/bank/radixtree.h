@@ -10,38 +10,40 @@ class RadixTree
 public:
     // Returns ZIRK_ERR_NOT_FOUND if there is no such path.
     ZIRK_RESULT find(const char *path, ZIRK_GUID *id) const;
-    // Returns the ID and the path with this index. `retrieved` receives the length of the path with its terminator. If
-    // `size` is 0, the path itself isn't written; if the buffer is too small, the result is ZIRK_ERR_TEXT_CUT. `id` and
-    // `retrieved` may be null.
+    // Returns the ID and the path with this index (0 to guidCount() - 1). `size` is the size of `buffer` in bytes. If
+    // it is 0, the path isn't written. If the path doesn't fit, it is cut, and the result is ZIRK_ERR_TEXT_CUT.
+    // `retrieved` receives the size of the whole path with its terminator. `id` and `retrieved` may be null.
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *buffer, int size, int *retrieved) const;
+    // Returns the path of the object with this ID, like getStringInfo, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const;
-    int guidCount() const { return mGuids.count(); }
+    int guidCount() const { return mGuids.count(); } // the number of paths, each of which has an ID
 
     void serialize(BankStream &s); // rejects invalid trees
 
 private:
+    // A part of one or more paths. The text of this part is the node's key.
     struct Node
     {
-        uint32_t key;       // bits 0-23: offset of its text in mStringBlob, 24-31: its first character in lower case
-        uint32_t childInfo; // bits 0-23: the first child, 24-31: the number of children. In a leaf: the index of its ID
+        uint32_t key;       // bits 0-23: offset of the key in mStringBlob, 24-31: its first character in lower case
+        uint32_t childInfo; // bits 0-23: index of the first child, 24-31: the number of children
 
         uint32_t keyOffset() const { return key & 0xFFFFFF; }
-        uint32_t keyPrefix() const { return key >> 24; }
-        uint32_t firstChild() const { return childInfo & 0xFFFFFF; }
+        uint32_t keyPrefix() const { return key >> 24; } // the first character of the key; 0 if the node has no key
+        uint32_t firstChild() const { return childInfo & 0xFFFFFF; } // in a leaf: the index in mGuids of the path's ID
         uint32_t childCount() const { return childInfo >> 24; }
         bool isLeaf() const { return !childCount(); }
         bool hasKey() const { return keyOffset() != kNone; }
         void serialize(BankStream &s) { s.serialize(key, childInfo); }
     };
-    static constexpr uint32_t kNone = 0xFFFFFF;
+    static constexpr uint32_t kNone = 0xFFFFFF; // a node without a key, or the parent of the root
 
-    void validate(BankStream &s) const;
+    void validate(BankStream &s) const; // lets the stream fail if the tree is invalid
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
-    const Node *findChild(const Node &node, char firstCharacter) const;
+    const Node *findChild(const Node &node, char firstCharacter) const; // the character must be in lower case
 
     DynamicArray<Node> mNodes;            // the root first. All children of a node lie side by side
-    DynamicArray<ZIRK_GUID> mGuids;       // sorted by the values of their fields
+    DynamicArray<ZIRK_GUID> mGuids;       // the ID of each path, in the order of isLessByFields
     DynamicArray<char> mStringBlob;       // the keys of all nodes, with terminators
-    DynamicArray<Index24> mLeafIndices;   // the leaf in which the path of each ID ends
-    DynamicArray<Index24> mParentIndices; // the parent of each node
+    DynamicArray<Index24> mLeafIndices;   // for each ID in mGuids, the leaf in which its path ends
+    DynamicArray<Index24> mParentIndices; // for each node, its parent
 };

@@ -56,7 +56,7 @@ ZIRK_RESULT ResourceLoader::close()
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
 {
     const MemoryTracking::ThreadOwnerScope memoryOwner(&owner);
-    // Reuses the object of a sample that was unloaded with its bank.
+    // If the waveform has a sample for this bank already, for example one whose data was unloaded, uses that object.
     const BankTag tag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
     for (SampleInstance *each : owner.mSamples)
@@ -291,7 +291,7 @@ bool ResourceLoader::loadNextBatch()
             if (!sample)
                 break;
             mBatch.unlink(sample);
-            sample->mState = LoadState::Loading; // from now on, its WaveformSamples may be deleted
+            sample->mState = LoadState::Loading; // from now on, the update pass may delete sample->mOwner
         }
         loadData(*sample, file.get(), openResult);
     }

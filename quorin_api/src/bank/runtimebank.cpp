@@ -131,7 +131,8 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     readChunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     readChunk(93, "DEL ", hasLiveUpdateLists, mDeletedModels);
     readChunk(95, "MUTE", hasLiveUpdateLists, mMutedBuses, mUnmutedBuses);
-    // The next chunk isn't read. It lists the playing objects that should change with the live update, but here all do.
+    // The next chunk lists the playing objects that the live update should change. It isn't read, because this runtime
+    // changes all playing objects whose models are in the bank.
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

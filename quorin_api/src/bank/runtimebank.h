@@ -13,24 +13,24 @@ public:
     enum LoadFlag : uint32_t
     {
         DecompressSamples = 0x2, // samples are decoded when they are loaded, not when they play
-        NotEncrypted = 0x4,
-        LiveUpdate = 0x1000,    // an authoring tool has sent the bank
-        KeepHashes = 0x10000000 // reads mHashes, which only live updates need
+        NotEncrypted = 0x4,      // the sample banks aren't encrypted, although the host has set a key for its banks
+        LiveUpdate = 0x1000,     // the authoring tool has sent the bank as a live update
+        KeepHashes = 0x10000000  // reads mHashes, which only live updates need
     };
     enum BankFlag : uint32_t
     {
-        KeepNames = 0x2, // the names of the bank's sounds stay in memory
-        HasHashes = 0x4,
-        HasLiveUpdate = 0x8
+        KeepNames = 0x2,    // the names of the bank's sounds stay in memory
+        HasHashes = 0x4,    // the file contains mHashes
+        HasLiveUpdate = 0x8 // the file contains mDeletedModels, mMutedBuses and mUnmutedBuses
     };
-    // A number that changes whenever the author changes the model.
+    // The hash of a model's content. The hash changes whenever the author changes the model.
     struct ModelHash
     {
         ZIRK_GUID id = {};
         uint32_t hash = 0;
         void serialize(BankStream &s) { s.serialize(id, hash); }
     };
-    struct ModelRecord
+    struct ModelRecord // the ID and type of a model
     {
         ZIRK_GUID id = {};
         ModelType type = ModelType::InputBus;
@@ -51,21 +51,21 @@ public:
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
 
     const BankTag mBankTag;
-    const uint32_t mLoadFlags;
+    const uint32_t mLoadFlags; // bits of LoadFlag
     BankFile mFile;
     BankModels mModels;
     Owned<RadixTree> mStringTable; // null if the bank contains no paths
     Owned<SoundTable> mSoundTable; // null if the bank contains no sounds for the host
 
-    uint32_t mFileVersion = 0;
-    uint32_t mBankFlags = 0;
+    uint32_t mFileVersion = 0;        // format version of the file
+    uint32_t mBankFlags = 0;          // bits of BankFlag
     bool mHasGlobalMasterBus = false; // the bank contains the mixer's master bus, not only the master tracks of events
 
     // For live update.
     DynamicArray<ModelHash> mHashes;                    // in the order of their IDs
     DynamicArray<ModelRecord> mDeletedModels;           // models that the author has deleted
     DynamicArray<ZIRK_GUID> mMutedBuses, mUnmutedBuses; // buses that the author has muted or unmuted in the tool
-    ZIRK_GUID mPlatformInfo = {};                       // the platform for which the bank was built; zero if unknown
+    ZIRK_GUID mPlatformInfo = {}; // ID of the platform for which the bank was built; zero if unknown
 
     class ShadowBank *mShadow = nullptr;         // the host's copy of the bank's state
     bool mIsRegistered = false;                  // whether the models are in the registry

@@ -1,5 +1,5 @@
-// The sounds of a bank that a host can find by a key, which is a text that the author has chosen. The host
-// plays them in programmer instruments: instruments that ask the host for their sound.
+// The sounds of a bank that a host can find by a key: a text that the author has chosen. The host plays these sounds in
+// programmer instruments, which ask the host for their sound. All sounds of the table are in one sample bank.
 #pragma once
 #include "bank/index24.h"
 #include "model/bankstream.h"
@@ -15,13 +15,14 @@ public:
         CompressedSample = 4
     };
 
+    // Keys are stored and searched as hashes.
     static uint64_t hashKey(const char *text)
     {
         uint32_t low = 0, high = 0;
         hashlittle2(text, uint32_t(std::strlen(text)), &low, &high);
         return uint64_t(high) << 32 | low;
     }
-    // Returns the index of the subsound with this key, or -1.
+    // Returns the index in the sample bank of the sound whose key has this hash, or -1.
     int find(uint64_t key) const
     {
         const uint64_t *found = std::lower_bound(mKeys.begin(), mKeys.end(), key);
@@ -37,10 +38,10 @@ public:
         s.check(mKeys.count() == mIndices.count(), "mKeys.count() == mIndices.count()");
     }
 
-    uint32_t mSoundBankIndex = 0; // index of the sample bank in the bank's file
-    uint32_t mModeFlags = 0;      // bits of Mode
+    uint32_t mSoundBankIndex = 0; // which of the bank's sample banks contains the sounds
+    uint32_t mModeFlags = 0;      // bits of Mode, for all sounds
 
 private:
-    DynamicArray<uint64_t> mKeys;   // ascending
-    DynamicArray<Index24> mIndices; // the subsound of each key: its index in the sample bank
+    DynamicArray<uint64_t> mKeys;   // hashes of the keys, ascending
+    DynamicArray<Index24> mIndices; // for each key, the index of its sound in the sample bank
 };

@@ -112,7 +112,8 @@ void WaveformSamples::clearModel()
 }
 
 // Finds a sample that is loaded or being loaded: the one from `bank` or, if there is none, one from another bank. A
-// sample from another bank must be able to stay in memory when that bank is unloaded.
+// sample from another bank must be able to stay in memory when that bank is unloaded. `source` receives the place from
+// which the data should be loaded if no sample was found; null if the waveform is in no loaded bank.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
@@ -147,7 +148,8 @@ SampleInstance *WaveformSamples::acquireRequestedSample(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    // When the event requested the data, findBankSource may have chosen another bank than now.
+    // Banks may have been loaded or unloaded since the event requested the data. Then findBankSource now chooses
+    // another bank than at that time, so look for samples of all banks.
     for (SampleInstance *each : mSamples)
         if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
             sample = each;
