@@ -117,8 +117,8 @@ void EventInstance::removeOldTracks()
     {
         BusInstance *next = mOwnBuses.next(track);
         const bool isOld = track != mMasterTrack && !mModel.mTrackBuses.contains(track->busModel().mID);
-        const bool isNeeded = !track->inputs().isEmpty() || mTriggeredInstruments.playsOn(*track) ||
-                              mTimeLockedInstruments.playsOn(*track);
+        const bool isNeeded = !track->inputs().isEmpty() || mTriggeredInstruments.hasInstrumentOnTrack(*track) ||
+                              mTimeLockedInstruments.hasInstrumentOnTrack(*track);
         bool isIdle = false;
         if (isOld)
             track->disconnectSends();

@@ -17,7 +17,7 @@ ZIRK_RESULT InstrumentInstanceManager::hotswapModels(const HotSwapLookup &lookup
     return result;
 }
 
-bool InstrumentInstanceManager::playsOn(const BusInstance &track) const
+bool InstrumentInstanceManager::hasInstrumentOnTrack(const BusInstance &track) const
 {
     for (const InstrumentInstance *instance : mInstances)
         if (instance->track() == &track)

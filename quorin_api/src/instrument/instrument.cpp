@@ -214,14 +214,14 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
     double exactClock = double(clock);
     while (group && group != mEvent.masterTrack()->channelGroup())
     {
-        ClockTime groupClock, parent, delay;
+        ClockTime groupClock, parentClock, groupStart;
         float pitch;
-        ZIRK_TRY(group->getDSPClock(&groupClock, &parent));
+        ZIRK_TRY(group->getDSPClock(&groupClock, &parentClock));
         ZIRK_TRY(group->getPitch(&pitch));
-        ZIRK_TRY(group->getDelay(&delay, nullptr));
-        exactClock = (pitch > 0 ? (exactClock - double(groupClock)) / pitch : 0) + double(parent);
-        if (delay > parent) // the group still waits for its start
-            exactClock += double(delay - parent);
+        ZIRK_TRY(group->getDelay(&groupStart, nullptr));
+        exactClock = (pitch > 0 ? (exactClock - double(groupClock)) / pitch : 0) + double(parentClock);
+        if (groupStart > parentClock) // the group still waits for its start
+            exactClock += double(groupStart - parentClock);
         ZIRK_TRY(group->getParentGroup(&group));
     }
     *eventClock = saturate<uint64_t>(exactClock + 0.5);
@@ -314,37 +314,37 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const TriggerState &trigge
     return failure;
 }
 
-template <class Step>
-void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step)
+template <class Callback>
+void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback)
 {
-    const auto stepThrough = [&](const auto &instances)
+    const auto callForActive = [&](const auto &instances)
     {
         for (InstrumentInstance *instance : instances)
             if (instance->isActiveAt(toInstrumentClock(*instance, clock)))
-                step(*instance);
+                callback(*instance);
     };
-    trigger ? stepThrough(trigger->instances) : stepThrough(mInstances);
+    trigger ? callForActive(trigger->instances) : callForActive(mInstances);
 }
 
 int InstrumentInstanceManager::countActiveAt(ClockTime clock, const TriggerState *trigger)
 {
-    int active = 0;
-    eachActiveAt(clock, trigger, [&](InstrumentInstance &) { ++active; });
-    return active;
+    int activeCount = 0;
+    eachActiveAt(clock, trigger, [&](InstrumentInstance &) { ++activeCount; });
+    return activeCount;
 }
 
 ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit)
 {
     ZIRK_ASSERT_TEXT(limit > 0, "polyphonyLimit > 0", ZIRK_ERR_INTERNAL_FAULT);
-    int active = 0;
+    int activeCount = 0;
     InstrumentInstance *oldest = nullptr;
     eachActiveAt(clock, trigger,
                  [&](InstrumentInstance &instance)
                  {
                      oldest = oldest ? oldest : &instance;
-                     ++active;
+                     ++activeCount;
                  });
-    if (active < limit)
+    if (activeCount < limit)
         return ZIRK_OK;
     // If an earlier end is planned already, `stop` keeps it.
     return stopInstance(*oldest, {.clock = clock, .cutsOff = true});
@@ -423,20 +423,20 @@ ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, T
 
 bool InstrumentInstanceManager::cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    bool playsOn = false;
+    bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
         if (instance->slot() == slot)
         {
             const ClockTime groupClock = toInstrumentClock(*instance, clock);
-            const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
-            playsOn |= playsOut ? instance->cancelStop(groupClock) : instance->cancelRelease(groupClock);
+            const bool playsToOwnEnd = instance->state() == InstrumentInstance::State::Stopping;
+            anyContinues |= playsToOwnEnd ? instance->cancelStop(groupClock) : instance->cancelRelease(groupClock);
         }
-    return playsOn;
+    return anyContinues;
 }
 
 bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    bool playsOn = false;
+    bool anyContinues = false;
     for (InstrumentInstance *instance : trigger.instances)
     {
         if (instance->slot() != slot)
@@ -445,10 +445,10 @@ bool InstrumentInstanceManager::cancelHalt(TriggerState &trigger, TimelineSlot s
         const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
         if (!(isCut ? instance->cancelStop(stop - 1) : instance->cancelRelease(stop - 1)))
             continue;
-        playsOn = true;
-        trigger.instanceCount += isCut; // a cut has lowered the count, a release has not
+        anyContinues = true;
+        trigger.instanceCount += isCut; // the planned cut has lowered the count; a planned release doesn't do so
     }
-    return playsOn;
+    return anyContinues;
 }
 
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)

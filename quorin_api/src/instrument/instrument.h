@@ -305,12 +305,14 @@ public:
     void setPositioned(bool is3D) { mIs3D = is3D; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                 // the instances are destroyed by the next update, or by clear()
-    void cancelFrom(ClockTime clock); // cancels instances that begin at that clock or later
-    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // cuts off its instances as soon as they can fade out
-    bool playsOn(const BusInstance &track) const;
-    void destroyIdle();
-    void destroyInstrumentsReadingFrom(const void *memory); // destroys programmer sounds whose bank is being unloaded
-    void clear();
+    void cancelFrom(ClockTime clock); // cancels instances that begin at `clock` or later
+    // Cuts off all instances of `model`, as soon as they can fade out.
+    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model);
+    bool hasInstrumentOnTrack(const BusInstance &track) const;
+    void destroyIdle(); // destroys the instances that have ended
+    // Destroys programmer sounds that read from `memory`, which belongs to a bank that is being unloaded.
+    void destroyInstrumentsReadingFrom(const void *memory);
+    void clear(); // destroys all instances
 
 private:
     ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
@@ -318,7 +320,8 @@ private:
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
-    template <class Step> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step);
+    // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
+    template <class Callback> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
 
     PlaybackCore &mCore;
     EventContext &mEvent;
