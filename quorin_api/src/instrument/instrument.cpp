@@ -28,8 +28,9 @@ EndTime EndTime::at(double exactClock)
 
 // --- One instrument.
 
-// After the game has hung, a single pass finds all clips that are over by now. Only instruments whose clip has ended in
-// the last half second are still played. Otherwise too many would begin in the same pass.
+// If the game hangs for a while, the next update pass finds all clips that the timeline should have played by then.
+// Most of these instruments are not played any more, because too many would begin at the same time. Only those whose
+// clip has ended in the last half second still are.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime maxLateness = rate.hz / 2;
@@ -56,7 +57,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
-    // The offset counts time on the timeline. An instrument that plays faster must begin further into its sound.
+    // `start.offset` is a time on the timeline. An instrument that plays faster must begin at a later position in its
+    // sound.
     InstrumentStart scaled = start;
     if (playbackSpeed() != 1)
         scaled.offset = saturate<uint32_t>(double(start.offset) * playbackSpeed());
@@ -138,7 +140,8 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    if (mState == State::Cut && hasReleaseAtEnd()) // the cut belongs to a planned jump that won't happen any more
+    // The cut was planned because the timeline was to jump. This jump won't happen any more.
+    if (mState == State::Cut && hasReleaseAtEnd())
         cancelStop(mParentClock + mEvent.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mParentClock || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
@@ -205,7 +208,6 @@ ZIRK_RESULT InstrumentInstanceManager::findParent(const InstrumentModel &model, 
     return ZIRK_OK;
 }
 
-// Converts a clock of a group inside the event to the event's clock.
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
@@ -346,7 +348,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *
                  });
     if (activeCount < limit)
         return ZIRK_OK;
-    // If an earlier end is planned already, `stop` keeps it.
+    // If the oldest instance is to end before `clock` anyway, `stop` doesn't change this end.
     return stopInstance(*oldest, {.clock = clock, .cutsOff = true});
 }
 
@@ -402,7 +404,7 @@ ZIRK_RESULT InstrumentInstanceManager::truncateAt(const TriggerState &trigger, T
                                                   bool *wasCancelled)
 {
     FirstFailure failure;
-    // From the last instance to the first, so that playlists can undo the selection of entries that won't be played.
+    // Goes from the newest instance to the oldest, because playlists can only undo their latest selection of entries.
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
     {
@@ -475,6 +477,7 @@ ZIRK_RESULT InstrumentInstanceManager::cacheClocks()
 ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
 {
     FirstFailure failure;
+    // Instruments that are created during this loop are not updated: they come after `last` in the list.
     for (InstrumentInstance *instance = mInstances.first(), *last = mInstances.last(); instance;
          instance = instance == last ? nullptr : mInstances.next(instance))
     {

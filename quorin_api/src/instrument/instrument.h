@@ -23,23 +23,24 @@ class PlaylistInstrumentInstance;
 struct InTrigger;
 struct TriggerState;
 
-// When an instrument or event ends: by itself, or earlier, because it is cut off.
+// When an instrument or event ends: by itself, or earlier, because it is cut off. An instrument's end is on the clock
+// of its parent's channel group, an event's end on the event's own clock.
 struct EndTime
 {
     enum State : uint8_t
     {
         Known,
-        Never,
-        Unknown // not known yet
+        Never,  // an endless loop plays until it is stopped
+        Unknown // not known until a sound is loaded, or until more entries of a playlist are scheduled
     };
     State state = Known;
-    ClockTime clock = 0; // valid if the end is known
+    ClockTime clock = 0; // the clock at which a successor begins; valid if the end is known
     // How much later than `clock` the exact end is, in samples. The successor starts with this remainder, so that
-    // rounding errors don't add up. Below 0 if the instrument's start offset lies after the end of its sound: the
-    // successor then skips as many samples of its own sound.
+    // rounding errors don't add up. Below 0 if the instrument's start offset lies after the end of its sound. For -100,
+    // the successor skips the first 100 samples of its own sound.
     double remainder = 0;
 
-    static EndTime at(double exactClock);
+    static EndTime at(double exactClock); // splits the clock into a whole sample and the remainder
     // Allows for rounding errors between the clocks of nested playlists.
     bool isNoLaterThan(ClockTime other) const
     {
@@ -48,30 +49,32 @@ struct EndTime
     }
 };
 
-// When and from where an instrument plays. Clocks are those of the event; from InstrumentInstance::start on, those of
-// the parent's channel group.
+// The start of an instrument: when, and at which position in its sound. A trigger sets `start` and `stop` on the
+// event's clock. InstrumentInstance::start gets them on the clock of the parent's channel group.
 struct InstrumentStart
 {
     ClockTime start = 0;
-    ClockTime stop = 0; // 0: not known yet
-    Ticks offset = 0;   // start offset into the sound
-    float percent = 0;  // further offset, in percent of the sound's length
-    int32_t loopCount = 0;
-    bool staysInSync = false; // a late start skips what should have been heard by then
-    // How much later than `start` the exact start is. Entries of playlists have this value in samples. Instruments on a
-    // timeline have it in `clipRemainder`, in the unit of TimelineAnchor::remainder.
+    ClockTime stop = 0;       // 0: not known yet
+    Ticks offset = 0;         // start offset into the sound
+    float percent = 0;        // added to `offset`: percent of the sound's length
+    int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
+    bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
+    // How much later than `start` the exact start is: `remainder` samples for an entry of a playlist, and
+    // `clipRemainder` / kTicksPerSecond samples for an instrument on a timeline. The other field is 0.
     double remainder = 0;
     uint32_t clipRemainder = 0;
 };
 
+// How to stop an instrument.
 struct InstrumentStop
 {
-    ClockTime clock = 0;      // 0: now
-    bool cutsOff = false;     // cuts the instrument off, instead of letting it play to its own end
-    bool mayRelease = false;  // with `cutsOff`: plays the release, if there is one
+    ClockTime clock = 0;      // when the instrument stops; 0: now
+    bool cutsOff = false;     // the instrument is cut off. If false, it plays to its own end
+    bool mayRelease = false;  // with `cutsOff`: an instrument with a release is not cut off, but plays its release
     bool forceCancel = false; // cancels the instrument if it has not begun by `clock`, even without `cutsOff`
 };
 
+// An instrument that is playing, or that is scheduled to play. This is the base class of all kinds.
 class InstrumentInstance : public PlaybackPropertyOwner,
                            public ListNode<InstrumentInstance>,
                            public ListNode<InstrumentInstance, InTrigger>
@@ -79,12 +82,12 @@ class InstrumentInstance : public PlaybackPropertyOwner,
 public:
     enum class State : uint8_t
     {
-        Starting,
+        Starting, // is scheduled, but has not begun yet
         Playing,
-        Releasing, // the release envelopes are playing
-        Stopping,  // plays to its own end
+        Releasing, // was stopped, and plays the release of its envelopes
+        Stopping,  // was stopped, and plays to its own end
         Cut,       // is cut off at a clock that is known; no longer counts as playing
-        Idle
+        Idle       // has ended or was cancelled, and will be destroyed
     };
 
     InstrumentInstance(PlaybackCore &core, EventContext &event, const InstrumentModel &model);
@@ -92,80 +95,95 @@ public:
 
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
-    ClockTime startClock() const { return mStart; }
-    // The start without the offsets that the instrument itself adds.
+    ClockTime startClock() const { return mStart; } // on the clock of the parent's channel group
+    // The start that the trigger or playlist has asked for, without the offsets that the instrument itself adds.
     const InstrumentStart &requestedStart() const { return mRequestedStart; }
     ClockTime mEventStart = 0; // the start on the event's clock
 
+    // Schedules the start. `now` is the present clock of the parent's channel group. `startPoint` is the position of
+    // the timeline at the start, for which curves are evaluated until the instrument has begun.
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &startPoint);
-    // Called after a live update.
+    // Called after a live update: the instrument continues with the changed models.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver` becomes true if this call has cut off or cancelled the instrument.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
-    ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff); // for the entries of a playlist that is being stopped
-    void cancel();
+    ZIRK_RESULT stopEntry(ClockTime clock,
+                          bool cutsOff); // called by a playlist that is stopped, for each of its entries
+    void cancel();                       // ends the instrument immediately; what is already heard gets a short fade
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
-    // of the mixer. With `skipsReleasing`, fadeOut leaves out instruments that already play their release.
+    // of the mixer. With `skipsReleasing`, fadeOut does nothing if the instrument already plays its release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mParentClock; }
     virtual ZIRK_RESULT fadeOut(bool skipsReleasing);
-    // Called once in each update pass. Schedules everything that begins before the horizon.
+    // Called once in each update pass. Schedules everything that begins before the clock `horizon`.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; } // reads the present clocks from the mixer
 
-    virtual ClockTime getStopTime() const = 0; // 0: no stop is planned
+    // The next functions get and return clocks of the parent's channel group.
+    virtual ClockTime getStopTime() const = 0; // when the instrument stops; 0: no stop is planned
     // Plans a stop. Unlike `stop`, this never starts a release.
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool cutsOff) = 0;
-    // Cancels a stop that is planned after that clock: the instrument plays on until it is stopped again. Returns false
-    // if this isn't possible.
+    // Cancels a stop that is planned for a time after the given clock. The instrument then continues until it is
+    // stopped again. Returns false if no stop could be cancelled.
     virtual bool cancelStop(ClockTime) { return false; }
-    bool cancelRelease(ClockTime clock); // cancels a release that is planned after that clock
-    // Called when this instrument is cut off at the clock where its successor `next` continues the same sound, `offset`
-    // ticks from the sound's beginning. `next` fades in there. So this instrument fades out after its stop instead of
-    // before it, and the two crossfade. But if a loop is cut off exactly at its end, and `next` begins it again at the
-    // same level, neither of them fades. `next` is null if the successor may start later, or at another level.
+    // Cancels a release that is planned for a time after `clock`. Returns false if there is none.
+    bool cancelRelease(ClockTime clock);
+    // Called when this instrument is cut off, and its successor continues the same sound from there. The arguments are
+    // the successor's model, and the position in the sound. The successor fades in. So this instrument fades out after
+    // its stop instead of before, and the two crossfade. Exception: a loop is cut off exactly at its end, and the
+    // successor repeats the loop at the same level. Then neither instrument fades. The model is null if the successor
+    // may start later, or at another level.
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
-    // Schedules everything up to that clock. Only then may playlists and nested events know when they end.
+    // Schedules everything that begins before the given clock. Playlists and nested events may need this call to know
+    // when they end.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime) { return ZIRK_OK; }
-    // Called when the successor begins at that clock, and this instrument ends there by itself. Removes a last sample
-    // that would overlap the successor.
+    // Called when this instrument ends by itself, and its successor begins at the given clock. If the last sample of
+    // this instrument would overlap the successor, the sample is removed.
     virtual ZIRK_RESULT endWhereSuccessorBegins(ClockTime) { return ZIRK_OK; }
-    // Whether the instrument counts for an instance limit at that clock. An instrument that ends by itself before then
+    // Whether the instrument counts for an instance limit at `clock`. An instrument that has ended by itself by then
     // doesn't count.
     bool isActiveAt(ClockTime clock)
     {
         return isActive() && (scheduleUpTo(clock) != ZIRK_OK || !getEndTime().isNoLaterThan(clock));
     }
-    virtual float getPitch() const { return 1; }
+    virtual float getPitch() const { return 1; } // a factor of the playback speed; 2 is an octave higher
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // gain of a transition's fade
+    // Called when the timeline halts at the given clock. A playlist adds its position then, from which it continues
+    // after the halt.
     virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
-    virtual ZIRK::Channel *channel() const { return nullptr; }   // its sound may have ended already
+    // The channel that plays the sound, or null. The handle may be invalid, because the sound may have ended.
+    virtual ZIRK::Channel *channel() const { return nullptr; }
     virtual const BusInstance *track() const { return nullptr; } // null for entries of playlists and for commands
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
-    virtual void setPositioned(bool) {}                                        // true: it has a 3D position of its own
-    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
+    // Called with true if the instrument, or a playlist that contains it, is at a distance from the event. The
+    // instrument then has a 3D position of its own. All other instruments are panned together with their event.
+    virtual void setPositioned(bool) {}
+    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // adds the sample data that are in use
     // Whether this is a programmer sound that reads from a bank's memory.
     virtual bool readsFromMemory(const void *) const { return false; }
 
-    // A transition fades out instruments that were playing when it began, and fades in those that start while it plays.
-    // After this call the instrument counts as one that was playing, so it fades out.
+    // --- Transitions, on the event's clock. A transition fades out the instruments that were playing when it began. It
+    // fades in the instruments that start while it plays.
+    //
+    // Called when a transition begins at `clock`, and the instrument is one of those that fade out.
     void enterTransition(ClockTime clock);
-    // Undoes enterTransition if the transition was to begin at that clock or later.
+    // Undoes enterTransition if the transition was to begin at `clock` or later.
     void cancelPlannedTransition(ClockTime clock) { mIsInTransitionSource &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransitionSource ? kSourceSlot : kMainSlot; }
-    // Whether the instrument was playing when a transition began, at a clock from `from` up to `to`.
+    // Whether enterTransition was called for a transition that began at `from` or later, but before `to`.
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
-    // Whether the instrument has started at a clock from `from` up to `to`. False for entries of playlists and for
-    // clips on the timeline of a transition, which the transition doesn't fade.
+    // Whether the instrument starts at `from` or later, but before `to`. False for instruments that a transition
+    // doesn't fade in: entries of playlists, and clips on the transition's own timeline.
     bool isStartInWindow(ClockTime from, ClockTime to) const;
 
     const PropertyOwner *model() const override { return &mModel; }
+    // False while the release plays, and from the moment in which a cut is scheduled.
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
     const TimelinePoint *automationContext() const override
     {
@@ -181,11 +199,12 @@ protected:
     // These functions start, update and end what this kind of instrument plays.
     virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;
     virtual ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) = 0;
-    virtual bool isPlaying() = 0;
+    virtual bool isPlaying() = 0; // also true while the sound waits for its start. If false, the instrument has ended
     virtual void stopNow() = 0;
+    // The present values of the two properties that move the start into the sound.
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // --- For nested events, which may have a release of their own, or conditions that bring them to an end.
+    // --- For nested events, which may have a release of their own, or conditions that decide when they end.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool stopsByConditions() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
@@ -194,12 +213,12 @@ protected:
     // If the instrument is late and has to stay in sync, moves its start to the first clock at which it can surely be
     // heard, and skips what should have been heard by then.
     InstrumentStart catchUp(const InstrumentStart &start);
-    bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // some of the instrument has been mixed
+    bool hasBeenHeard() const { return mParentClock > mFirstAudibleClock; } // the mixer has played its first sample
     // The first clock at which the instrument can be heard. This is later than its start if the instrument was created
     // late, or if its sound was loaded late.
     ClockTime firstAudibleClock() const { return std::max(mStart, mFirstAudibleClock); }
-    // Returns `clock`, or the first clock after it at which the instrument can still be cut off. A sound that is
-    // already heard needs time to fade out. But it must not play much longer, because its successor may begin soon.
+    // Returns `clock`, or the first later clock at which the instrument can still be cut off. A sound that is already
+    // heard needs time to fade out. But the sound must not play much longer, because its successor may begin soon.
     ClockTime earliestPossibleCut(ClockTime clock) const
     {
         const ClockTime earliest = mParentClock + kFadeClocks;
@@ -221,9 +240,9 @@ private:
     InstrumentStart mRequestedStart;
     TimelinePoint mStartPoint;        // the timeline's position when the instrument starts
     ClockTime mFirstAudibleClock = 0; // clock of the start, or of the creation if that was later
-    ClockTime mTransitionClock = 0;
-    bool mIsInTransitionSource = false;
-    bool mHasBegun = false; // an update has reached mStart
+    ClockTime mTransitionClock = 0;   // when the transition begins that fades out the instrument; on the event's clock
+    bool mIsInTransitionSource = false; // a transition fades out the instrument; see enterTransition
+    bool mHasBegun = false;             // an update has reached mStart
 };
 
 // Takes the place of an instrument that can't play, so that the event continues.
@@ -249,12 +268,14 @@ private:
     ClockTime mStop = 0;
 };
 
-// The instruments that one event or one playlist plays.
+// Owns the instruments that play in one event or one playlist. An event has two managers, one for its time-locked
+// instruments and one for its triggered instruments.
 class InstrumentInstanceManager
 {
 public:
     // For an event: each instrument plays on the track that its model names.
     InstrumentInstanceManager(PlaybackCore &core, EventContext &event) : mCore(core), mEvent(event) {}
+    // For a playlist: all instruments play in the playlist's channel group.
     InstrumentInstanceManager(PlaybackCore &core, EventContext &event, const InstrumentParent &playlist)
         : mCore(core), mEvent(event), mParent(playlist)
     {
@@ -265,11 +286,13 @@ public:
     // The manager of an event takes and returns clocks of the event. This function converts such a clock to that of the
     // instrument's track, which differs if the track has a pitch.
     ClockTime toInstrumentClock(const InstrumentInstance &instance, ClockTime clock) const;
+    // Converts a clock of `group`, which is a channel group inside the event, to the event's clock.
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mClock = clock; } // the present clock of the event or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks(); // calls updateClocks of all instruments
 
+    // Creates an instrument and schedules its start. `instance` is null if this fails.
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
     // Stops the active instances of a trigger in one TimelineSlot.
@@ -285,24 +308,28 @@ public:
     bool isReleasing() const;
     bool isPlayingOut() const; // a stopped instrument still plays to its own end
     ZIRK_RESULT fadeOut(bool skipsReleasing);
-    // Cancels instances that begin at that clock or later. Instances that were to end later now end at that clock.
+    // Cancels instances that begin at `clock` or later; `wasCancelled` then becomes true. Instances that were to end
+    // after `clock` now end at `clock`.
     ZIRK_RESULT truncateAt(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasCancelled);
-    // Cancels planned stops; see InstrumentInstance::cancelStop. Returns whether an instrument plays on.
+    // Cancels stops and releases that are planned for a time after `clock`. Returns whether an instrument now continues
+    // to play.
     bool cancelStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Cancels the stops and releases that were planned because the timeline was to halt at that clock. Returns whether
-    // an instrument plays on.
+    // Cancels the stops and releases that were planned because the timeline was to halt at `clock`. Returns whether an
+    // instrument now continues to play.
     bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
     // Cancels instances that begin at a clock from `from` to `to`.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
+    // Call InstrumentInstance::enterTransition for the instances of one trigger, or for all that still play at `clock`.
     void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 
-    // Updates all instruments, and returns the first failure. An instrument that fails is ended. The others play on.
+    // Updates all instruments, and returns the first failure. If the update of an instrument fails, this instrument is
+    // ended, and all others continue.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
-    EndTime getEndTime();
+    EndTime getEndTime(); // the end of the instrument that ends last
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
-    void setPositioned(bool is3D) { mIs3D = is3D; }
+    void setPositioned(bool is3D) { mIs3D = is3D; } // for instruments that start later
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                 // the instances are destroyed by the next update, or by clear()
     void cancelFrom(ClockTime clock); // cancels instances that begin at `clock` or later
@@ -315,7 +342,7 @@ public:
     void clear(); // destroys all instances
 
 private:
-    ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
+    ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent); // what the instrument plays into
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
@@ -325,9 +352,10 @@ private:
 
     PlaybackCore &mCore;
     EventContext &mEvent;
-    const InstrumentParent mParent;
+    const InstrumentParent mParent;               // the playlist; empty in a manager of an event
     IntrusiveList<InstrumentInstance> mInstances; // oldest first; owned
-    ClockTime mClock = 0;
+    ClockTime mClock = 0;                         // present clock of the event or playlist
+    // Passed to instruments when they are created: the 3D position, and whether they have a position of their own.
     ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
     bool mIs3D = false;
 };
