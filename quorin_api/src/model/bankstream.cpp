@@ -67,7 +67,7 @@ void BankStream::serializeValue(String &text)
     serializeCompact(length);
     if (isReading())
     {
-        require(canHold(length), ZIRK_ERR_CHUNK_END);
+        require(mayHaveMoreBytes(length), ZIRK_ERR_CHUNK_END);
         require(text.resize(mResult == ZIRK_OK ? int(length) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     serializeBytes(text.data(), uint32_t(text.length()));
@@ -84,25 +84,26 @@ void BankStream::skipObsoleteArray()
     }
 }
 
-void BankStream::serializeCount(uint32_t &number)
+void BankStream::serializeCount(uint32_t &count)
 {
     if (isReading())
-        number = 0;
-    else if (!number)
+        count = 0;
+    else if (!count)
         return;
     if (const BankScope chunk = BankScope::ifPresent(*this, "LCNT"))
-        serialize(number);
-    check(int32_t(number) >= 0, "count >= 0");
-    number = mResult == ZIRK_OK ? number : 0;
+        serialize(count);
+    check(int32_t(count) >= 0, "count >= 0");
+    count = mResult == ZIRK_OK ? count : 0;
 }
 
-BankScope::BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired) : s(stream), mWidth(4)
+BankScope::BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired)
+    : s(stream), mSizeFieldBytes(4)
 {
     while (s.bytesLeft())
     {
-        const bool isNamed = isNext(id);
+        const bool hasID = serializeID(id);
         open(0);
-        if (isNamed && (!listID || isNext(listID)))
+        if (hasID && (!listID || serializeID(listID)))
             return;
         close();
     }
@@ -110,7 +111,7 @@ BankScope::BankScope(BankStream &stream, const char *id, const char *listID, boo
     s.require(!isRequired, ZIRK_ERR_FILE_MISSING);
 }
 
-bool BankScope::isNext(const char *id)
+bool BankScope::serializeID(const char *id)
 {
     char name[4];
     s.serializeBytes(std::memcpy(name, id, 4), 4);
@@ -119,7 +120,7 @@ bool BankScope::isNext(const char *id)
 
 void BankScope::open(uint32_t size)
 {
-    s.serializeBytes(&size, mWidth);
+    s.serializeBytes(&size, mSizeFieldBytes);
     mStart = s.mPosition;
     mOuterEnd = s.mEnd;
     if (s.isReading())
@@ -129,15 +130,16 @@ void BankScope::open(uint32_t size)
 void BankScope::close()
 {
     const uint32_t bytes = size();
-    const uint64_t end = std::min(mStart + bytes + (mWidth == 4 && bytes % 2), mOuterEnd); // includes the pad byte
+    const uint64_t end =
+        std::min(mStart + bytes + (mSizeFieldBytes == 4 && bytes % 2), mOuterEnd); // includes the pad byte
     if (!s.isReading())
     {
         if (end <= s.mBuffer.size())
         {
-            std::memcpy(s.mBuffer.data() + mStart - mWidth, &bytes, mWidth);
+            std::memcpy(s.mBuffer.data() + mStart - mSizeFieldBytes, &bytes, mSizeFieldBytes);
             std::memset(s.mBuffer.data() + s.mPosition, 0, end - s.mPosition);
         }
-        s.check(mWidth == 4 || bytes <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
+        s.check(mSizeFieldBytes == 4 || bytes <= UINT16_MAX, "dataSize <= 0xFFFF", ZIRK_ERR_INTERNAL_FAULT);
     }
     if (s.mResult != ZIRK_OK)
         return;

@@ -42,17 +42,18 @@ public:
     }
 
     bool isReading() const { return mFile; }
-    template <class... T> void serialize(T &...each) { (serializeValue(each), ...); }
-    // Fields that only banks of `version` and later have, or only banks before `version`.
-    template <class... T> void serializeSince(uint32_t version, T &...each)
+    template <class... T> void serialize(T &...fields) { (serializeValue(fields), ...); }
+    // Reads or writes fields that don't exist in banks before `version`.
+    template <class... T> void serializeSince(uint32_t version, T &...fields)
     {
         if (mVersion >= version)
-            serialize(each...);
+            serialize(fields...);
     }
-    template <class... T> void serializeBefore(uint32_t version, T &...each)
+    // Reads or writes fields that exist only in banks before `version`.
+    template <class... T> void serializeBefore(uint32_t version, T &...fields)
     {
         if (mVersion < version)
-            serialize(each...);
+            serialize(fields...);
     }
     // Skips `size` bytes that are no longer used. When writing, writes zeros.
     void skipObsolete(uint32_t size)
@@ -61,23 +62,25 @@ public:
             serialize(zero);
     }
     void skipObsoleteArray();
-    // The number of items in a list, stored as a chunk of its own. Without this chunk, the list is empty.
-    void serializeCount(uint32_t &number);
-    // A list of chunks, with their number in front. Each item takes at least `minimumItemSize` bytes in the file.
+    // Reads or writes the number of items in a list, which is stored as a chunk of its own. If this chunk is missing,
+    // the list is empty.
+    void serializeCount(uint32_t &count);
+    // Reads or writes a list of chunks, with their number in front. Each item takes at least `minimumItemSize` bytes in
+    // the file.
     template <class T> void serializeItems(DynamicArray<T> &array, uint32_t minimumItemSize)
     {
-        uint32_t number = uint32_t(array.count());
-        serializeCount(number);
-        resizeForReading(array, number, minimumItemSize);
+        uint32_t count = uint32_t(array.count());
+        serializeCount(count);
+        resizeForReading(array, count, minimumItemSize);
         for (T &each : array)
             serialize(each);
     }
-    // One bit of `word`, which takes a whole byte in the file.
-    void serializeFlag(uint32_t &word, uint32_t bit)
+    // Reads or writes one flag of the set `flags`. In the file, this flag is a whole byte.
+    void serializeFlag(uint32_t &flags, uint32_t flag)
     {
-        bool isSet = word & bit;
+        bool isSet = flags & flag;
         serialize(isSet);
-        word = isSet ? word | bit : word & ~bit;
+        flags = isSet ? flags | flag : flags & ~flag;
     }
     // A number below 2^31, in two bytes if it is below 2^15, otherwise in four.
     void serializeCompact(uint32_t &number)
@@ -89,25 +92,25 @@ public:
             serialize(high);
         number = low & 0x8000 ? uint32_t(high) << 15 | (low & 0x7FFF) : low;
     }
-    // An array of numbers or records without sizes in front of them: a compact count, then `width` bytes for each
-    // element.
-    template <class T> void serializePacked(DynamicArray<T> &array, uint32_t width = sizeof(T))
+    // Reads or writes an array whose elements have no sizes in front of them: a compact count, then `elementSize` bytes
+    // for each element.
+    template <class T> void serializePacked(DynamicArray<T> &array, uint32_t elementSize = sizeof(T))
     {
         uint32_t count = uint32_t(array.count());
         serializeCompact(count);
-        resizeForReading(array, count, width);
-        if (width == sizeof(T))
-            serializeBytes(array.data(), uint32_t(array.count()) * width);
+        resizeForReading(array, count, elementSize);
+        if (elementSize == sizeof(T))
+            serializeBytes(array.data(), uint32_t(array.count()) * elementSize);
         else
             for (T &each : array)
-                serializeBytes(&each, width);
+                serializeBytes(&each, elementSize);
     }
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // up to the end of the current chunk or element
     // Returns whether the file may contain `size` more bytes. Call this before you allocate memory for a size that was
     // read from the file, because a damaged file may contain any number. If the length of the file is unknown, sizes up
     // to kMaxFromUnknownLength are accepted.
-    bool canHold(uint64_t size) const
+    bool mayHaveMoreBytes(uint64_t size) const
     {
         constexpr uint64_t kMaxFromUnknownLength = 16 << 20;
         return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMaxFromUnknownLength);
@@ -134,7 +137,7 @@ public:
     {
         if (!isReading())
             return;
-        require(canHold(count * minimumSize), ZIRK_ERR_CHUNK_END);
+        require(mayHaveMoreBytes(count * minimumSize), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
     // Reads or writes raw bytes. All other functions end here.
@@ -199,7 +202,7 @@ class BankScope
 {
 public:
     // Opens an element. `size`: its length in bytes if the file doesn't store it, otherwise 0.
-    explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mWidth(size ? 0 : 2) { open(size); }
+    explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mSizeFieldBytes(size ? 0 : 2) { open(size); }
     // Opens the next chunk with this ID, and skips others. `listID` is the second ID of a "LIST" chunk. If there is no
     // such chunk, the stream fails with ZIRK_ERR_FILE_MISSING.
     BankScope(BankStream &stream, const char *id, const char *listID = nullptr) : BankScope(stream, id, listID, true) {}
@@ -217,13 +220,13 @@ public:
 
 private:
     BankScope(BankStream &stream, const char *id, const char *listID, bool isRequired);
-    bool isNext(const char *id);
-    void open(uint32_t size);
+    bool serializeID(const char *id); // writes `id`, or reads an ID and returns whether it equals `id`
+    void open(uint32_t size);         // reads the size, if the file stores it, and limits further reads to it
     void close();
 
     BankStream &s;
     // Number of bytes in which the file stores the size: 4 for chunks, 2 for elements, 0 if it isn't stored.
-    const uint32_t mWidth;
+    const uint32_t mSizeFieldBytes;
     bool mIsOpen = true;
     uint64_t mStart = 0, mOuterEnd = 0;
 };

@@ -50,7 +50,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     s.serializeCount(count);
     // Reserves memory for `count` models, unless the file is too short to contain so many.
     constexpr uint64_t kSmallestItem = 24;
-    s.require(s.canHold(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
+    s.require(s.mayHaveMoreBytes(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     while (count-- && s.mResult == ZIRK_OK)
