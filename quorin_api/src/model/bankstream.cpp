@@ -14,7 +14,7 @@ BankStream::BankStream(File &file, uint32_t size, uint32_t position)
 void BankStream::fail(ZIRK_RESULT result)
 {
     mResult = mResult == ZIRK_OK ? result : mResult;
-    mEnd = mPosition;
+    mEnd = mPosition; // so all further reads fail, too
 }
 
 void BankStream::serializeBytesSlowPath(void *data, uint32_t size)

@@ -82,7 +82,7 @@ public:
         serialize(isSet);
         flags = isSet ? flags | flag : flags & ~flag;
     }
-    // A number below 2^31, in two bytes if it is below 2^15, otherwise in four.
+    // Reads or writes a number below 2^31. It takes two bytes if it is below 2^15, otherwise four.
     void serializeCompact(uint32_t &number)
     {
         uint16_t low = uint16_t(number < 0x8000 ? number : number | 0x8000);
@@ -115,6 +115,7 @@ public:
         constexpr uint64_t kMaxFromUnknownLength = 16 << 20;
         return size <= bytesLeft() && (mFileSize != kUnknownLength || size <= kMaxFromUnknownLength);
     }
+    // Lets the stream fail with `result` if the condition is false.
     void require(bool condition, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD)
     {
         if (!condition) [[unlikely]]
@@ -153,9 +154,9 @@ public:
             serializeBytesSlowPath(data, size);
     }
 
-    uint32_t mVersion = 0; // format version of the file
-    uint64_t mPosition = 0;
-    ZIRK_RESULT mResult = ZIRK_OK;
+    uint32_t mVersion = 0;                          // format version of the file
+    uint64_t mPosition = 0;                         // from the start of the file or buffer, in bytes
+    ZIRK_RESULT mResult = ZIRK_OK;                  // the first failure
     class RuntimeBankModel *mBank = nullptr;        // the bank whose file is being read; null otherwise
     DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // if not null, receives all IDs that are written
 
@@ -186,13 +187,14 @@ private:
     void fail(ZIRK_RESULT result);
 
     uint64_t mEnd = UINT64_MAX; // where the current chunk or element ends
-    std::span<uint8_t> mBuffer;
+    std::span<uint8_t> mBuffer; // only for writing: the memory that gets the bytes
 
+    // Only for reading. The file is read in blocks, so mFile is usually ahead of mPosition.
     static constexpr uint32_t kBlockSize = 64 * 1024;
     File *mFile = nullptr;
-    uint64_t mFileSize = 0;
-    uint64_t mFilePosition = 0;
-    OwnedArray<uint8_t> mBlock; // read buffer: the bytes of the file from mBlockStart to mBlockEnd
+    uint64_t mFileSize = 0;     // or kUnknownLength
+    uint64_t mFilePosition = 0; // where the next read from mFile begins
+    OwnedArray<uint8_t> mBlock; // the bytes of the file from mBlockStart to mBlockEnd
     uint64_t mBlockStart = 0, mBlockEnd = 0;
 };
 
@@ -216,6 +218,7 @@ public:
     }
     BankScope(const BankScope &) = delete;
     explicit operator bool() const { return mIsOpen; }
+    // Returns the size of the data: all of them when reading, those written so far when writing.
     uint32_t size() const { return uint32_t((s.isReading() ? s.mEnd : s.mPosition) - mStart); }
 
 private:
@@ -228,7 +231,7 @@ private:
     // Number of bytes in which the file stores the size: 4 for chunks, 2 for elements, 0 if it isn't stored.
     const uint32_t mSizeFieldBytes;
     bool mIsOpen = true;
-    uint64_t mStart = 0, mOuterEnd = 0;
+    uint64_t mStart = 0, mOuterEnd = 0; // start of the data after the size; end of the surrounding chunk or element
 };
 
 template <class T> void BankStream::serializeValue(DynamicArray<T> &array)
@@ -245,6 +248,7 @@ template <class T> void BankStream::serializeValue(DynamicArray<T> &array)
     }
     else
         resizeForReading(array, 0, 1);
+    // With an odd codedCount, only the first element stores its size. All others have this size, too.
     uint32_t size = 0;
     for (T &each : array)
     {

@@ -28,8 +28,8 @@ enum class ModelType : uint32_t
     ScattererInstrument,
     EventInstrument,
     WaveformInstrument,
-    LooseWaveformResource,
-    BankWaveformResource,
+    LooseWaveformResource, // a sound in an audio file of its own
+    BankWaveformResource,  // a sound in a bank
     Controller,
     Modulator,
     Event,
@@ -38,7 +38,7 @@ enum class ModelType : uint32_t
     ParameterLayout,
     Curve,
     Mapping,
-    RuntimeBank = 27,
+    RuntimeBank = 27, // a whole bank, see RuntimeBankModel
     CommandInstrument,
     SilenceInstrument,
     OutputPort,
@@ -47,8 +47,8 @@ enum class ModelType : uint32_t
 };
 constexpr int kModelTypes = int(ModelType::Count);
 
-// A set of model types. Each model class has one, kTypes: its own type, or for a base class the types of all derived
-// classes. The registry uses it to find models by class.
+// A set of model types. Each model class has a set with the name kTypes: its own type, or for a base class the types of
+// all derived classes. The registry uses this set to find models by class. kName is the name of the class in the log.
 struct TypeSet
 {
     uint32_t bits = 0;
@@ -59,11 +59,11 @@ struct TypeSet
             bits |= 1u << uint32_t(type);
     }
     constexpr bool has(ModelType type) const { return bits >> uint32_t(type) & 1; }
-    constexpr ModelType first() const { return ModelType(std::countr_zero(bits)); }
+    constexpr ModelType first() const { return ModelType(std::countr_zero(bits)); } // the type with the lowest number
 };
 
-// Refers to another model by its ID, which is zero for no model. `Kind` is the class of that model or one of its base
-// classes.
+// The ID of a model to which another model refers. All bytes are 0 if it refers to no model. `Kind` is the class of the
+// model with this ID, or one of its base classes.
 template <class Kind> struct Ref : ZIRK_GUID
 {
     Ref(const ZIRK_GUID &id = {}) : ZIRK_GUID(id) {}
@@ -98,8 +98,10 @@ public:
     ZIRK_GUID mID = {};
     uint32_t mLastWalk = 0; // number of the last search that visited this model, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBankCount = 0;       // number of loaded banks that contain the model
-    bool mIsInHotswapBank = false; // a live update has added or changed the model; see BankModels::mIsHotswapBank
+    uint32_t mBankCount = 0; // number of loaded banks that contain the model
+    // The hotswap bank contains the model, because a live update has added or changed it; see
+    // BankModels::mIsHotswapBank. This bank doesn't count in mBankCount.
+    bool mIsInHotswapBank = false;
 };
 
 // Base class for the runtime state of a model. The state survives when a live update assigns new data to the model.
@@ -117,12 +119,13 @@ template <class Kind, class Model> Kind *modelAs(Model *model)
     return model && model->isA(Kind::kTypes) ? static_cast<Kind *>(model) : nullptr;
 }
 
-// The copy of a model's state that the host's threads read; see "Shadow..." in the README. Exists while the host has a
-// handle to the model, and is deleted with the model. ModelShadow must be the first base class of each class that
-// derives from it, because the memory is freed through a ModelShadow pointer.
+// The copy of a model's state that the host's threads read; see "Shadow..." in the README. It is created when the host
+// first gets a handle to the model, and deleted with the model. ModelShadow must be the first base class of each class
+// that derives from it, because the memory is freed through a ModelShadow pointer.
 class ModelShadow
 {
 public:
     virtual ~ModelShadow() = default;
-    virtual void hotswapModels() {} // called after a live update has changed models
+    // Called after a live update has changed models, so that the shadow can adapt to their new data.
+    virtual void hotswapModels() {}
 };
