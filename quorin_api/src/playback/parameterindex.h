@@ -43,11 +43,11 @@ private:
     static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
     static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
     // Returns the position in mByName where `name` belongs: before all entries with an equal name, or after them.
-    ParameterInstance *const *findEntry(const char *name, bool isAfterEqualNames) const
+    ParameterInstance *const *findEntry(const char *name, bool skipsEqualNames) const
     {
         return std::partition_point(mByName.begin(), mByName.end(),
                                     [&](const ParameterInstance *each)
-                                    { return ZIRK_stricmp(nameOf(each), name) < int(isAfterEqualNames); });
+                                    { return ZIRK_stricmp(nameOf(each), name) < int(skipsEqualNames); });
     }
 
     Map<uint64_t, ParameterInstance *> mByID;  // the keys are public IDs
