@@ -41,8 +41,8 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
-// A change may lead to a callback in which the host sets the value again. The host's value is the newer one. So after
-// the first line, this function uses mLastSetValue, not `value`.
+// A change can lead to a callback in which the host sets the value again. Then `value` is outdated, and mLastSetValue
+// is the host's newer value. So the function uses mLastSetValue from its second line on.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     mLastSetValue = value;
@@ -73,7 +73,9 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     mEffectiveValue = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
     if (mEffectiveValue == previousValue)
         return ZIRK_OK;
-    FirstFailure result; // an observer may delete other observers, or change the value again
+    FirstFailure result;
+    // An observer can delete other observers, which each() allows. It can also change the value again; then the
+    // remaining observers get the newer value.
     mObservers.each([&](ParameterObserver *each)
                     { result.note(each->onParameterValueChanged(*this, previousValue, mEffectiveValue)); });
     return result;
@@ -271,8 +273,8 @@ ZIRK_RESULT ParameterLayoutInstance::start(bool startsInstruments)
     return ZIRK_OK;
 }
 
-// Evaluates the conditions of the instruments again. An instrument that stops fades out before `changeClock`, so the
-// clock leaves time for this fade.
+// An instrument that stops fades out before `changeClock`. So `changeClock` is later than the next clock that can still
+// be scheduled, by the length of this fade.
 ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool immediately)
 {
     for (const Ref<InstrumentModel> &instrument : mModel.mInstruments)

@@ -1,5 +1,5 @@
 // A ParameterInstance has the present value of a parameter: for one event instance or, for a global parameter, for the
-// whole runtime. A ParameterLayoutInstance connects this value to the curves and instruments of one event.
+// whole runtime. A ParameterLayoutInstance connects this value to the curves and instruments of one event instance.
 #pragma once
 #include "container/sparsearray.h"
 #include "model/parameter.h"
@@ -9,6 +9,8 @@
 class ControllerInstance;
 class ParameterInstance;
 class ParameterLayoutInstance;
+
+// Tags for IntrusiveList, like those in property.h.
 struct InController;
 struct InParameter;
 
@@ -27,10 +29,10 @@ class ParameterInstance final : public PlaybackPropertyOwner, public ListNode<Pa
 public:
     enum class State : uint8_t
     {
-        Inactive,
+        Inactive, // the event doesn't play
         Starting, // the event is about to play; new values still apply immediately, without a limited seek speed
-        // The event plays. The value may change by itself, or can't change at all if the parameter is
-        // LockedWhileActive.
+        // The event plays, or the parameter is global. New values apply at the seek speed, and
+        // ParameterModel::mVelocity changes the value. If the parameter is LockedWhileActive, its value stays constant.
         Active
     };
 
@@ -44,10 +46,11 @@ public:
     // The value with curves and modulators, which the event uses.
     float effectiveValue() const { return mEffectiveValue; }
 
-    // Sets the value. With `resetSeek`, it jumps there even if a seek modulator limits its speed.
+    // Sets the value. With `resetSeek`, the parameter jumps to `value`, even if it has a seek modulator.
     ZIRK_RESULT setValue(bool resetSeek, float value);
-    // Called before the event starts: sets the value to the last one that was set. The value may differ because it has
-    // changed by itself (ParameterModel::mVelocity), or because it was locked when it was set.
+    // Called before the event starts: sets the value that the host has set last. The present value can be different
+    // because ParameterModel::mVelocity has changed it, or because the parameter was locked when the host set the
+    // value.
     ZIRK_RESULT restoreLastSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mLastSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -55,14 +58,17 @@ public:
     ZIRK_RESULT update(float elapsedSeconds);
     // Calculates the value of a built-in parameter from the 3D position of the event.
     ZIRK_RESULT updateBuiltInValue(const Event3DState &event3D, float minimumDistance, float maximumDistance);
-    // The same for global parameters, which depend only on the listener.
+    // Calculates the value of a global built-in parameter from the listener's direction. Does nothing for all other
+    // parameters.
     ZIRK_RESULT updateFromListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
-    // Called once for each layout that uses the parameter, also if its event doesn't play yet.
+    // Called when the layout is created, before its event plays. A parameter that is destroyed detaches itself
+    // from its layouts.
     void addLayout(ParameterLayoutInstance &layout);
-    bool isUsed() const { return !mLayouts.isEmpty(); }
-    // From now on, the parameter gets its value from a parameter of the parent event, which plays this event.
+    bool isUsed() const { return !mLayouts.isEmpty(); } // whether any layout depends on the parameter
+    // For a parameter of a nested event: from now on, a call of parent.setValue() also sets this parameter. `parent` is
+    // the same parameter in the event that plays the nested one.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
     bool isLinked() const { return mLinkedParent; }
@@ -87,6 +93,7 @@ private:
     bool isLocked() const { return mState == State::Active && mModel.mFlags & ParameterModel::LockedWhileActive; }
     // Sets mValue, without the checks of setValue. `value` must be in the parameter's range.
     ZIRK_RESULT storeValue(bool resetSeek, float value);
+    // Applies curves and modulators to mValue. If mEffectiveValue changes, notifies the observers.
     ZIRK_RESULT notifyValueChanged() { return resetProperty(PropertyIndex::Value); }
     float getValueForBuiltInParameter(const Event3DState &event3D, float minimumDistance, float maximumDistance) const;
 
@@ -94,18 +101,24 @@ private:
     const ParameterModel &mModel;
     const ModelReference mModelReference{&mModel};
     InstanceFactory &mFactory;
-    PlayingEvent *const mEvent;
-    float mLastSetValue;
-    Relaxed<float> mValue; // the host's threads read both values
+    PlayingEvent *const mEvent; // null for a global parameter
+    float mLastSetValue;        // last argument of setValue(), which can lie outside of the parameter's range
+    // The host's threads read mValue and mEffectiveValue.
+    Relaxed<float> mValue;
     Relaxed<float> mEffectiveValue;
-    double mResidual = 0; // part of a slow change that is still too small for the float, or for the next whole number
+    // What update() has not yet added to mValue, because it was too small to change a float, or a whole number if the
+    // parameter is discrete.
+    double mResidual = 0;
     State mState = State::Inactive;
-    ParameterInstance *mLinkedParent = nullptr;
-    SparseArray<ParameterInstance> mLinkedChildren;
+    ParameterInstance *mLinkedParent = nullptr;     // see setLinkedParent()
+    SparseArray<ParameterInstance> mLinkedChildren; // the parameters whose mLinkedParent is this one
     IntrusiveList<ParameterObserver> mObservers;
     IntrusiveList<ParameterLayoutInstance, InParameter> mLayouts;
 };
 
+// Passes a parameter's value on to what it changes in one event instance: the curves, and the conditions of
+// instruments. A layout without an event does this for a global parameter and the curves outside of events, such as
+// those of buses.
 class ParameterLayoutInstance final : public ParameterObserver,
                                       public ListNode<ParameterLayoutInstance>,
                                       public ListNode<ParameterLayoutInstance, InParameter>
@@ -120,13 +133,13 @@ public:
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // An event calls these when it starts. refreshControllers activates the curves and gives them the parameter's
-    // value; updateControllers only gives them the value again. Then `start` starts the instruments whose conditions
-    // are met, if `startsInstruments` is true.
-    ZIRK_RESULT refreshControllers();
-    ZIRK_RESULT updateControllers();
+    // An event calls refreshControllers(), updateControllers() and start() in this order when it starts.
+    ZIRK_RESULT refreshControllers(); // activates the curves with the parameter's value as their input
+    ZIRK_RESULT updateControllers();  // sets the input of the curves to the parameter's present value
+    // From now on, changes of the parameter reach the curves and instruments. With `startsInstruments`, starts all
+    // instruments whose conditions are met.
     ZIRK_RESULT start(bool startsInstruments);
-    void stop();
+    void stop(); // removes the input of the curves
     // Called at creation, and when the parameter's bank was loaded again.
     void attachParameter(ParameterInstance &parameter);
     void detachParameter(); // called when the parameter is destroyed
@@ -135,12 +148,14 @@ public:
 
 private:
     ZIRK_RESULT setControllerInputs(ClockTime changeClock, float value);
+    // Evaluates the conditions of all instruments that depend on the parameter, and starts or stops these instruments.
+    // Without `immediately`, they do so a little later, and an instrument that stops fades out until then.
     ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;
     const ModelReference mModelReference{&mModel};
     ParameterInstance *mParameter = nullptr;
-    PlayingEvent *const mEvent;
-    IntrusiveList<ControllerInstance, InController> mControllers; // owned
+    PlayingEvent *const mEvent;                                   // null for a layout without an event
+    IntrusiveList<ControllerInstance, InController> mControllers; // owned by the layout
     bool mIsStarted = false;
 };

@@ -40,9 +40,11 @@ public:
 
 private:
     static const char *nameOf(const ParameterInstance *parameter) { return parameter->parameterModel().mName.text(); }
+    // Keys of mByID: the public ID of a parameter as one number.
     static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
     static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
-    // Returns the position in mByName where `name` belongs: before all entries with an equal name, or after them.
+    // Returns the position in mByName where `name` belongs: before all entries with an equal name or, with
+    // `skipsEqualNames`, after them. A result of ZIRK_stricmp is below 0 for a smaller name, and 0 for an equal one.
     ParameterInstance *const *findEntry(const char *name, bool skipsEqualNames) const
     {
         return std::partition_point(mByName.begin(), mByName.end(),
@@ -50,6 +52,6 @@ private:
                                     { return ZIRK_stricmp(nameOf(each), name) < int(skipsEqualNames); });
     }
 
-    Map<uint64_t, ParameterInstance *> mByID;  // the keys are public IDs
+    Map<uint64_t, ParameterInstance *> mByID;  // see keyOf()
     DynamicArray<ParameterInstance *> mByName; // sorted by name
 };
