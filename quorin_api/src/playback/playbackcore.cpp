@@ -53,7 +53,7 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     ZIRK_ASSERT_TEXT(event || model->isGlobal(), "parentEvent != nullptr", ZIRK_ERR_INTERNAL_FAULT);
     Owned<BusInstance> created = make<BusInstance>(*this, *model, event);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
-    const InstanceKey key = {bus, created->eventSerial()};
+    const BusKey key = {bus, created->eventSerial()};
     ZIRK_TRY(mBuses.insert(key, created.get())); // before init, because the bus's effects may search for this bus
     ZIRK_RESULT result;
     {

@@ -43,13 +43,13 @@ constexpr uint32_t kNoEventSerial = UINT32_MAX;
 
 // Identifies a bus: by its model and, because each event instance has its own tracks, by the serial number of the
 // event.
-struct InstanceKey
+struct BusKey
 {
     ZIRK_GUID model;
     uint32_t eventSerial;
 
-    bool operator==(const InstanceKey &) const = default;
-    friend uint32_t keyHash(const InstanceKey &key) { return ::keyHash(key.model) ^ key.eventSerial; }
+    bool operator==(const BusKey &) const = default;
+    friend uint32_t keyHash(const BusKey &key) { return ::keyHash(key.model) ^ key.eventSerial; }
 };
 
 class PlaybackCore
@@ -107,12 +107,12 @@ public:
     // could start them without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
     // Each event instance that the host has created raises the limit kMaxInstruments by this number.
-    static constexpr int kMaxPerHostEvent = 16;
+    static constexpr int kInstrumentsPerHostEvent = 16;
     // Limits how many instruments start in one call, because each one may start others.
     static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {
-        const bool hasRoom = mInstrumentCount < kMaxInstruments + kMaxPerHostEvent * mHostEventCount &&
+        const bool hasRoom = mInstrumentCount < kMaxInstruments + kInstrumentsPerHostEvent * mHostEventCount &&
                              mStartBudget.instrumentStarts < kMaxStarts;
         mHasSkippedInstruments |= !hasRoom;
         return hasRoom;
@@ -182,7 +182,7 @@ private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);
 
     Map<ZIRK_GUID, bool> mMarkedModels;
-    Map<InstanceKey, BusInstance *> mBuses;
+    Map<BusKey, BusInstance *> mBuses;
     DynamicArray<BusInstance *> mReleasedBuses; // buses without references that still sound
     Map<ZIRK_GUID, VCAInstance *> mVCAs;
 };
