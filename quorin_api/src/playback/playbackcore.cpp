@@ -40,8 +40,8 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
         return ZIRK_OK;
     }
 
-    // In a damaged bank, an input bus of the mixer may have the same ID as a track. For events, only tracks are
-    // searched.
+    // In a damaged bank, an input bus of the mixer can have the same ID as a track. So for an event, only the types of
+    // buses that can be tracks are searched.
     constexpr TypeSet kTracks = {ModelType::GroupBus, ModelType::ReturnBus, ModelType::MasterBus,
                                  ModelType::OutputPort};
     BusModel *model = event ? modelAs<BusModel>(mLookup->find(kTracks, bus)) : mLookup->get(Ref<BusModel>(bus));
@@ -111,8 +111,8 @@ void PlaybackCore::destroyIdleBuses()
         BusInstance *bus = mReleasedBuses[i];
         bool isIdle = false;
         bus->isIdle(&isIdle);
-        // While its clock is stopped, a bus never becomes idle. Sounds that were stopped in a pause aren't heard again,
-        // so the bus is destroyed after two mixer blocks.
+        // A bus whose clock is stopped never becomes idle. But sounds that were stopped during a pause aren't heard
+        // again. So such a bus is destroyed two mixer blocks after its last reference was removed.
         const ClockTime releaseClock = bus->isClockStopped() ? bus->mPausedReleaseClock : 0;
         if (isIdle || (releaseClock && mMasterClock > releaseClock + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);

@@ -1,5 +1,5 @@
-// What all objects that play need from their runtime: the engine, the models, the time, the buses of the mixer, and
-// other objects that all events share. Buses, instruments and other parts of an event have a reference to it.
+// PlaybackCore contains what all objects that play need from their runtime: the engine, the models, the time, the buses
+// of the mixer, and other objects that all events share. Buses, instruments and other parts of an event refer to it.
 // PlaybackSystem derives from this class and plays the events.
 //
 // Only the update thread may use this class.
@@ -66,7 +66,7 @@ public:
     ClockTime mMasterClock = 0;     // clock of the engine's master channel group, read at the start of each update pass
     ClockTime mLastUpdateClock = 0; // mMasterClock of the previous pass
     MixerRate mRate;
-    uint32_t mDSPBufferLength = 0;
+    uint32_t mDSPBufferLength = 0;        // length of a mixer block, in output samples
     Ticks mLookahead = 0;                 // timelines are scheduled this far ahead of what is heard
     uint32_t mStreamingScheduleDelay = 0; // output samples; start delay of events that play streams
     uint32_t mUpdateCounter = 0;          // number of update passes so far
@@ -74,18 +74,18 @@ public:
     // --- Settings.
     // Update passes run on a thread of the runtime, not in the host's call of System::update.
     bool mAsynchronous = false;
-    bool mRightHanded = false;
-    bool mMeterAll = false; // a tool shows levels: all units measure them
-    bool mMemoryTracking = false;
-    bool mMeasuresTime = false; // the CPU time of events is measured, for the host or a tool
-    // The phases of an update pass. If the host calls functions in a callback, they run in the phase in which the
+    bool mRightHanded = false;    // whether 3D positions use a right-handed coordinate system
+    bool mMeterAll = false;       // a tool shows levels: all units measure them
+    bool mMemoryTracking = false; // the memory of events and buses is measured, for the host
+    bool mMeasuresTime = false;   // the CPU time of events is measured, for the host or a tool
+    // What the update thread does now. If the host calls functions in a callback, they run in the phase in which the
     // callback was called.
     enum Phase : int
     {
-        HostCalls,
-        Starting,
-        Updating,
-        StartingDeferred // events whose start had to wait until all others were updated
+        HostCalls,       // executes calls that the host has made since the last pass
+        Starting,        // starts events whose start had to wait for the host's other calls
+        Updating,        // updates everything that plays
+        StartingDeferred // starts events that the host has started in callbacks during Updating
     };
     Phase mPhase = HostCalls;
 
@@ -102,11 +102,12 @@ public:
     Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
-    IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties; // modulators change them now
+    IntrusiveList<PlaybackProperty, InModulatedProperties>
+        mModulatedProperties; // properties that modulators change now
     // Limits how many instruments play. Events and playlists may contain each other, so a damaged or badly made bank
     // could start them without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
-    // Each event instance that the host has created raises the limit kMaxInstruments by this number.
+    // For each event instance that the host has created, so many more instruments than kMaxInstruments can play.
     static constexpr int kInstrumentsPerHostEvent = 16;
     // Limits how many instruments start in one call, because each one may start others.
     static constexpr int kMaxStarts = 1024;
@@ -146,6 +147,7 @@ public:
     // Called after a bank was loaded: connects buses, effects and VCAs that were missing until now.
     ZIRK_RESULT connectMissingParts();
     void destroyBusInstance(BusInstance *instance);
+    // Finds a bus of the mixer, which all events share. Returns null if no instance of the bus exists now.
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kNoEventSerial}); }
     // Buses to pause or resume at the end of the pass. All of them change in the same mixer block, so that sounds in
     // sync stay in sync.
@@ -158,8 +160,9 @@ public:
     BusInstance *mMasterBus = nullptr;
     // Whether an authoring tool has muted the bus with this model.
     bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); }
-    Map<ZIRK_GUID, bool> mMeteredEffects;                         // the effects whose levels an authoring tool shows
-    ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool muted); // mutes the bus for an authoring tool
+    // The effects whose levels an authoring tool shows. A map that is used as a set: all its values are true.
+    Map<ZIRK_GUID, bool> mMeteredEffects;
+    ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool muted); // mutes the bus for an authoring tool, or unmutes it
 
     // Side chains on buses of the mixer, and effects there that can receive their signal; see
     // PlayingEvent::sideChainEffects.
@@ -181,8 +184,8 @@ protected:
 private:
     template <class Step> ZIRK_RESULT eachVCA(Step step);
 
-    Map<ZIRK_GUID, bool> mMarkedModels;
-    Map<BusKey, BusInstance *> mBuses;
+    Map<ZIRK_GUID, bool> mMarkedModels; // a set of the buses that an authoring tool has muted; all values are true
+    Map<BusKey, BusInstance *> mBuses;  // the buses of the mixer and the tracks of all events
     DynamicArray<BusInstance *> mReleasedBuses; // buses without references that still sound
     Map<ZIRK_GUID, VCAInstance *> mVCAs;
 };

@@ -35,9 +35,9 @@ enum StopMode : uint32_t
 // Kinds of changes that need different delays, see PlayingEvent::scheduleDelay.
 enum class Change : uint8_t
 {
-    Start,
-    Seek,
-    Cut // ends a sound that is heard, with a short fade
+    Start, // a sound begins
+    Seek,  // a sound that plays continues at another position, or a planned start or end changes
+    Cut    // ends a sound that is heard, with a short fade
 };
 
 class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInputBus>
@@ -46,7 +46,7 @@ public:
     virtual const EventModel &eventModel() const = 0;
     // A number that identifies this event instance in the runtime.
     virtual uint32_t serial() const = 0;
-    virtual InstanceFactory &eventInstanceFactory() = 0;
+    virtual InstanceFactory &eventInstanceFactory() = 0; // creates the objects that play in this event
     virtual ModulatorManager &eventModulators() = 0;
     virtual IntrusiveList<BusInstance, InEvent> &ownBuses() = 0; // the event's tracks, which are destroyed with it
 
@@ -55,9 +55,11 @@ public:
     // How many samples after clock() a change is scheduled. Depends on EventModel::scheduleDelayMode: a change that
     // must be heard on the exact sample has to lie after the block that the mixer processes now.
     virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
-    virtual bool isStarted() const = 0; // the event plays, so its properties and modulators are updated
-    // True from the moment in which the event plays until it has stopped completely, with all releases and tails.
+    // Whether the event plays. Its properties and modulators are only updated while it does.
+    virtual bool isStarted() const = 0;
+    // Like isStarted, but already true while the first instruments are being started.
     virtual bool isTimelineActive() const = 0;
+    // Whether the host sees the event as stopped (ZIRK_QUORIN_PLAYBACK_STOPPED).
     virtual bool isStopped() const = 0;
     // All starts of events in the runtime are numbered. Returns the number of this event's last start.
     virtual uint32_t startCounter() const = 0;
@@ -65,8 +67,8 @@ public:
     virtual float tempo() const = 0; // beats per minute
 
     // --- Parameters. `model` is the ID of a ParameterModel. Null if the event doesn't use this parameter.
-    virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;
-    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // also finds global parameters
+    virtual ParameterInstance *findOwnParameter(const ZIRK_GUID &model) = 0;     // finds no global parameters
+    virtual ParameterInstance *findParameterByModel(const ZIRK_GUID &model) = 0; // finds global parameters, too
     // Called when a parameter has changed on which the instrument's conditions depend. If the conditions are met now,
     // the instrument starts at `clock`, otherwise it stops.
     virtual ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) = 0;
@@ -76,7 +78,8 @@ public:
     virtual float getMinimumDistance() const = 0;
     virtual float getMaximumDistance() const = 0;
 
-    // Called when the loudness of the event may have changed. The quietest events may become virtual.
+    // Called when something has changed that affects the loudness of the event. If too many events play, the quietest
+    // ones become virtual.
     virtual void markAudibilityDirty() = 0;
 
     // Whether the bus or event into which this event plays is muted.
@@ -92,6 +95,7 @@ public:
     // Effects that get the event's 3D position, such as panners.
     virtual ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) = 0;
     virtual void removePositionDependentEffect(EffectInstance &effect) = 0;
+    // Tell the host, in a callback, that the unit of a plugin effect was created, or that it will be destroyed.
     virtual ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) = 0;
     virtual ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) = 0;
 
