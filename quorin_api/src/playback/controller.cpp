@@ -47,10 +47,10 @@ ZIRK_RESULT ControllerInstance::setParameterInput(ClockTime changeClock, float v
 
 ZIRK_RESULT ControllerInstance::setTimelineInput(const TimelinePoint &point)
 {
-    if (mInput == Input::Timeline && point == mPoint)
+    if (mInput == Input::Timeline && point == mTimelinePoint)
         return ZIRK_OK;
     mInput = Input::Timeline;
-    mPoint = point;
+    mTimelinePoint = point;
     calculateTransition(point, mTransition);
     return refreshOutput(0);
 }
@@ -68,14 +68,14 @@ ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
     if (mTransition.kind != Transition::Absolute)
         return resetTransition();
     if (const CurveModel *absolute = findCurveOverride(region.mTimeline.mAbsoluteAutomations))
-        mTransition.target = absolute->transform(uint64_t(region.mTimeline.mLength));
+        mTransition.curveValue = absolute->transform(uint64_t(region.mTimeline.mLength));
     return refreshOutput(0);
 }
 
 void ControllerInstance::clearInput()
 {
     mInput = Input::None;
-    mPoint = {};
+    mTimelinePoint = {};
     mHasOutput = false;
 }
 
@@ -97,7 +97,8 @@ ZIRK_RESULT ControllerInstance::refreshOutput(ClockTime changeClock)
     }
     else
     {
-        mOutput = mInput == Input::Timeline ? mCurve->transform(mPoint.position) : mCurve->transform(mParameterValue);
+        mOutput =
+            mInput == Input::Timeline ? mCurve->transform(mTimelinePoint.position) : mCurve->transform(mParameterValue);
         mHasOutput = true;
     }
     return mDistributor->updateProperties(changeClock);
@@ -125,25 +126,25 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
     {
         const Ticks firstPoint = curve->mPoints.first().position.ticks;
         const Ticks lastPoint = curve->mPoints.last().position.ticks;
-        transition.target = curve->transform(position);
+        transition.curveValue = curve->transform(position);
         transition.kind = position > lastPoint ? Transition::Leaving : Transition::Entering;
         if (position > lastPoint)
-            transition.progress =
+            transition.weight =
                 lastPoint < length && position < length ? float(length - position) / float(length - lastPoint) : 0;
         else if (position >= firstPoint)
-            transition.progress = 1;
+            transition.weight = 1;
         // Before the curve begins, a gain that it fades in from 0 stays at 0.
         else if (mModel.mPropertyIndex == PropertyIndex::Gain)
-            transition.progress = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
+            transition.weight = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
-            transition.progress = float(position) / float(firstPoint);
+            transition.weight = float(position) / float(firstPoint);
     }
     else if (const CurveModel *absolute = findCurveOverride(timeline.mAbsoluteAutomations))
         transition = {Transition::Absolute, 1, absolute->transform(position)};
     else if (transition.kind != Transition::Absolute)
     {
         transition.kind = Transition::Direct;
-        transition.progress = length ? float(position) / float(length) : 1;
+        transition.weight = length ? float(position) / float(length) : 1;
     }
 }
 
@@ -157,28 +158,28 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     if (timelinePoint)
         calculateTransition(*timelinePoint, transition);
     const float source = timelinePoint ? mCurve->transform(timelinePoint->position) : mOutput;
-    const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mPoint)->destination);
-    const auto blend = [&](float from, float to) { return from + transition.progress * (to - from); };
+    const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mTimelinePoint)->destination);
+    const auto blend = [&](float from, float to) { return from + transition.weight * (to - from); };
 
     // Without points, the curve changes the property only during a transition that has a curve of its own for it.
     if (mCurve->mPoints.isEmpty())
     {
         const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;
-        intensity = hasValue ? transition.progress : 0;
-        return hasValue ? transition.target : source;
+        intensity = hasValue ? transition.weight : 0;
+        return hasValue ? transition.curveValue : source;
     }
     switch (transition.kind)
     {
     case Transition::None:
         return source;
     case Transition::Entering:
-        return blend(source, transition.target);
+        return blend(source, transition.curveValue);
     case Transition::Leaving:
-        return blend(destination, transition.target);
+        return blend(destination, transition.curveValue);
     case Transition::Direct:
         return blend(source, destination);
     case Transition::Absolute:
-        return transition.target;
+        return transition.curveValue;
     }
     return source;
 }

@@ -53,8 +53,8 @@ private:
             Absolute // the value of the transition's curve, without blending
         };
         Kind kind = None;
-        float progress = 0; // 0 to 1: how much `target` counts, or for Direct the destination's value
-        float target = 0;   // value of the transition's own curve
+        float weight = 0;     // 0 to 1: how much `curveValue` counts, or for Direct the destination's value
+        float curveValue = 0; // value of the transition's own curve
     };
 
     ZIRK_RESULT refreshOutput(ClockTime changeClock);
@@ -72,7 +72,7 @@ private:
     bool mIsActive = false;
     Input mInput = Input::None;
     float mParameterValue = 0;
-    TimelinePoint mPoint;
+    TimelinePoint mTimelinePoint;
     Transition mTransition;
 };
 

@@ -90,18 +90,18 @@ ZIRK_RESULT EffectInstance::findDataParameters()
     {
         int dataType;
         int &index;
-    } records[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
-                   {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
-                   {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
-                   {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange},
-                   {ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, mFiniteLength}};
+    } dataParameters[] = {{ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, m3DAttributes},
+                          {ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI, mMulti3DAttributes},
+                          {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, mOverallGain},
+                          {ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, mAttenuationRange},
+                          {ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH, mFiniteLength}};
     int count;
     ZIRK_TRY(mDSP->getNumParameters(&count));
     for (int i = 0; i < count; ++i)
     {
         ZIRK_DSP_PARAMETER_DESC *description;
         ZIRK_TRY(mDSP->getParameterInfo(i, &description));
-        for (const auto &each : records)
+        for (const auto &each : dataParameters)
             if (description->type == ZIRK_DSP_PARAMETER_TYPE_DATA && each.index < 0 &&
                 description->datadesc.datatype == each.dataType)
                 each.index = i;

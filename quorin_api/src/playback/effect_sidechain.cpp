@@ -38,12 +38,12 @@ SideChainEffectInstance::~SideChainEffectInstance()
 ZIRK_RESULT SideChainEffectInstance::connect()
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    ZIRK_TRY(updateModulatorUse());
+    ZIRK_TRY(updateModulatorMetering());
     ZIRK_TRY(sideChainEffects().pushBack(this));
     return shouldBeConnected() ? connectTargets() : ZIRK_OK;
 }
 
-ZIRK_RESULT SideChainEffectInstance::updateModulatorUse()
+ZIRK_RESULT SideChainEffectInstance::updateModulatorMetering()
 {
     const bool hasModulators = !mSideChainModel.mModulators.isEmpty();
     ZIRK_TRY(setMetering(Modulators, hasModulators ? Modulators : 0u));
@@ -53,7 +53,7 @@ ZIRK_RESULT SideChainEffectInstance::updateModulatorUse()
 ZIRK_RESULT SideChainEffectInstance::applyModelChange(const EffectModel &)
 {
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
-    ZIRK_TRY(updateModulatorUse());
+    ZIRK_TRY(updateModulatorMetering());
     for (int i = mTargets.count() - 1; i >= 0; --i)
         if (!mSideChainModel.mTargets.contains(mTargets[i].effect->effectModel().mID))
             disconnectTarget(*mTargets[i].effect);
@@ -137,10 +137,10 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
     constexpr int kHann = 3;
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
     ZIRK_TRY(setAlwaysProcessed(true));
-    return applySettings();
+    return applyChannelSettings();
 }
 
-ZIRK_RESULT SpectralSideChainEffectInstance::applySettings()
+ZIRK_RESULT SpectralSideChainEffectInstance::applyChannelSettings()
 {
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_DOWNMIX_MODE, int(mSpectralModel.downmix())));
     return mDSP->setParameterInt(ZIRK_DSP_FFT_CHANNEL, int(mSpectralModel.channel()));
@@ -154,7 +154,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::connect()
 
 ZIRK_RESULT SpectralSideChainEffectInstance::applyModelChange(const EffectModel &)
 {
-    ZIRK_TRY(applySettings());
+    ZIRK_TRY(applyChannelSettings());
     return resetOwnProperties();
 }
 

@@ -31,7 +31,7 @@ private:
     ZIRK_RESULT connect() override;
     ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
-    ZIRK_RESULT updateModulatorUse(); // measures the level only if the model lists modulators
+    ZIRK_RESULT updateModulatorMetering(); // measures the level only if the model lists modulators
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
     bool shouldBeConnected() const { return mSideChainModel.mIsActive && !isMutedOrBypassed(); }
@@ -59,7 +59,7 @@ public:
 
 private:
     ZIRK_RESULT createDSP() override;
-    ZIRK_RESULT applySettings();
+    ZIRK_RESULT applyChannelSettings();
     ZIRK_RESULT resetOwnProperties();
     ZIRK_RESULT connect() override;
     ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;

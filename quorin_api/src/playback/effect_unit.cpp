@@ -126,10 +126,10 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
         return ignoreRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
     ZIRK_TRY(mDSP->setCallback(takeBackData));
     // Adds the reference before the call, because the unit may release it before the call returns.
-    void *lent = data.lend();
-    const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, lent, data.size());
-    if (result != ZIRK_OK && lent)
-        EffectParameterData::takeBack(lent);
+    void *sharedData = data.lend();
+    const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, sharedData, data.size());
+    if (result != ZIRK_OK && sharedData)
+        EffectParameterData::takeBack(sharedData);
     return ignoreRefusal(index, result);
 }
 

@@ -107,8 +107,8 @@ ControllerInstance *findController(const IntrusiveList<ControllerInstance, InCon
 ZIRK_RESULT ControllerInstance::hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory,
                                               const TimelineModel *timeline)
 {
-    if (mPoint.region)
-        mPoint.region = timeline ? timeline->findTimelineRecord(mPoint.region->mID) : nullptr;
+    if (mTimelinePoint.region)
+        mTimelinePoint.region = timeline ? timeline->findTimelineRecord(mTimelinePoint.region->mID) : nullptr;
     if (!lookup.contains(mModel) && !lookup.contains(*mCurve))
         return ZIRK_OK;
     const CurveModel *curve = mModels.get(mModel.mCurve);
