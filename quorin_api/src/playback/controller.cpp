@@ -24,9 +24,10 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Returns whether the curve has the same value at `a` and `b` because both lie before its first point, or both after
-// its last one. A curve is flat there. The position of the first point doesn't count as before: if the curve begins
-// with a step, it already has the value after the step there.
+// A curve is flat before its first point and after its last point. Returns whether `a` and `b` both lie before the
+// first point, or both after the last point, so that the curve has the same value at `a` and `b`. The exact position of
+// the first point doesn't count as "before": if the curve begins with a step, the value there is the one after the
+// step.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
@@ -61,8 +62,8 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// If the transition has set the value directly (Absolute), the property keeps the last value of the transition's curve
-// until the event starts again.
+// After an Absolute transition, the property keeps the last value of the transition's curve until the event starts
+// again.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
@@ -133,7 +134,8 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
                 lastPoint < length && position < length ? float(length - position) / float(length - lastPoint) : 0;
         else if (position >= firstPoint)
             transition.weight = 1;
-        // Before the curve begins, a gain that it fades in from 0 stays at 0.
+        // Before the first point of the transition's curve, a gain isn't blended. If the curve fades the gain in from
+        // 0, the gain is already 0 here; otherwise, it keeps the source's value.
         else if (mModel.mPropertyIndex == PropertyIndex::Gain)
             transition.weight = std::fabs(curve->mPoints.first().value) < FLT_EPSILON ? 1 : 0;
         else
@@ -154,6 +156,8 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     if (mInput == Input::Parameter)
         return mOutput;
 
+    // For another position on the timeline, the present transition doesn't count. Exception: an Absolute transition
+    // also sets the value after its end.
     Transition transition = timelinePoint && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (timelinePoint)
         calculateTransition(*timelinePoint, transition);

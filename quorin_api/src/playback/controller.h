@@ -24,16 +24,19 @@ public:
     // `changeClock` is the clock at which the change must be heard; 0: immediately.
     ZIRK_RESULT setParameterInput(ClockTime changeClock, float value);
     ZIRK_RESULT setTimelineInput(const TimelinePoint &point);
-    // Ends a transition: the curve has its normal value for the position on the timeline again.
+    // Removes the effect of a transition: the property gets the curve's value for the position on the event's timeline.
     ZIRK_RESULT resetTransition();
-    // Called when the transition timeline of `region` has played to its end.
+    // Called when the transition timeline of `region` has played to its end. Does the same as resetTransition, except
+    // if the transition's own curve has set the value without blending: the property then keeps the last value of that
+    // curve.
     ZIRK_RESULT leaveTransition(const TransitionRegion &region);
-    void clearInput();
+    void clearInput(); // until the next input, the controller has no output
 
     bool hasOutput() const override { return mHasOutput; }
     float currentValue(const TimelinePoint *timelinePoint, float &intensity) const override;
 
 private:
+    // What the curve's input is.
     enum class Input : uint8_t
     {
         None,
@@ -46,19 +49,21 @@ private:
         enum Kind : uint8_t
         {
             None,
-            Entering, // from the source's value to the transition's own curve
+            Entering, // from the source's value to the transition's own curve, and then along this curve
             Leaving,  // from the transition's own curve to the destination's value
             // From the source's value to the destination's, because the transition has no curve for this controller.
             Direct,
             Absolute // the value of the transition's curve, without blending
         };
         Kind kind = None;
-        float weight = 0;     // 0 to 1: how much `curveValue` counts, or for Direct the destination's value
+        float weight = 0;     // 0 to 1: weight of `curveValue` or, for Direct, of the destination's value
         float curveValue = 0; // value of the transition's own curve
     };
 
-    ZIRK_RESULT refreshOutput(ClockTime changeClock);
+    ZIRK_RESULT refreshOutput(ClockTime changeClock); // calculates the curve's value and updates the property
+    // Sets `transition` for a position of the playhead. Does nothing if no transition plays there.
     void calculateTransition(const TimelinePoint &point, Transition &transition) const;
+    // Returns the transition's own curve for this controller, or null. `overrides`: all such curves of the transition.
     const CurveModel *findCurveOverride(const DynamicArray<struct CurveOverride> &overrides) const;
     bool isFlatBetween(float a, float b) const;
 
@@ -67,7 +72,7 @@ private:
     const ModelReference mModelReference{&mModel};
     SharedPtr<const CurveModel> mCurve;
     AutomationDistributor *mDistributor;
-    float mOutput = 0;
+    float mOutput = 0; // the curve's value for the present input, without a transition
     bool mHasOutput = false;
     bool mIsActive = false;
     Input mInput = Input::None;

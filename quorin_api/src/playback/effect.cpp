@@ -157,7 +157,6 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
     return ZIRK_OK;
 }
 
-// Sets the gains of the unit's output (wet) and of the unprocessed signal (dry). Null leaves a gain as it is.
 ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
 {
     float currentWet, currentDry;
@@ -200,7 +199,8 @@ ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
     return mDSP->getMeteringInfo(nullptr, info);
 }
 
-// Reads a data parameter. Null if the unit doesn't have it, or returns too few bytes: plugins may have faults.
+// Reads a data parameter. Returns null if the unit doesn't have the parameter, or if the unit returns too few bytes,
+// which can happen with a faulty plugin.
 template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int index)
 {
     void *data = nullptr;

@@ -16,16 +16,18 @@ struct EffectContext
     uint32_t speakerMode = 0;                    // speaker mode of the effect's output; 0: that of the mixer
 };
 
+// The base class of all effects; see the top of this file.
 class EffectInstance : public PlaybackPropertyOwner
 {
 public:
+    // Creates the effect that plays the model with this ID.
     static ZIRK_RESULT create(PlaybackCore &core, const Ref<EffectModel> &id, const EffectContext &context,
                               Owned<EffectInstance> *effect);
     ~EffectInstance() override;
 
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT
-    setSpeakerMode(uint32_t speakerMode); // sets the speaker mode of the effect's output; 0: that of the mixer
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the effect to its model after a live update
+    // Sets the speaker mode of the effect's output. 0: that of the mixer.
+    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode);
 
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }
@@ -48,10 +50,11 @@ public:
         BusInput = 0x1,   // the input level of the bus; for the first effect of its chain
         BusOutput = 0x2,  // the output level of the bus; for the last effect of its chain
         Monitoring = 0x4, // a tool shows the levels
-        Modulators = 0x8
+        Modulators = 0x8  // modulators that react to the level
     };
     // Changes only the users in `changedUsers`: those in `activeUsers` need levels, the others don't.
     ZIRK_RESULT setMetering(uint32_t changedUsers, uint32_t activeUsers);
+    // Returns the levels of the effect's output.
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
     // --- Called by the event that the effect belongs to.
@@ -60,10 +63,12 @@ public:
     // send adds to it.
     virtual void accumulateOverallGain(float &gain) const;
     bool isFinite() const; // whether the sound of the effect ends by itself, as the unit reports
-    // Gives the event's new 3D position to the unit: relative to each listener if the unit supports that, else relative
-    // to the closest one. Reads both arguments, and changes neither.
+    // Gives the event's new 3D position to the unit. `perListener`: the position relative to each listener, for units
+    // that support several listeners. `closest`: the position relative to the closest listener, for all other units.
+    // Changes neither argument.
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &closest,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &perListener);
+    // Tells the unit the distances between which the event becomes softer.
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
     // Called when sounds begin: a panner jumps to the new position instead of moving there.
     ZIRK_RESULT notifyPanStart();
@@ -88,12 +93,12 @@ protected:
     virtual ZIRK_RESULT applyModelChange(const EffectModel &oldModel) = 0;
     // Like onPropertyChangedFloat, for properties that only this kind of effect has.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
-    // Users that get the level of the unit's input; all others get that of its output.
+    // Returns the users (MeterUser) that need the level of the unit's input. All other users need the output level.
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type); // for createDSP: creates mDSP as a built-in unit of the engine
     // Sets whether the mixer processes the unit even if its output isn't audible.
     ZIRK_RESULT setAlwaysProcessed(bool always);
-    ZIRK_RESULT applyMetering();
+    ZIRK_RESULT applyMetering(); // tells the unit which levels it must measure for mMeterUsers
     // The side chains of the same event (or of the mixer), and the effects that they may send to.
     DynamicArray<EffectInstance *> &sideChainEffects() const;
 
@@ -108,16 +113,16 @@ private:
     ZIRK_RESULT init();
     ZIRK_RESULT findDataParameters(); // finds m3DAttributes and the other indices below
     ZIRK_RESULT applyWetDryProperties();
+    // Sets the gains of the unit's output (wet) and of the unprocessed signal (dry). Null: this gain doesn't change.
     ZIRK_RESULT setWetDryMix(const float *wet, const float *dry);
     bool isPositionDependent() const { return m3DAttributes >= 0 || mMulti3DAttributes >= 0; }
 
-    float mInputGain = 1; // gain of the unit's input; the property InputLevel as a factor
-    uint32_t mMeterUsers = 0;
-    // Indices of the unit's data parameters; -1 if the unit doesn't have the parameter. The unit gets the event's 3D
-    // attributes and attenuation range, and reports its overall gain and whether its sound has a finite length.
-    int m3DAttributes = -1;
-    int mMulti3DAttributes = -1;
-    int mOverallGain = -1;
-    int mAttenuationRange = -1;
-    int mFiniteLength = -1;
+    float mInputGain = 1;     // gain of the unit's input; the property InputLevel as a factor
+    uint32_t mMeterUsers = 0; // bits of MeterUser
+    // Indices of the unit's data parameters; -1 if the unit doesn't have the parameter.
+    int m3DAttributes = -1;      // gets the event's position relative to the closest listener
+    int mMulti3DAttributes = -1; // gets the event's position relative to each listener
+    int mOverallGain = -1;       // returns how much the unit changes the event's loudness
+    int mAttenuationRange = -1;  // gets the event's minimum and maximum distance
+    int mFiniteLength = -1;      // returns whether the unit's sound ends by itself
 };

@@ -39,8 +39,8 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    // mFeedsSideChain must have a value before the loop: the return bus may contain a send that leads back to this one,
-    // and would read it.
+    // This must be done before the loop. The return bus can contain a send whose signal comes back to this send, and
+    // feedsSideChain() of that other send can depend on mFeedsSideChain.
     mFeedsSideChain = false;
     bus->eachEffect([this](const EffectInstance &effect) { mFeedsSideChain |= effect.feedsSideChain(); });
     ZIRK_TRY(setAlwaysProcessed(mFeedsSideChain));
@@ -71,10 +71,10 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// Calculates the gain instead of reading it from the send unit. The unit's gain can't be used to compare the loudness
-// of events: it is 0 while the event is virtual, and contains the return bus's volume only after a block was mixed. Of
-// the return bus, only its own volume counts, not the volumes of the buses that it plays into, because the event's
-// output buses don't count either.
+// The result is used to compare the loudness of events. The gain that the send unit reports isn't suitable for this: it
+// is 0 while the event is virtual, and a new volume of the return bus only changes it after the next block was mixed.
+// So the gain is calculated here. The volumes of the buses that the return bus plays into don't count, because those of
+// the buses that the event plays into don't count either.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

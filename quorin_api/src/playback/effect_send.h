@@ -3,7 +3,7 @@
 #include "playback/effect.h"
 
 class BusInstance;
-struct InReturnBus;
+struct InReturnBus; // tag for IntrusiveList: the sends that play into one return bus
 
 class SendEffectInstance final : public EffectInstance, public ListNode<SendEffectInstance, InReturnBus>
 {
@@ -18,7 +18,7 @@ public:
     ZIRK_RESULT connectMissingBus() override;
     bool feedsSideChain() const override { return mFeedsSideChain; }
     void accumulateOverallGain(float &gain) const override;
-    void onReturnVolumeChanged();
+    void onReturnVolumeChanged();                   // called when the volume of the return bus has changed
     void clearReturnBus() { mReturnBus = nullptr; } // the return bus is being destroyed
 
 private:
@@ -30,7 +30,7 @@ private:
     ZIRK_RESULT applyLevel();
 
     const SendEffectModel &mSendModel;
-    float mLevel; // dB
-    BusInstance *mReturnBus = nullptr;
-    bool mFeedsSideChain = false;
+    float mLevel;                      // dB
+    BusInstance *mReturnBus = nullptr; // null while the send isn't connected
+    bool mFeedsSideChain = false;      // see EffectInstance::feedsSideChain
 };

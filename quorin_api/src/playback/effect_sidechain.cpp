@@ -3,6 +3,7 @@
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
 
+// Returns null if the effect isn't a side chain, or only measures the spectrum.
 static SideChainEffectInstance *asSideChain(EffectInstance *effect)
 {
     return effect->effectModel().mType == ModelType::SideChainEffect ? static_cast<SideChainEffectInstance *>(effect)

@@ -4,6 +4,7 @@
 #pragma once
 #include "playback/effect.h"
 
+// Sends the signal of its bus to other effects, and measures its level for modulators.
 class SideChainEffectInstance final : public EffectInstance
 {
 public:
@@ -14,13 +15,14 @@ public:
     ~SideChainEffectInstance() override;
 
     const SideChainEffectModel &sideChainModel() const { return mSideChainModel; }
-    float level() const { return mLevel; } // dB
+    float level() const { return mLevel; } // gain of the signal for the targets and modulators, in dB
     ZIRK_RESULT setMuted(bool muted) override;
     bool feedsSideChain() const override { return true; }
     ZIRK_RESULT connectTarget(EffectInstance &target); // connects `target` if the model lists it
     void disconnectTarget(EffectInstance &target);
 
 private:
+    // An effect that gets the signal, and the connection to its side-chain input.
     struct Target
     {
         EffectInstance *effect;
@@ -32,17 +34,20 @@ private:
     ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
     ZIRK_RESULT updateModulatorMetering(); // measures the level only if the model lists modulators
-    ZIRK_RESULT connectTargets();
+    ZIRK_RESULT connectTargets();          // connects all effects that the model lists and that already play
     void disconnectTargets();
+    // Whether the targets must get the signal now.
     bool shouldBeConnected() const { return mSideChainModel.mIsActive && !isMutedOrBypassed(); }
 
     const SideChainEffectModel &mSideChainModel;
-    float mLevel;
+    float mLevel; // dB
+    // The targets get the signal: new effects that the model lists are connected, too. False for example while the bus
+    // is muted.
     bool mIsConnected = false;
     DynamicArray<Target> mTargets;
 };
 
-// Measures the spectrum of its bus for modulators. Sends no signal to other effects.
+// A side chain that measures the spectrum of its bus for modulators. Sends no signal to other effects.
 class SpectralSideChainEffectInstance final : public EffectInstance
 {
 public:
@@ -54,22 +59,23 @@ public:
     ~SpectralSideChainEffectInstance() override;
 
     const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
-    float level() const { return mLevel; } // dB
+    float level() const { return mLevel; } // gain by which modulators multiply the measured level, in dB
     bool feedsSideChain() const override { return true; }
 
 private:
     ZIRK_RESULT createDSP() override;
-    ZIRK_RESULT applyChannelSettings();
+    ZIRK_RESULT applyChannelSettings(); // tells the unit which channel it must analyse, or how to mix the channels
     ZIRK_RESULT resetOwnProperties();
     ZIRK_RESULT connect() override;
     ZIRK_RESULT applyModelChange(const EffectModel &oldModel) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) override;
 
     const SpectralSideChainEffectModel &mSpectralModel;
-    float mLevel;
+    float mLevel; // dB
 };
 
-// Connects `target` to all side chains in `effects` that list it, and adds `target` to `effects`, where later side
-// chains find it.
+// Connects `target` to all side chains in `effects` whose models list `target`. Then adds `target` to `effects`, where
+// later side chains find it.
 ZIRK_RESULT connectToSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);
+// Removes `target` from `effects`, and disconnects the side chains from `target`.
 void disconnectFromSideChains(EffectInstance &target, DynamicArray<EffectInstance *> &effects);

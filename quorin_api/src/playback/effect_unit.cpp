@@ -83,8 +83,8 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *oldM
     return ZIRK_OK;
 }
 
-// A plugin may refuse a parameter value, for example if the parameter is read-only. The effect must work nevertheless,
-// so such a failure is only logged.
+// A plugin can refuse a parameter value, for example because the parameter is read-only. The effect must work
+// nevertheless, so the first refusal is logged, and all are ignored.
 ZIRK_RESULT UnitEffectInstance::ignoreRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
@@ -125,7 +125,8 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     if (parameter.mDataType < 0) // a record of the engine, such as 3D attributes: small enough to be copied
         return ignoreRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
     ZIRK_TRY(mDSP->setCallback(takeBackData));
-    // Adds the reference before the call, because the unit may release it before the call returns.
+    // lend() adds a reference for the unit. This must be done before the call, because the unit may release the
+    // reference before the call returns.
     void *sharedData = data.lend();
     const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, sharedData, data.size());
     if (result != ZIRK_OK && sharedData)
@@ -150,8 +151,8 @@ void UnitEffectInstance::reportPluginToHost(bool created)
     created ? mContext.event->pluginDSPCreated(name, mDSP) : mContext.event->pluginDSPDestroyed(name, mDSP);
 }
 
-// --- Levels. An object panner sends its sound to audio objects of the device, not to its output. So its input is
-// measured instead, and multiplied with the gain of that send (linear_gain_additive).
+// --- Levels. An object panner plays its sound as a 3D object of the device, and its own output is silent. So the level
+// of its input is measured and multiplied with the gain of the object (linear_gain_additive).
 
 uint32_t UnitEffectInstance::meteringUsersOfInput() const
 {

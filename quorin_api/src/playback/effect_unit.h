@@ -2,6 +2,7 @@
 #pragma once
 #include "playback/effect.h"
 
+// Plays the effect with a DSP unit of the engine, or with a unit that a plugin has created.
 class UnitEffectInstance final : public EffectInstance
 {
 public:
@@ -22,11 +23,13 @@ private:
     uint32_t meteringUsersOfInput() const override;
     ZIRK_RESULT updateParameterValues(const DSPEffectModel *oldModel = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
+    // `result`: what the unit has returned for the value of parameter `index`. Returns ZIRK_OK if the effect can work
+    // nevertheless.
     ZIRK_RESULT ignoreRefusal(int index, ZIRK_RESULT result);
-    PluginEffectModel *plugin() const;
-    bool isObjectPan() const;
+    PluginEffectModel *plugin() const; // the model as a plugin's model; null for built-in units
+    bool isObjectPan() const;          // whether the unit plays its input as a 3D object of the device
 
     DSPEffectModel &mUnitModel;
-    bool mIsStub = false;     // the plugin is missing: a plain mixer unit takes its place and lets the sound through
+    bool mIsStub = false;     // the plugin is missing: a mixer unit replaces it, which doesn't change the sound
     bool mHasRefused = false; // the plugin has refused a value, and this was logged
 };
