@@ -37,7 +37,7 @@ EventLimit EventContainer::limitFor(double start, double end)
                     step(*event);
             });
     };
-    return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, forEachRival);
+    return EventLimit::countRivals(mModel.mMaxInstances, mModel.mStealingMode, forEachRival);
 }
 
 // Counts all instances, also those that are about to end. A limit that makes events virtual is never full, because all
@@ -97,8 +97,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     if (mModel.mStealingMode != StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
-    const int limit = std::max(mModel.mMaxInstances, 0);
-    if (mPlaying.count() <= limit)
+    const int maxInstances = std::max(mModel.mMaxInstances, 0);
+    if (mPlaying.count() <= maxInstances)
     {
         mPlaying.each(
             [&](EventInstance *event)
@@ -126,7 +126,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     if (firstWaiting != spans.end())
         for (EventSpan &span : spans)
             span.end = span.event->samplesToEnd();
-    EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(limit, firstWaiting - spans.begin());
+    EventSpan *const firstUnheard = spans.begin() + std::min<ptrdiff_t>(maxInstances, firstWaiting - spans.begin());
     std::nth_element(spans.begin(), firstUnheard, firstWaiting,
                      [&](const EventSpan &a, const EventSpan &b)
                      { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });

@@ -112,15 +112,15 @@ EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
 {
     if (!event.mSystem.mStartBudget.busyScopes) // the limit on instrument starts counts anew in each outermost scope
         event.mSystem.mStartBudget.instrumentStarts = 0;
-    count(1);
+    changeCounts(1);
 }
 
 EventInstance::BusyScope::~BusyScope()
 {
-    count(-1);
+    changeCounts(-1);
 }
 
-void EventInstance::BusyScope::count(int change)
+void EventInstance::BusyScope::changeCounts(int change)
 {
     mEvent.mSystem.mStartBudget.busyScopes += change;
     for (EventInstance *event = &mEvent; event; event = event->mParent)
@@ -197,8 +197,8 @@ ZIRK_RESULT EventInstance::startNow()
         refuseStart();
         return result;
     }
-    FullBus full;
-    if (!mayStart(full))
+    FullBus fullBus;
+    if (!mayStart(fullBus))
         return refuseStart();
 
     mStartCounter = ++mSystem.mStartCounter;
@@ -206,7 +206,7 @@ ZIRK_RESULT EventInstance::startNow()
     mContainer->mLastStartClock = nextStartClock();
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
-        result = makeRoomOnBuses(full);
+        result = makeRoomOnBuses(fullBus);
     bool isStartReported = isRestart; // whether the host has been told that the event is starting or playing
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
@@ -266,16 +266,16 @@ ClockTime EventInstance::nextStartClock() const
     return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
 }
 
-bool EventInstance::mayStart(FullBus &full)
+bool EventInstance::mayStart(FullBus &fullBus)
 {
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
-    const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    // Another instance will stop before this one starts. Then fewer events play through the buses, so `full` is
+    const bool mayStart = makesRoomOnBus || mayStartOnBuses(fullBus);
+    // Another instance will stop before this one starts. Then fewer events play through the buses, so `fullBus` is
     // cleared, and makeRoomOnBuses counts the events again.
     if (mContainer->isFull())
-        full = {};
+        fullBus = {};
     return mayStart;
 }
 

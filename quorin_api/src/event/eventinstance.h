@@ -300,7 +300,7 @@ private:
         BusyScope(const BusyScope &) = delete;
 
     private:
-        void count(int change);
+        void changeCounts(int change);
 
         EventInstance &mEvent;
     };
@@ -335,8 +335,8 @@ private:
     bool isPausedAfterPass() const;
     bool isCoolingDown() const;
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
-    // Whether the limits let the event start. If a bus has reached its limit, `full` describes this bus afterwards.
-    bool mayStart(FullBus &full);
+    // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
+    bool mayStart(FullBus &fullBus);
     ZIRK_RESULT refuseStart(); // undoes prepareToStart, and makes the callback STARTREFUSED
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData(); // if so, also sets State::DelayedForSampleData
@@ -358,9 +358,9 @@ private:
     void updateInputBusList();                     // adds the event to the list of its input bus, or removes it
     void publishValues();                          // copies the values that the host can read into the shadow
     bool willEndBefore(ClockTime parentClock);     // whether the event ends by itself before that clock
-    bool mayStartOnBuses(FullBus &full);
-    // Stops other events where a bus has reached its limit. `full` is the result of mayStartOnBuses.
-    ZIRK_RESULT makeRoomOnBuses(const FullBus &full);
+    bool mayStartOnBuses(FullBus &fullBus);
+    // Stops other events where a bus has reached its limit. `fullBus` is the result of mayStartOnBuses.
+    ZIRK_RESULT makeRoomOnBuses(const FullBus &fullBus);
     ClockTime horizon(); // everything that begins before this clock of the event is scheduled in this pass
     ZIRK_RESULT connectOutput(bool connected);
 

@@ -126,11 +126,11 @@ ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
     return callOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
-static void reportPlugins(BusInstance &bus, bool created)
+static void reportPlugins(BusInstance &bus, bool isCreated)
 {
-    bus.eachEffect([&](EffectInstance &effect) { effect.reportPluginToHost(created); });
+    bus.eachEffect([&](EffectInstance &effect) { effect.reportPluginToHost(isCreated); });
     for (BusInstance *input : bus.inputs())
-        reportPlugins(*input, created);
+        reportPlugins(*input, isCreated);
 }
 
 ZIRK_RESULT EventInstance::fireCreatedCallback()

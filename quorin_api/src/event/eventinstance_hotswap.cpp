@@ -164,9 +164,9 @@ ZIRK_RESULT EventInstance::hotswapLayouts(const HotSwapLookup &lookup)
             result.note(layout->hotswapModels(lookup, mFactory));
             continue;
         }
-        const int count = mLayouts.count();
+        const int oldLayoutCount = mLayouts.count();
         result.note(addParameterLayout(id));
-        if (mLayouts.count() > count && mState != State::Stopped)
+        if (mLayouts.count() > oldLayoutCount && mState != State::Stopped)
         {
             layout = mLayouts.last();
             if (!layout->parameter()->isGlobal())
@@ -216,7 +216,7 @@ bool EventInstance::isControlledByParameter(const ZIRK_GUID &instrument) const
 ZIRK_RESULT EventInstance::hotswapTriggers()
 {
     FirstFailure result;
-    const ClockTime clock = this->clock() + scheduleDelay() + kFadeClocks;
+    const ClockTime changeClock = this->clock() + scheduleDelay() + kFadeClocks;
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
         TriggerState *next = mTriggers.next(trigger);
@@ -237,12 +237,12 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         const bool hasConditions = !model.mConditions.isEmpty();
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
             trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now
-        result.note(reevaluateParameters(model.mID, clock));
+        result.note(reevaluateParameters(model.mID, changeClock));
         trigger->hasConditions = hasConditions;
         trigger = next;
     }
     for (const ParameterLayoutInstance *layout : mLayouts)
         for (const Ref<InstrumentModel> &id : layout->layoutModel().mInstruments)
-            result.note(reevaluateParameters(id, clock)); // some instruments may be new
+            result.note(reevaluateParameters(id, changeClock)); // some instruments may be new
     return result;
 }

@@ -131,13 +131,13 @@ bool EventInstance::hasBeenCut() const
 // repetition, and starts again in the one after it, before this event has ended.
 bool EventInstance::hasSuccessorBegun() const
 {
-    bool isLater = false;
+    bool isAfterThisEvent = false;
     for (const EventInstance *nested : mParent->mNestedEvents)
     {
-        if (isLater && nested->mInstrument && mInstrument && nested->mState >= State::Playing &&
+        if (isAfterThisEvent && nested->mInstrument && mInstrument && nested->mState >= State::Playing &&
             nested->samplesToStart() <= 0 && &nested->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
             return true;
-        isLater = isLater || nested == this;
+        isAfterThisEvent = isAfterThisEvent || nested == this;
     }
     return false;
 }

@@ -43,28 +43,28 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
                 step(*event);
     };
     const BusModel &model = bus.busModel();
-    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, forEachRival);
+    return EventLimit::countRivals(model.mMaxPolyphony, model.mStealingMode, forEachRival);
 }
 
-bool EventInstance::mayStartOnBuses(FullBus &full)
+bool EventInstance::mayStartOnBuses(FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
         if (isLimited(*bus))
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
-                full = {bus, limit};
+                fullBus = {bus, limit};
                 return limit.admits(*this); // an event that stops on this bus makes room on the buses after it, too
             }
     return true;
 }
 
-ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &full)
+ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &fullBus)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
     {
-        const auto measure = [&] { return mSystem.limitOf(*bus, this); };
+        const auto countRivals = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(1, bus == full.bus ? full.limit : measure(), measure, samplesToStart()));
+            ZIRK_TRY(makeRoom(1, bus == fullBus.bus ? fullBus.limit : countRivals(), countRivals, samplesToStart()));
     }
     return ZIRK_OK;
 }

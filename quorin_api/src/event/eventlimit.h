@@ -16,11 +16,11 @@ public:
     // Counts the rivals. `maximum`: how many events may play. `stealingMode`: a StealingMode.
     // `forEachRival` takes a function, and calls it with each event that counts. The function may start and end events,
     // and this may destroy nested events. `forEachRival` must not visit these afterwards.
-    template <class Rivals> static EventLimit measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
+    template <class Rivals> static EventLimit countRivals(int32_t maximum, uint32_t stealingMode, Rivals forEachRival);
 
-    bool isReached() const { return mCount >= mMaximum; }
+    bool isReached() const { return mRivalCount >= mMaximum; }
     // By how many events the limit is exceeded if `newEvents` more events start.
-    int excess(int newEvents) const { return mCount + newEvents - std::max(mMaximum, 0); }
+    int excess(int newEvents) const { return mRivalCount + newEvents - std::max(mMaximum, 0); }
     // The event that has to stop when a new one starts. Null if there is still room, or no event that the limit may
     // stop.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
@@ -31,16 +31,16 @@ private:
     EventLimit(int32_t maximum, uint32_t stealingMode) : mMaximum(maximum), mStealingMode(stealingMode) {}
     // Whether the limit stops a playing event to make room for a new one.
     bool steals() const { return mStealingMode >= StealingMode_Oldest && mStealingMode <= StealingMode_Furthest; }
-    void count(EventInstance &event)
+    void addRival(EventInstance &event)
     {
-        ++mCount;
+        ++mRivalCount;
         if (steals() && (!mLeastImportant || isMoreImportant(mStealingMode, *mLeastImportant, event)))
             mLeastImportant = &event;
     }
 
     int32_t mMaximum = kUnlimited;
     uint32_t mStealingMode = StealingMode_None;
-    int mCount = 0;
+    int mRivalCount = 0;
     EventInstance *mLeastImportant = nullptr; // the rival to stop first; null if the limit stops no events
 };
 
@@ -55,12 +55,12 @@ struct FullBus
 // To find the quietest event, the levels must be up to date. So the levels of events that have moved since the last
 // update pass are estimated first. An estimate may call the host, which may start, stop and move events. So all events
 // are counted again afterwards.
-template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
+template <class Rivals> EventLimit EventLimit::countRivals(int32_t maximum, uint32_t stealingMode, Rivals forEachRival)
 {
     const auto countAll = [&]
     {
         EventLimit limit(maximum, stealingMode);
-        forEachRival([&](EventInstance &event) { limit.count(event); });
+        forEachRival([&](EventInstance &event) { limit.addRival(event); });
         return limit;
     };
     const EventLimit limit = countAll();
@@ -77,19 +77,20 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t maximum, uint32_t
 }
 
 // Stops events until the limit has room for `newEvents` more events, which will be heard in `samples` mixer samples.
-// Each stop calls the host, which may start or stop other events. So `measure` counts the events again before the next
-// stop.
-template <class Measure> ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, Measure measure, double samples = 0)
+// Each stop calls the host, which may start or stop other events. So `countRivals` counts the events again before the
+// next stop.
+template <class CountRivals>
+ZIRK_RESULT makeRoom(int newEvents, EventLimit limit, CountRivals countRivals, double samples = 0)
 {
     for (int eventsToStop = limit.excess(newEvents); eventsToStop > 0 && limit.victim(); --eventsToStop)
     {
         ZIRK_TRY(limit.victim()->stopForOtherEvent(samples));
         if (eventsToStop > 1)
-            limit = measure();
+            limit = countRivals();
     }
     return ZIRK_OK;
 }
-template <class Measure> ZIRK_RESULT makeRoom(int newEvents, Measure measure, double samples = 0)
+template <class CountRivals> ZIRK_RESULT makeRoom(int newEvents, CountRivals countRivals, double samples = 0)
 {
-    return makeRoom(newEvents, measure(), measure, samples);
+    return makeRoom(newEvents, countRivals(), countRivals, samples);
 }

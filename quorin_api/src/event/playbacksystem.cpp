@@ -126,7 +126,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
                  mInstrumentCount, kMaxStarts);
     mTimelineJumps = 0;
     reportLostLoops();
-    const float elapsed = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
+    const float elapsedSeconds = mRate.toSeconds(clocksBetween(mLastUpdateClock, mMasterClock));
     if (mAsynchronous)
         adaptLookahead(mRate.toTicks(clocksBetween(mLastUpdateClock, mMasterClock)));
     mLastUpdateClock = mMasterClock;
@@ -134,7 +134,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     for (ParameterInstance *parameter : mGlobalParameters)
     {
         result.note(parameter->updateFromListener());
-        result.note(parameter->update(elapsed));
+        result.note(parameter->update(elapsedSeconds));
     }
     // Must come first, because modulators of events and instruments may use this clock.
     mModulators->advance(mMasterClock);
@@ -176,11 +176,12 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 
 // Some devices take many blocks in a row. Then there is no time for a pass between these blocks, so each pass has to
 // schedule that far ahead.
-void PlaybackSystem::adaptLookahead(Ticks mixedTicks)
+void PlaybackSystem::adaptLookahead(Ticks ticksSinceLastPass)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer time between two passes means that the game has hung
-    constexpr Ticks kShrink = 64;              // in each pass, the lookahead shrinks by 1 / kShrink of its length
-    mLookahead = std::max({mMinLookahead, 2 * std::min(mixedTicks, kMaxGap / 2), mLookahead - mLookahead / kShrink});
+    constexpr Ticks kShrinkDivisor = 64; // in each pass, the lookahead shrinks by 1 / kShrinkDivisor of its length
+    mLookahead = std::max(
+        {mMinLookahead, 2 * std::min(ticksSinceLastPass, kMaxGap / 2), mLookahead - mLookahead / kShrinkDivisor});
 }
 
 // Logs at most one warning a second.

@@ -136,7 +136,7 @@ private:
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startDeferredEvents();
     ZIRK_RESULT endPhase();
-    void adaptLookahead(Ticks mixedTicks);
+    void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops(); // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT returnProgrammerSounds();
     ZIRK_RESULT finishFadedStops();
