@@ -6,12 +6,12 @@
 #include <cmath>
 #include <initializer_list>
 
-static bool isInRange(const ZIRK_VECTOR &v)
+static bool isPositionInRange(const ZIRK_VECTOR &v)
 {
     return std::abs(v.x) < kMaxDistance && std::abs(v.y) < kMaxDistance && std::abs(v.z) < kMaxDistance;
 }
 
-static bool isUnit(const ZIRK_VECTOR &v)
+static bool isUnitVector(const ZIRK_VECTOR &v)
 {
     return std::abs(dot(v, v) - 1) <= 0.01f;
 }
@@ -26,11 +26,11 @@ ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
         ZIRK_REQUIRE(isFinite(*each), ZIRK_ERR_BAD_ARGUMENT);
     for (const ZIRK_VECTOR *each : {&forward, &up})
         ZIRK_REQUIRE(each->x != 0 || each->y != 0 || each->z != 0, ZIRK_ERR_BAD_ARGUMENT);
-    if (!isInRange(attributes.position))
+    if (!isPositionInRange(attributes.position))
         WARN("Position vector { %g, %g, %g } is out of range.\n", COMPONENTS(attributes.position));
-    if (!isUnit(forward))
+    if (!isUnitVector(forward))
         WARN("Forward vector { %g, %g, %g } is not a unit vector.\n", COMPONENTS(forward));
-    if (!isUnit(up))
+    if (!isUnitVector(up))
         WARN("Up vector { %g, %g, %g } is not a unit vector.\n", COMPONENTS(up));
     if (std::abs(dot(forward, up)) > 0.01f)
         WARN("Up vector { %g, %g, %g } is not orthogonal to forward vector { %g, %g, %g }.\n", COMPONENTS(up),
@@ -41,7 +41,7 @@ ZIRK_RESULT checkAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 ZIRK_RESULT checkAttenuationPosition(const ZIRK_VECTOR &position)
 {
     ZIRK_REQUIRE(isFinite(position), ZIRK_ERR_BAD_ARGUMENT);
-    if (!isInRange(position))
+    if (!isPositionInRange(position))
         WARN("Attenuation position vector { %g, %g, %g } is out of range.\n", COMPONENTS(position));
     return ZIRK_OK;
 }

@@ -199,11 +199,11 @@ ZIRK_RESULT getShadow(Manager &manager, Model &model, Shadow **shadow)
 {
     if (!model.mShadow)
     {
-        Owned<Shadow> made = make<Shadow>(manager, model);
-        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(manager.mHandles.add(*made));
-        ZIRK_TRY(run<Connect>(made->mHandle));
-        model.mShadow = std::move(made);
+        Owned<Shadow> newShadow = make<Shadow>(manager, model);
+        ZIRK_ASSERT_TEXT(newShadow, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(manager.mHandles.add(*newShadow));
+        ZIRK_TRY(run<Connect>(newShadow->mHandle));
+        model.mShadow = std::move(newShadow);
     }
     *shadow = static_cast<Shadow *>(model.mShadow.get());
     return ZIRK_OK;

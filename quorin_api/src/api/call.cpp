@@ -1,10 +1,10 @@
 #include "api/call.h"
 
-// Finds the argument's name in `call.arguments`, a list such as "name, value".
-ZIRK_RESULT refuseArgument(const HostCall &call, int argument)
+// Finds the argument's name in `call.argumentNames`, a list such as "name, value".
+ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex)
 {
-    const char *name = call.arguments;
-    for (; argument > 0 && std::strchr(name, ','); --argument)
+    const char *name = call.argumentNames;
+    for (; argumentIndex > 0 && std::strchr(name, ','); --argumentIndex)
         name = std::strchr(name, ',') + 1;
     while (*name == ' ')
         ++name;
@@ -21,9 +21,9 @@ ZIRK_RESULT checkBuffer(const char *buffer, int size)
     return ZIRK_OK;
 }
 
-void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments)
+void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *argumentValues)
 {
     char name[96];
     snprintf(name, sizeof(name), "%s::%s", kindName(kind), call.method);
-    reportFailure(result, kind, call.handle, name, arguments);
+    reportFailure(result, kind, call.handle, name, argumentValues);
 }

@@ -24,7 +24,7 @@ namespace Quorin = ZIRK::Quorin;
 struct HostCall
 {
     uint32_t handle;
-    const char *arguments; // the names of the arguments, such as "name, value"
+    const char *argumentNames; // the names of the arguments, such as "name, value"
     const char *method = __builtin_FUNCTION();
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
@@ -72,8 +72,8 @@ template <class Object> bool isValidHandle(const void *object)
 
 // --- Failures
 
-ZIRK_RESULT refuseArgument(const HostCall &call, int argument); // logs the argument's name
-void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments);
+ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex); // logs the argument's name
+void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *argumentValues);
 
 inline void formatArguments(ArgumentText &) {}
 template <class Argument, class... Rest>
@@ -161,17 +161,17 @@ template <class Parameter, class Argument> Parameter convertArgument(const Argum
 // Returns the index of the first argument that is false, which means missing, or -1. The caller passes one
 // clearResult() or setField() for each argument of the host. C++ evaluates all of these calls. So every result is
 // cleared, even if another argument is missing.
-template <class... Complete> int findMissingArgument(Complete... isComplete)
+template <class... Given> int findMissingArgument(Given... isGiven)
 {
-    int index = 0, missing = -1;
-    (..., (missing = missing < 0 && !isComplete ? index : missing, ++index));
-    return missing;
+    int index = 0, missingIndex = -1;
+    (..., (missingIndex = missingIndex < 0 && !isGiven ? index : missingIndex, ++index));
+    return missingIndex;
 }
 
 template <class Object, class... P, class Method, class... Args>
-ZIRK_RESULT callObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
+ZIRK_RESULT callObject(bool usesAPILock, Method method, const HostCall &call, const Args &...args)
 {
-    const int missing = findMissingArgument(clearResult<P>(args)...);
+    const int missingIndex = findMissingArgument(clearResult<P>(args)...);
     clearText(args...);
     const auto work = [&]
     {
@@ -179,9 +179,9 @@ ZIRK_RESULT callObject(bool isLocked, Method method, const HostCall &call, const
         return object ? std::invoke(method, *object, convertArgument<P>(args)...) : ZIRK_ERR_BAD_HANDLE;
     };
     ZIRK_RESULT result;
-    if (missing >= 0)
-        result = refuseArgument(call, missing);
-    else if (isLocked)
+    if (missingIndex >= 0)
+        result = refuseArgument(call, missingIndex);
+    else if (usesAPILock)
         result = withAPILock(call.handle, work);
     else
         result = withoutAPILock(call.handle, work);
@@ -189,22 +189,22 @@ ZIRK_RESULT callObject(bool isLocked, Method method, const HostCall &call, const
 }
 // These overloads deduce the class of the object and the parameter types of the method.
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (Object::*method)(P...), const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...), const HostCall &call,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(isLocked, method, call, args...);
+    return callObject<Object, P...>(usesAPILock, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (Object::*method)(P...) const, const HostCall &call,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(isLocked, method, call, args...);
+    return callObject<Object, P...>(usesAPILock, method, call, args...);
 }
 template <class Object, class... P, class... Args>
-ZIRK_RESULT callMethodOrFunction(bool isLocked, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call,
+ZIRK_RESULT callMethodOrFunction(bool usesAPILock, ZIRK_RESULT (*function)(Object &, P...), const HostCall &call,
                                  const Args &...args)
 {
-    return callObject<Object, P...>(isLocked, function, call, args...);
+    return callObject<Object, P...>(usesAPILock, function, call, args...);
 }
 template <auto Method, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
@@ -249,9 +249,10 @@ template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const A
     };
     Queued<C> command(call.handle);
     const auto fields = argumentsOf(command.fields);
-    const int missing = std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
+    const int missingIndex =
+        std::apply([&](auto &...each) { return findMissingArgument(setField(each, args)...); }, fields);
     const auto work = [&] { return runCommand(command.trim()); };
-    ZIRK_RESULT result = missing < 0 ? ZIRK_OK : refuseArgument(call, missing);
+    ZIRK_RESULT result = missingIndex < 0 ? ZIRK_OK : refuseArgument(call, missingIndex);
     if constexpr (hasBeforeCall)
     {
         if (result == ZIRK_OK) // fails early if the runtime isn't ready

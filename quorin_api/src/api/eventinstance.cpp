@@ -252,7 +252,7 @@ struct EventParameters
     {
         return shadow.storeParameter(shadow.description().findParameter(id), value);
     }
-    static ZIRK_RESULT setPlaying(Shadow &shadow, ID id, float value, bool ignoreSeekSpeed)
+    static ZIRK_RESULT applyInUpdatePass(Shadow &shadow, ID id, float value, bool ignoreSeekSpeed)
     {
         ZIRK_REQUIRE(shadow.playingInstance(), ZIRK_ERR_BAD_HANDLE);
         const int index = shadow.description().findParameter(id);

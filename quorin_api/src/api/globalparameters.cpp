@@ -78,7 +78,7 @@ struct GlobalParameters
         model.mAPIValue = value = model.clampValue(value);
         return ZIRK_OK;
     }
-    static ZIRK_RESULT setPlaying(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
+    static ZIRK_RESULT applyInUpdatePass(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
     {
         ParameterInstance *parameter = findGlobal(manager, id);
         return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;

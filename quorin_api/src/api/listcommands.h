@@ -20,12 +20,12 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
 
 // Tells the host how many items its array now has: in `count` or, if `count` is null, by null pointers in the rest of
 // the array.
-template <class Handle> void finishList(Handle **array, int capacity, int written, int *count)
+template <class Handle> void finishList(Handle **array, int capacity, int writtenCount, int *count)
 {
     if (count)
-        *count = written;
+        *count = writtenCount;
     else
-        std::fill(array + written, array + capacity, nullptr);
+        std::fill(array + writtenCount, array + capacity, nullptr);
 }
 
 // Writes the handles of the objects into the host's array, as many as fit. `each(step)` must call `step` with every
@@ -35,16 +35,16 @@ ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, E
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    int written = 0;
+    int writtenCount = 0;
     each(
         [&](const HandleTarget &object)
         {
-            if (written < capacity)
-                array[written++] = hostPointerOf<Handle>(object.mHandle);
+            if (writtenCount < capacity)
+                array[writtenCount++] = hostPointerOf<Handle>(object.mHandle);
         });
-    finishList(array, capacity, written, count);
-    ZIRK_TRY(addToCaptures<List>(owner, capacity, written));
-    for (int i = 0; i < written; ++i)
+    finishList(array, capacity, writtenCount, count);
+    ZIRK_TRY(addToCaptures<List>(owner, capacity, writtenCount));
+    for (int i = 0; i < writtenCount; ++i)
         ZIRK_TRY(addToCaptures<Item>(owner, i, handleOf(array[i])));
     return ZIRK_OK;
 }

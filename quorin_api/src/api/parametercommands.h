@@ -7,7 +7,7 @@
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
 //     static ZIRK_RESULT check(Owner &, ID, float value);    // fails if the host must not set the parameter
 //     static ZIRK_RESULT store(Owner &, ID, float &value);   // clamps the value and stores it for getters
-//     static ZIRK_RESULT setPlaying(Owner &, ID, float value, bool ignoreSeekSpeed); // in the update pass
+//     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed); // in the update pass
 //
 // Names and labels are looked up in the host's call. The update pass only uses the ID and the value.
 #pragma once
@@ -22,7 +22,7 @@ template <CommandName Name, class Parameters> struct SetParameterByID : Command<
     ZIRK_RESULT onCall(typename Parameters::Owner &owner) { return Parameters::store(owner, id, value); }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
-        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+        return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
     }
 };
 
@@ -41,7 +41,7 @@ template <CommandName Name, class Parameters> struct SetParameterByIDWithLabel :
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
-        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+        return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
     }
 };
 
@@ -65,7 +65,7 @@ template <CommandName Name, class Parameters> struct SetParameterByName : Comman
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
-        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+        return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
     }
 };
 
@@ -86,7 +86,7 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     }
     ZIRK_RESULT onUpdate(typename Parameters::Owner &owner)
     {
-        return Parameters::setPlaying(owner, id, value, ignoreSeekSpeed);
+        return Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed);
     }
 };
 
@@ -109,7 +109,7 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
     ZIRK_RESULT onUpdate(Owner &owner)
     {
         for (const auto &[id, value] : parameters)
-            ZIRK_TRY(Parameters::setPlaying(owner, id, value, ignoreSeekSpeed));
+            ZIRK_TRY(Parameters::applyInUpdatePass(owner, id, value, ignoreSeekSpeed));
         return ZIRK_OK;
     }
 
