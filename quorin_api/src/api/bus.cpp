@@ -154,12 +154,13 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         FirstFailure result;
         for (EventInstance *event : events)
             result.note(event->stop(stopMode));
-        if (BusInstance *remaining = shadow.playingInstance())
+        if (BusInstance *remaining = shadow.playingInstance()) // null if no other event uses the bus
             result.note(remaining->resetPausedDSPs());
         return result;
     }
 };
 
+// Does the same as ConnectBus, for a VCA.
 struct ConnectVCA : Command<"VCA::connect">
 {
     static constexpr bool kIsCaptured = false;
@@ -194,6 +195,7 @@ struct GetChannelGroup : Command<"Bus::getChannelGroup">
     const void *group;
 };
 
+// Returns the shadow of a bus or VCA. Creates the shadow on the first request. `Connect` is ConnectBus or ConnectVCA.
 template <class Connect, class Shadow, class Model>
 ZIRK_RESULT getShadow(Manager &manager, Model &model, Shadow **shadow)
 {
@@ -228,6 +230,7 @@ void printState(CommandPrinter &printer, const ShadowVCA &vca)
         print<SetVCAVolume>(printer, vca.mHandle, vca.mVolume);
 }
 
+// A replay calls this function before it changes a setting (capture/asynccommandplayback.h).
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value)
 {
     if (const ShadowVCA *vca = findObject<ShadowVCA>(command.object);

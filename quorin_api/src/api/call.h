@@ -1,8 +1,8 @@
 // The common part of all exported methods. A call finds the runtime and the object that belong to the handle, and does
-// its work under the API lock. Then, without the lock, it logs and reports a failure.
+// its work under the API lock. If the work fails, the call releases the lock, and then logs and reports the failure.
 //
-//     // A getter calls a method of the object, or a function whose first parameter is the object. The host must not
-//     // pass null for further parameters that are a reference or a `const char *`.
+//     // A getter calls a method of the object, or a function whose first parameter is the object. If the method has a
+//     // parameter that is a reference or a `const char *`, the call fails when the host passes null for it.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
 //     // A value that is only stored needs no method of its own.
 //     ZIRK_RESULT Quorin::Bank::getUserData(void **data) { return CALL(getMember<&ShadowBank::mUserData>, data); }
@@ -23,8 +23,8 @@ namespace Quorin = ZIRK::Quorin;
 // Describes the host's call, for error reports.
 struct HostCall
 {
-    uint32_t handle;
-    const char *argumentNames; // the names of the arguments, such as "name, value"
+    uint32_t handle;           // of the object whose method the host has called
+    const char *argumentNames; // such as "name, value"
     const char *method = __builtin_FUNCTION();
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
@@ -36,11 +36,13 @@ inline Manager &managerOf(uint32_t handle)
     return *findObject<Manager>(handle);
 }
 
+// Describes the exported method in which the macro is used. The macro's arguments are those of the method.
 #define HOST_CALL(...)                                                                                                 \
     HostCall                                                                                                           \
     {                                                                                                                  \
         handleOf(this), #__VA_ARGS__                                                                                   \
     }
+// `work` is a getter or a command, as shown at the top of this file.
 #define CALL(work, ...) call<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
 // Like CALL, but without the API lock: for calls that are allowed before System::initialize, and for long ones, which
 // must not block other calls.
@@ -58,6 +60,7 @@ template <class Work> ZIRK_RESULT withAPILock(uint32_t handle, Work work)
     return result == ZIRK_OK ? work() : result;
 }
 
+// Runs `work` without the API lock. No other thread can delete the runtime until `work` returns.
 template <class Work> ZIRK_RESULT withoutAPILock(uint32_t handle, Work work)
 {
     const RuntimeScope scope(handle);
@@ -72,9 +75,12 @@ template <class Object> bool isValidHandle(const void *object)
 
 // --- Failures
 
-ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex); // logs the argument's name
+// Logs the name of an argument that is missing or invalid, and returns ZIRK_ERR_BAD_ARGUMENT.
+ZIRK_RESULT refuseArgument(const HostCall &call, int argumentIndex);
+// Passes a failure to the host's error callback.
 void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *argumentValues);
 
+// Appends the values of a call's arguments to `text`.
 inline void formatArguments(ArgumentText &) {}
 template <class Argument, class... Rest>
 void formatArguments(ArgumentText &text, const Argument &argument, const Rest &...rest)
@@ -87,6 +93,7 @@ void formatArguments(ArgumentText &text, const Argument &argument, const Rest &.
         text.add(argument);
     formatArguments(text, rest...);
 }
+// A text buffer of the host, with its length, is written as a text.
 template <class... Rest>
 void formatArguments(ArgumentText &text, char *const &buffer, const int &length, const Rest &...rest)
 {
@@ -158,9 +165,9 @@ template <class Parameter, class Argument> Parameter convertArgument(const Argum
         return argument;
 }
 
-// Returns the index of the first argument that is false, which means missing, or -1. The caller passes one
-// clearResult() or setField() for each argument of the host. C++ evaluates all of these calls. So every result is
-// cleared, even if another argument is missing.
+// Returns the index of the host's first missing argument, or -1. `isGiven` has one value for each argument of the host:
+// what clearResult() or setField() has returned for that argument. C++ evaluates all of these calls before this
+// function begins. So every result is cleared, even if an earlier argument is missing.
 template <class... Given> int findMissingArgument(Given... isGiven)
 {
     int index = 0, missingIndex = -1;
@@ -168,6 +175,8 @@ template <class... Given> int findMissingArgument(Given... isGiven)
     return missingIndex;
 }
 
+// Calls a method of the object to which the host's handle belongs. `P` are the types of the method's parameters, and
+// `args` are the arguments of the host.
 template <class Object, class... P, class Method, class... Args>
 ZIRK_RESULT callObject(bool usesAPILock, Method method, const HostCall &call, const Args &...args)
 {
@@ -217,8 +226,8 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &c
 
 // --- Commands
 
-// Copies an argument of the host to a field of the command. The host passes structs as pointers. Returns false if the
-// argument is missing or invalid.
+// Copies an argument of the host to a field of the command. For a struct, the host passes a pointer. Returns false if
+// the argument is missing or invalid.
 template <class Field, class Argument> bool setField(Field &field, const Argument &argument)
 {
     if constexpr (requires { field.set(argument); })
@@ -228,11 +237,13 @@ template <class Field, class Argument> bool setField(Field &field, const Argumen
     else
         return field = Field(argument), true;
 }
-// For the handle of an object that the command returns. The host gets null until the call succeeds.
+// This overload is for a command that returns an object. `returned` is the host's address for the object: it receives
+// null now, and the object after the command has succeeded (returnHandle).
 template <class T> bool setField(uint32_t &handle, T **const &returned)
 {
     return returned && (*returned = nullptr, handle = 0, true);
 }
+// Gives the host the object that the command has returned. For all other arguments, the first overload does nothing.
 template <class Field, class Argument> void returnHandle(const Field &, const Argument &) {}
 template <class T> void returnHandle(uint32_t handle, T **returned)
 {

@@ -17,7 +17,7 @@ ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescripti
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBus **bus)
 {
     BusModel *model = findModel<BusModel>(manager, id);
-    ZIRK_REQUIRE(model && model->isGlobal(), ZIRK_ERR_NOT_FOUND);
+    ZIRK_REQUIRE(model && model->isGlobal(), ZIRK_ERR_NOT_FOUND); // a bus that isn't global is a track of an event
     return ShadowBus::get(manager, *model, bus);
 }
 

@@ -9,6 +9,7 @@ ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBus **bus);
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowVCA **vca);
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowBank **bank);
 
+// Like findItem, but returns the handle that the host gets for the object.
 template <class Shadow> ZIRK_RESULT findHandle(Manager &manager, const ZIRK_GUID &id, uint32_t &handle)
 {
     Shadow *shadow;

@@ -2,11 +2,12 @@
 
 #include <cstring>
 
+// Returns the value of a hexadecimal digit, or -1 for any other character.
 static int digitOf(char c)
 {
     if (c >= '0' && c <= '9')
         return c - '0';
-    c |= 0x20;
+    c |= 0x20; // to lower case
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 

@@ -4,13 +4,13 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
-void printLoadedSamples(CommandPrinter &printer, const Manager &manager);
+void printLoadedSamples(CommandPrinter &printer, const Manager &manager); // the host's calls of loadSampleData
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
-// Also writes the events, buses and VCAs of the bank that the host has requested.
+// Also writes those events, buses and VCAs of the bank for which the host has a handle.
 void printState(CommandPrinter &printer, const ShadowBank &bank);
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);
 void printState(CommandPrinter &printer, const ShadowVCA &vca);
 void printState(CommandPrinter &printer, ShadowEventInstance &instance);
-void printInstances(CommandPrinter &printer, const ShadowEventDescription &event);
+void printInstances(CommandPrinter &printer, const ShadowEventDescription &event); // all instances of the event

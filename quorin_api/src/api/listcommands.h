@@ -9,13 +9,13 @@ template <CommandName Name> struct CountCommand : Command<Name>
 };
 template <CommandName Name> struct ListCommand : Command<Name>
 {
-    int capacity;
-    int count;
+    int capacity; // of the host's array
+    int count;    // how many items the array received
 };
 template <CommandName Name> struct ListItemCommand : Command<Name>
 {
-    int index;
-    uint32_t item;
+    int index;     // in the host's array
+    uint32_t item; // the object's handle
 };
 
 // Tells the host how many items its array now has: in `count` or, if `count` is null, by null pointers in the rest of
@@ -29,7 +29,8 @@ template <class Handle> void finishList(Handle **array, int capacity, int writte
 }
 
 // Writes the handles of the objects into the host's array, as many as fit. `each(step)` must call `step` with every
-// object.
+// object. `owner` is the handle of the object to which the list belongs. `List` and `Item` are the commands for
+// captures.
 template <class List, class Item, class Handle, class Each>
 ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, Each each)
 {

@@ -1,13 +1,17 @@
 // The commands that set parameters. They serve both the parameters of an event instance and the global ones. The
 // template argument `Parameters` is a struct with the functions that differ:
 //
-//     using Owner = Manager;                                 // the object that has the parameters
+//     using Owner = Manager; // the object that has the parameters
 //     static uint32_t handleOf(const Owner &);
 //     static ZIRK_RESULT find(Owner &, const char *name, ID *id);
+//     // Returns the value that has this label.
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
-//     static ZIRK_RESULT check(Owner &, ID, float value);    // fails if the host must not set the parameter
-//     static ZIRK_RESULT store(Owner &, ID, float &value);   // clamps the value and stores it for getters
-//     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed); // in the update pass
+//     // Fails if the host must not set the parameter.
+//     static ZIRK_RESULT check(Owner &, ID, float value);
+//     // Clamps the value, and stores it for getters.
+//     static ZIRK_RESULT store(Owner &, ID, float &value);
+//     // Changes the parameter that is playing.
+//     static ZIRK_RESULT applyInUpdatePass(Owner &, ID, float value, bool ignoreSeekSpeed);
 //
 // Names and labels are looked up in the host's call. The update pass only uses the ID and the value.
 #pragma once
@@ -90,7 +94,7 @@ template <CommandName Name, class Parameters> struct SetParameterByNameWithLabel
     }
 };
 
-// Sets several parameters. If one of them can't be set, none is.
+// Sets several parameters. If one of them can't be set, none of them changes.
 template <CommandName Name, class Parameters> struct SetParametersByIDs : Command<Name>
 {
     using Owner = typename Parameters::Owner;
@@ -100,9 +104,10 @@ template <CommandName Name, class Parameters> struct SetParametersByIDs : Comman
     auto arguments() { return std::tie(parameters, ignoreSeekSpeed); }
     ZIRK_RESULT onCall(Owner &owner)
     {
+        // The first round only checks all parameters, and the second one stores their values.
         for (const bool isStoring : {false, true})
             for (auto &[id, value] : parameters)
-                if (id.data1 != 0 || id.data2 != 0)
+                if (id.data1 != 0 || id.data2 != 0) // an ID of zeros means: skip this value
                     ZIRK_TRY(isStoring ? Parameters::store(owner, id, value) : Parameters::check(owner, id, value));
         return ZIRK_OK;
     }

@@ -1,5 +1,6 @@
-// The shadows of buses and VCAs: copies for the host's threads, whose getters return immediately what was set. A shadow
-// exists from the host's first request until the model of the bus or VCA is unloaded, whether sound plays or not.
+// The shadows of buses and VCAs. A shadow is a copy for the host's threads: its getters return what the host has set,
+// even before the next update pass applies the new value. A shadow exists from the host's first request for the bus or
+// VCA until the model is unloaded, whether sound plays or not.
 #pragma once
 #include "api/call.h"
 #include "playback/bus.h"
@@ -15,7 +16,7 @@ public:
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    // Null if there is none. Only for the update pass.
+    // Returns the bus of the mixer, or null while the bus isn't in use. Only the update pass may call this function.
     BusInstance *playingInstance() const { return mManager.mPlayback->findSharedBus(mBus.mID); }
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
@@ -32,7 +33,7 @@ public:
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
     // What the host has set.
-    float mVolume = 1;
+    float mVolume = 1; // linear gain
     bool mIsPaused = false;
     bool mIsMuted = false;
     bool mIsLocked = false;           // the host has called lockChannelGroup
@@ -53,14 +54,15 @@ public:
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
     VCAModel &vca() const { return mVCA; }
-    // Null if there is none. Only for the update pass.
+    // Returns the VCA that controls playing buses, or null while there is none. Only the update pass may call this
+    // function.
     VCAInstance *playingInstance() const { return mManager.mPlayback->findVCA(mVCA.mID); }
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
     ZIRK_RESULT getVolume(float *volume, float *finalVolume);
 
-    float mVolume = 1;
+    float mVolume = 1; // linear gain, as the host has set it
 
 private:
     Manager &mManager;
