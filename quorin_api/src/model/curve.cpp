@@ -25,9 +25,9 @@ void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &con
 void CurveWarp::setShape(float shape)
 {
     // At shape 1, the curve is about 1000 times as steep at its end as at its start.
-    static const float kSteepest = 2 * std::log(32.333336f);
+    static const float kMaxCoefficient = 2 * std::log(32.333336f);
     // A shape near 0 counts as straight, because the formula would divide by almost 0.
-    mCoefficient = std::fabs(shape) < 0.00578f ? 0 : kSteepest * shape;
+    mCoefficient = std::fabs(shape) < 0.00578f ? 0 : kMaxCoefficient * shape;
     mNormaliser = mCoefficient == 0 ? 0 : 1 / (std::exp(mCoefficient) - 1);
 }
 
@@ -61,7 +61,8 @@ static float sCurve(float t, float shape)
     return t <= 0.5f ? 0.5f * std::pow(2 * t, exponent) : 1 - 0.5f * std::pow(2 * (1 - t), exponent);
 }
 
-static float warpFraction(const CurvePoint &from, float t)
+// Returns which part of the way from the value of `from` to that of the next point is done at `t`; both are 0 to 1.
+static float bendProgress(const CurvePoint &from, float t)
 {
     if (from.shape == 0)
         return t;
@@ -77,7 +78,7 @@ static float warpFraction(const CurvePoint &from, float t)
 static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
-        return from.value + (to.value - from.value) * warpFraction(from, t);
+        return from.value + (to.value - from.value) * bendProgress(from, t);
     const float a = std::exp2(2 * from.value);
     const float b = std::exp2(2 * to.value);
     return std::log(a + (b - a) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4

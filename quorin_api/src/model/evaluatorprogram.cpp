@@ -74,7 +74,7 @@ constexpr int instructionLength(uint32_t instruction)
     }
 }
 
-constexpr uint32_t word(Operation operation, Argument argument)
+constexpr uint32_t makeInstruction(Operation operation, Argument argument)
 {
     return uint32_t(operation) << 8 | argument;
 }
@@ -101,30 +101,31 @@ public:
     // Evaluates instructions up to the End of the group, or up to the end of the program.
     bool executeGroup()
     {
-        State state;
+        GroupResult result;
         while (mNextWord < mProgramEnd)
         {
             const uint32_t instruction = *mNextWord;
             if ((instruction & 0xF0) == 0x00)
             {
                 ++mNextWord;
-                if (!combineBooleans(state, Operation(instruction >> 8), evaluateBoolean(Argument(instruction))))
+                if (!combineBooleans(result, Operation(instruction >> 8), evaluateBoolean(Argument(instruction))))
                     return false;
             }
             else if ((instruction & 0xFF) == End)
             {
                 ++mNextWord;
-                return state.boolean;
+                return result.boolean;
             }
             else
-                executeNumber(state);
+                executeNumberInstruction(result);
         }
-        ZIRK_CHECK_TEXT(!state.isValue, "!isValue");
-        return state.boolean;
+        ZIRK_CHECK_TEXT(!result.isValue, "!isValue");
+        return result.boolean;
     }
 
 private:
-    struct State
+    // The result of those instructions of a group that have been executed so far.
+    struct GroupResult
     {
         bool boolean = true;
         float value = 0;
@@ -136,40 +137,41 @@ private:
         return argument == Group ? executeGroup() : argument == Stopping ? mEvent.isStopping() : argument == True;
     }
 
-    static bool combineBooleans(State &state, Operation operation, bool other)
+    // Combines the result with the argument of an instruction. Returns false if the operation isn't one for booleans.
+    static bool combineBooleans(GroupResult &result, Operation operation, bool argument)
     {
-        bool &boolean = state.boolean;
+        bool &boolean = result.boolean;
         if (operation != Start && operation != Not)
-            ZIRK_CHECK_TEXT(!state.isValue, "operation == EVALUATOR_OPERATION_NOP || operation == "
-                                            "EVALUATOR_OPERATION_NOT || !isValue");
+            ZIRK_CHECK_TEXT(!result.isValue, "operation == EVALUATOR_OPERATION_NOP || operation == "
+                                             "EVALUATOR_OPERATION_NOT || !isValue");
         else
-            state.isValue = false;
+            result.isValue = false;
         switch (operation)
         {
         case Start:
-            boolean = other;
+            boolean = argument;
             break;
         case Not:
-            boolean = !other;
+            boolean = !argument;
             break;
         case And:
-            boolean = boolean && other;
+            boolean = boolean && argument;
             break;
         case Or:
-            boolean = boolean || other;
+            boolean = boolean || argument;
             break;
         case Xor:
-            boolean = boolean != other;
+            boolean = boolean != argument;
             break;
         case Nand:
-            boolean = !(boolean && other);
+            boolean = !(boolean && argument);
             break;
         case Nor:
-            boolean = !(boolean || other);
+            boolean = !(boolean || argument);
             break;
         case Xnor:
         case Equivalent:
-            boolean = boolean == other;
+            boolean = boolean == argument;
             break;
         default:
             return ZIRK_CHECK_TEXT(false, "false");
@@ -178,14 +180,14 @@ private:
     }
 
     // Executes an instruction whose argument is a number or a range.
-    void executeNumber(State &state)
+    void executeNumberInstruction(GroupResult &result)
     {
         const uint32_t *const operands = mNextWord + 1;
         const Argument argument = Argument(*mNextWord);
         Operation operation = Operation(*mNextWord >> 8);
         mNextWord += instructionLength(*mNextWord);
         if (argument == Range)
-            return applyRange(state, operation, std::bit_cast<float>(operands[0]), std::bit_cast<float>(operands[1]));
+            return applyRange(result, operation, std::bit_cast<float>(operands[0]), std::bit_cast<float>(operands[1]));
         float number = 0;
         if (argument == Constant)
             number = std::bit_cast<float>(operands[0]);
@@ -204,36 +206,37 @@ private:
         }
         if (operation == Start)
         {
-            state.value = number;
-            state.isValue = true;
+            result.value = number;
+            result.isValue = true;
             return;
         }
-        ZIRK_CHECK_TEXT(state.isValue, "isValue");
-        applyNumber(state, operation, number);
+        ZIRK_CHECK_TEXT(result.isValue, "isValue");
+        applyNumber(result, operation, number);
     }
 
     float executeNumberGroup()
     {
-        State state;
+        GroupResult result;
         while (mNextWord < mProgramEnd && (*mNextWord & 0xFF) != End)
         {
             if ((*mNextWord & 0xF0) == 0x00) // invalid here: skipped
                 ++mNextWord;
             else
-                executeNumber(state);
-            ZIRK_CHECK_TEXT(state.isValue, "isValue");
+                executeNumberInstruction(result);
+            ZIRK_CHECK_TEXT(result.isValue, "isValue");
         }
-        mNextWord += mNextWord < mProgramEnd;
-        return state.value;
+        mNextWord += mNextWord < mProgramEnd; // skips the End
+        return result.value;
     }
 
-    static void applyNumber(State &state, Operation operation, float number)
+    // Combines the result with a number. A comparison turns the result into a boolean.
+    static void applyNumber(GroupResult &result, Operation operation, float number)
     {
-        float &value = state.value;
+        float &value = result.value;
         const auto setResult = [&](bool boolean)
         {
-            state.boolean = boolean;
-            state.isValue = false;
+            result.boolean = boolean;
+            result.isValue = false;
         };
         switch (operation)
         {
@@ -269,35 +272,36 @@ private:
         }
     }
 
-    static void applyRange(State &state, Operation operation, float minimum, float maximum)
+    // Limits the result to a range, or turns it into a boolean: whether it lies in the range.
+    static void applyRange(GroupResult &result, Operation operation, float minimum, float maximum)
     {
-        ZIRK_CHECK_TEXT(state.isValue, "isValue");
-        const float value = state.value;
+        ZIRK_CHECK_TEXT(result.isValue, "isValue");
+        const float value = result.value;
         if (operation == Clamp)
         {
             ZIRK_CHECK_TEXT(minimum <= maximum, "min <= max");
-            state.value = value < minimum ? minimum : smaller(value, maximum);
+            result.value = value < minimum ? minimum : smaller(value, maximum);
             return;
         }
         switch (operation)
         {
         case InRange:
-            state.boolean = minimum <= value && value <= maximum;
+            result.boolean = minimum <= value && value <= maximum;
             break;
         case OutOfRange:
-            state.boolean = value < minimum || value > maximum;
+            result.boolean = value < minimum || value > maximum;
             break;
         case InRangeHalfOpen:
-            state.boolean = minimum <= value && value < maximum;
+            result.boolean = minimum <= value && value < maximum;
             break;
         case OutOfRangeHalfOpen:
-            state.boolean = value < minimum || value >= maximum;
+            result.boolean = value < minimum || value >= maximum;
             break;
         default:
             ZIRK_CHECK_TEXT(false, "false");
-            return applyNumber(state, operation, maximum);
+            return applyNumber(result, operation, maximum);
         }
-        state.isValue = false;
+        result.isValue = false;
     }
 
     const uint32_t *mNextWord;
@@ -316,17 +320,17 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
 {
     uint32_t id[4];
     std::memcpy(id, static_cast<const ZIRK_GUID *>(&parameter), sizeof(id));
-    const uint32_t words[] = {word(And, Group),
-                              word(Start, Parameter),
+    const uint32_t words[] = {makeInstruction(And, Group),
+                              makeInstruction(Start, Parameter),
                               id[0],
                               id[1],
                               id[2],
                               id[3],
-                              word(isMaximumInclusive ? InRange : InRangeHalfOpen, Range),
+                              makeInstruction(isMaximumInclusive ? InRange : InRangeHalfOpen, Range),
                               std::bit_cast<uint32_t>(minimum),
                               std::bit_cast<uint32_t>(maximum),
-                              word(Start, End)};
-    // The first condition needs no group, because there is nothing before it.
+                              makeInstruction(Start, End)};
+    // The first condition needs no group, because no result exists yet with which it must be combined.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
     const int oldCount = mWords.count();
     ZIRK_TRY(mWords.resize(oldCount + int(added.size())));

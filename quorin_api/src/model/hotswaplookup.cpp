@@ -8,7 +8,8 @@
 #include "model/timeline.h"
 #include "model/vca.h"
 
-template <class Model> static bool exchange(ModelBase &a, ModelBase &b)
+// Swaps the data of two models of the class `Model`. Always returns true.
+template <class Model> static bool swapDataAs(ModelBase &a, ModelBase &b)
 {
     Model temporary;
     temporary = std::move(static_cast<Model &>(a));
@@ -17,9 +18,10 @@ template <class Model> static bool exchange(ModelBase &a, ModelBase &b)
     return true;
 }
 
-template <class... Models> static void swapContent(ModelBase &a, ModelBase &b)
+// Swaps the data of two models whose class is one of `Models`.
+template <class... Models> static void swapData(ModelBase &a, ModelBase &b)
 {
-    (void)((a.isA(Models::kTypes) && exchange<Models>(a, b)) || ...);
+    (void)((a.isA(Models::kTypes) && swapDataAs<Models>(a, b)) || ...);
 }
 
 HotSwapLookup::~HotSwapLookup()
@@ -35,14 +37,15 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> newVersion
     ModelBase &oldVersion = *newVersion.release();
     if (model.mType == ModelType::Modulator)
         withModulatorClass(static_cast<const ModulatorModel &>(model).mKind,
-                           [&]<class Modulator>() { exchange<Modulator>(model, oldVersion); });
+                           [&]<class Modulator>() { swapDataAs<Modulator>(model, oldVersion); });
     else
-        swapContent<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel, BuiltInEffectModel,
-                    PluginEffectModel, SendEffectModel, SideChainEffectModel, SpectralSideChainEffectModel, VCAModel,
-                    TimelineModel, ProgrammerInstrumentModel, EffectInstrumentModel, MultiInstrumentModel,
-                    ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
-                    SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
-                    ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
+        swapData<InputBusModel, GroupBusModel, ReturnBusModel, MasterBusModel, OutputPortModel, BuiltInEffectModel,
+                 PluginEffectModel, SendEffectModel, SideChainEffectModel, SpectralSideChainEffectModel, VCAModel,
+                 TimelineModel, ProgrammerInstrumentModel, EffectInstrumentModel, MultiInstrumentModel,
+                 ScattererInstrumentModel, EventInstrumentModel, WaveformInstrumentModel, CommandInstrumentModel,
+                 SilenceInstrumentModel, LooseWaveformResourceModel, ControllerModel, EventModel, SnapshotModel,
+                 ParameterModel, ParameterLayoutModel, CurveModel, MappingModel>(model, oldVersion);
+    // Loaded sample data belong to the old version of the waveform.
     if (auto *waveform = modelAs<WaveformResourceModel>(&oldVersion); waveform && waveform->mInstance)
         waveform->mInstance->modelMoved(*waveform);
     return ZIRK_OK;

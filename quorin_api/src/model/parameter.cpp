@@ -80,11 +80,11 @@ void ParameterModel::serialize(BankStream &s)
         s.serializeSince(112, mFlags);
         s.serialize(mKind);
         s.check(mKind < kKinds, "value >= 0 && value < range");
-        // Banks before version 135 store the maximum of a discrete parameter plus 1.
-        const float obsoleteOffset = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
-        float maximum = mMaximum + obsoleteOffset;
-        s.serialize(mName, mMinimum, maximum, mDefaultValue, mVelocity);
-        mMaximum = maximum - obsoleteOffset;
+        // For discrete parameters, banks before version 135 store a maximum that is 1 too high.
+        const float storedExcess = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
+        float storedMaximum = mMaximum + storedExcess;
+        s.serialize(mName, mMinimum, storedMaximum, mDefaultValue, mVelocity);
+        mMaximum = storedMaximum - storedExcess;
         s.serializeBefore(143, mSeekSpeed);
         if (s.mVersion < 112)
             s.serializeFlag(mFlags, LockedWhileActive);
@@ -109,13 +109,13 @@ void ParameterLayoutModel::serialize(BankStream &s)
             s.skipObsolete(sizeof(ZIRK_GUID));
         s.serializeSince(130, mInstruments);
         if (s.mVersion < 130)
-            serializeRegions(s);
+            serializeLegacyRegions(s);
         s.serializeSince(113, mFlags);
     }
     serializeControllers(s, mControllers);
 }
 
-void ParameterLayoutModel::serializeRegions(BankStream &s)
+void ParameterLayoutModel::serializeLegacyRegions(BankStream &s)
 {
     struct OldRegion
     {

@@ -114,5 +114,5 @@ public:
     uint32_t mFlags = 0;
 
 private:
-    void serializeRegions(BankStream &s);
+    void serializeLegacyRegions(BankStream &s); // only for banks before version 130
 };
