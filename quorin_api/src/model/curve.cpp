@@ -74,7 +74,7 @@ static float bendProgress(const CurvePoint &from, float t)
     return 0;
 }
 
-// Interpolates between two neighbouring points; `t` runs from 0 to 1.
+// Returns the curve's value between two neighbouring points. `t` is the position: 0 at `from`, 1 at `to`.
 static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
 {
     if (from.kind != CurvePoint::Decibels)
@@ -84,6 +84,8 @@ static float interpolate(const CurvePoint &from, const CurvePoint &to, float t)
     return std::log(a + (b - a) * t) * 0.7213475f; // 1 / ln 4, for a logarithm to base 4
 }
 
+// Returns the curve's value at `position`, which is in ticks or a parameter's value. `getPosition` returns the position
+// of a point in the same form.
 template <class Position, class GetPosition>
 static float evaluateCurve(const DynamicArray<CurvePoint> &points, Position position, GetPosition getPosition)
 {
@@ -125,6 +127,7 @@ void MappingModel::serialize(BankStream &s)
     s.serialize(mID, mPoints);
 }
 
+// Converts a value from one coordinate of the points to the other: `From` and `To` are x and y, or y and x.
 template <float MappingModel::Point::*From, float MappingModel::Point::*To>
 static float map(const DynamicArray<MappingModel::Point> &points, float value)
 {

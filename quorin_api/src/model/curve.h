@@ -27,10 +27,11 @@ void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &con
 class CurveWarp
 {
 public:
-    void setShape(float shape);
-    float warpT(float t) const;
+    void setShape(float shape); // -1 to 1
+    float warpT(float t) const; // returns the height of the bent line, 0 to 1, at the position `t`, 0 to 1
 
 private:
+    // The line is (exp(mCoefficient * t) - 1) * mNormaliser. A coefficient of 0 stands for a straight line.
     float mCoefficient = 0;
     float mNormaliser = 0;
 };
@@ -60,6 +61,7 @@ struct CurvePoint
     void serialize(BankStream &s);
 };
 
+// A curve: a list of points, and how the value changes between them.
 class CurveModel final : public ModelBase
 {
 public:
@@ -72,10 +74,12 @@ public:
     float transform(float position) const;
     float transform(uint64_t ticks) const;
 
-    Ref<ModelBase> mReference; // unused, but stored in banks
-    DynamicArray<CurvePoint> mPoints;
+    Ref<ModelBase> mReference;        // unused, but stored in banks
+    DynamicArray<CurvePoint> mPoints; // sorted by position
 };
 
+// Converts the position of a slider to the value of a property, and back. Between two points, the value changes
+// linearly.
 class MappingModel final : public ModelBase
 {
 public:
@@ -92,8 +96,8 @@ public:
     static constexpr const char *kName = "MappingModel";
     void serialize(BankStream &s) override;
 
-    float transform(float x) const;        // returns -FLT_MAX if there are no points
-    float inverseTransform(float y) const; // returns 0 if there are no points
+    float transform(float x) const;        // slider position to value; -FLT_MAX if there are no points
+    float inverseTransform(float y) const; // value to slider position; 0 if there are no points
     // The length of the slider scale, and the difference between the property's highest and lowest value.
     float inputRange() const;
     float outputRange() const;

@@ -7,12 +7,12 @@
 
 namespace
 {
-enum Argument : uint8_t
+enum Argument : uint8_t // bits 0 to 7 of an instruction. Below 0x10, the argument is a boolean
 {
     False = 0x00,
     True = 0x01,
-    Group = 0x02, // a group with a boolean result, up to the matching End
-    Stopping = 0x03,
+    Group = 0x02,    // a group with a boolean result, up to the matching End
+    Stopping = 0x03, // whether the event is stopping
     Constant = 0x10,
     Parameter = 0x11,
     ValueGroup = 0x12, // a group with a number as its result, up to the matching End
@@ -20,7 +20,7 @@ enum Argument : uint8_t
     End = 0x30
 };
 
-enum Operation : uint8_t
+enum Operation : uint8_t // bits 8 to 15 of an instruction
 {
     Start = 0x00, // the argument becomes the new result
     Not = 0x01,   // the negated argument becomes the new result
@@ -30,7 +30,7 @@ enum Operation : uint8_t
     Nand,
     Nor,
     Xnor,
-    Equivalent,
+    Equivalent, // for booleans, the same as Xnor
     Equal = 0x20,
     NotEqual,
     Greater,
@@ -49,7 +49,7 @@ enum Operation : uint8_t
     OutOfRangeHalfOpen
 };
 
-constexpr int kMaxGroupDepth = 64;
+constexpr int kMaxGroupDepth = 64; // each group within a group takes space on the stack
 
 // Returns the length of an instruction with its operands, in words. 0 if the instruction is invalid.
 constexpr int instructionLength(uint32_t instruction)
@@ -98,14 +98,14 @@ public:
     {
     }
 
-    // Evaluates instructions up to the End of the group, or up to the end of the program.
+    // Executes the instructions up to the End of the group, or up to the end of the program. Returns their result.
     bool executeGroup()
     {
         GroupResult result;
         while (mNextWord < mProgramEnd)
         {
             const uint32_t instruction = *mNextWord;
-            if ((instruction & 0xF0) == 0x00)
+            if ((instruction & 0xF0) == 0x00) // the argument is a boolean
             {
                 ++mNextWord;
                 if (!combineBooleans(result, Operation(instruction >> 8), evaluateBoolean(Argument(instruction))))
@@ -129,7 +129,7 @@ private:
     {
         bool boolean = true;
         float value = 0;
-        bool isValue = true; // the result so far is `value`, not `boolean`
+        bool isValue = true; // the result is `value`, not `boolean`
     };
 
     bool evaluateBoolean(Argument argument)
@@ -214,6 +214,7 @@ private:
         applyNumber(result, operation, number);
     }
 
+    // Like executeGroup, for a group whose result is a number.
     float executeNumberGroup()
     {
         GroupResult result;
@@ -297,7 +298,7 @@ private:
         case OutOfRangeHalfOpen:
             result.boolean = value < minimum || value >= maximum;
             break;
-        default:
+        default: // an invalid program: this operation needs a number instead of a range, and gets the maximum
             ZIRK_CHECK_TEXT(false, "false");
             return applyNumber(result, operation, maximum);
         }

@@ -7,16 +7,16 @@
 //     bits 0-7    the argument: a boolean, a number, a parameter, a range, or a group (an expression in brackets)
 //     bits 8-15   the operation that combines the argument with the result so far; "start" replaces the result
 //
-// The program for (speed in [0, 1]) and (speed in [0.5, 2]). The first condition needs no group, because there is
-// nothing before it:
+// The program for (speed in [0, 1]) and (speed in [0.5, 2]) follows. The first condition needs no group, because no
+// result exists yet with which it must be combined.
 //
-//     operation   argument    operands
-//     start       parameter   speed
-//     in range    range       0, 1
+//     operation   argument       operands
+//     start       parameter      speed
+//     in range    range          0, 1
 //     and         group
-//     start       parameter   speed
-//     in range    range       0.5, 2
-//     start       end of the group
+//     start       parameter      speed
+//     in range    range          0.5, 2
+//     (ignored)   end of group
 #pragma once
 #include "model/modelbase.h"
 
@@ -24,8 +24,8 @@
 class EvaluatorInput
 {
 public:
-    virtual bool isStopping() const = 0;
-    // False when the event has no such parameter.
+    virtual bool isStopping() const = 0; // whether the event has been told to stop
+    // Returns false when the event doesn't have this parameter.
     virtual bool getParameterValue(const Ref<class ParameterModel> &parameter, float &value) const = 0;
 
 protected:
@@ -36,14 +36,15 @@ class EvaluatorProgram
 {
 public:
     bool isEmpty() const { return mWords.isEmpty(); }
-    // Returns whether the conditions hold. True if there are none.
+    // Returns whether the conditions hold. An empty program returns true.
     bool evaluateParameters(const EvaluatorInput &event) const;
 
-    // Adds the condition that the parameter's value is between `minimum` and `maximum`. All conditions must hold.
+    // Adds the condition that the parameter's value is between `minimum` and `maximum`. Conditions that the program
+    // already has must hold, too.
     ZIRK_RESULT addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
                                       bool isMaximumInclusive);
     void serialize(BankStream &s); // fails for an invalid program
 
 private:
-    DynamicArray<uint32_t> mWords;
+    DynamicArray<uint32_t> mWords; // instructions and their operands
 };

@@ -29,6 +29,8 @@ public:
     }
 
 private:
+    // Converts the model's address to a key of mOldVersions. Models are larger than 16 bytes, so each has its own key.
+    // Addresses themselves all end with the same bits, which makes the hash map slow.
     static uint64_t key(const ModelBase &model) { return uint64_t(reinterpret_cast<uintptr_t>(&model)) / 16; }
 
     // The old version of each changed model, by the address of the registered model. Null for models that the live
@@ -43,5 +45,5 @@ public:
     bool areEqual(ModelBase &a, ModelBase &b);
 
 private:
-    DynamicArray<uint8_t> mBytes[2];
+    DynamicArray<uint8_t> mBytes[2]; // the two models as a bank would contain them; kept for the next comparison
 };

@@ -117,7 +117,7 @@ void ParameterLayoutModel::serialize(BankStream &s)
 
 void ParameterLayoutModel::serializeLegacyRegions(BankStream &s)
 {
-    struct OldRegion
+    struct OldRegion // in banks before version 106
     {
         Ref<InstrumentModel> instrument;
         float start = 0, length = 0;

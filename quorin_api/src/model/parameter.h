@@ -20,8 +20,8 @@ public:
         LockedWhileActive = 0x2,  // the value can't change while the event plays
         SeparateSeekSpeeds = 0x4, // only in old banks: mSeekSpeedDown applies to falling values
         Discrete = 0x8,           // only whole numbers
-        ReadOnly = 0x10,
-        Labeled = 0x20
+        ReadOnly = 0x10,          // the host can't set the value
+        Labeled = 0x20            // the values have names, see mLabels
     };
     // Number of values of mKind.
     static constexpr uint32_t kKinds = 10;
@@ -41,15 +41,18 @@ public:
     bool getPropertyInfo(uint32_t index, float &value) const override;
     void serialize(BankStream &s) override;
 
-    static PublicID publicIDOf(const ZIRK_GUID &parameter);
+    static PublicID publicIDOf(const ZIRK_GUID &parameter); // `parameter` is the mID of a ParameterModel
     PublicID calculatePublicID() const { return publicIDOf(mID); }
+    // Returns the minimum if the author has not set a default.
     float defaultValue() const { return mDefaultValue == kNoValue ? mMinimum : mDefaultValue; }
     // Limits a new value to the parameter's range. A parameter with a fixed value keeps that value.
     float clampValue(float value) const;
-    bool usesFixedValue() const; // read-only, and nothing else changes the value either
+    // Returns whether the value is always mDefaultValue: neither the host nor the runtime nor a curve can change it.
+    bool usesFixedValue() const;
     bool hasValueAutomation() const { return hasAutomation(PropertyIndex::Value); }
     bool isBuiltInKind() const { return mKind >= 1 && mKind < kKinds; }
-    // An event with such a parameter is 3D. Kind 6 (LISTENER_HEADING) needs only the listener.
+    // Returns whether the runtime computes the value from the event's 3D position, which makes the event a 3D event.
+    // Kind 6 (LISTENER_HEADING) depends only on the listener.
     bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; }
     bool isGlobal() const { return mFlags & Global; }
     // With `includeGlobal`, global parameters count as read-only, too: a single event can't set them.
@@ -58,8 +61,10 @@ public:
     // Copies label `index` to `buffer` of `size` bytes. Returns ZIRK_ERR_TEXT_CUT if the label didn't fit. `retrieved`
     // gets the number of bytes that were copied, with the terminating zero; it may be null.
     ZIRK_RESULT getLabel(int index, char *buffer, int size, int *retrieved) const;
-    ZIRK_RESULT getLabelIndex(const char *label, float *value) const; // fails with ZIRK_ERR_NOT_FOUND
+    // Returns the value that has this label. Fails with ZIRK_ERR_NOT_FOUND if there is no such label.
+    ZIRK_RESULT getLabelIndex(const char *label, float *value) const;
 
+    // Returns the value that the host has set for a global parameter, or else the default.
     float apiValue() const { return mAPIValue == kNoValue ? defaultValue() : mAPIValue; }
 
     // A ZIRK_QUORIN_PARAMETER_TYPE. The host sets parameters of kind 0. All other kinds are built in: the runtime
@@ -89,6 +94,7 @@ class ParameterLayoutModel final : public ModelBase
 public:
     enum Flag : uint32_t
     {
+        // The layout of a global parameter that belongs to no event. Its curves change buses of the mixer, for example.
         Global = 1
     };
     // The instrument plays while the parameter is between `start` and `end`. Only in banks before version 130; later

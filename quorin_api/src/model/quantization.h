@@ -8,7 +8,7 @@ struct Quantization
     {
         None,
         Bar,
-        Eighth,
+        Eighth, // an eighth note
         Count
     };
 
