@@ -41,8 +41,8 @@ ZIRK_RESULT InstanceFactory::createPropertyInstances(PlaybackPropertyOwner &owne
 ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &propertyModel)
 {
     const PropertyOwner &ownerModel = *owner.model();
-    float authored;
-    const bool hasAuthoredValue = ownerModel.getPropertyInfo(propertyModel.mIndex, authored);
+    float authoredValue;
+    const bool hasAuthoredValue = ownerModel.getPropertyInfo(propertyModel.mIndex, authoredValue);
     auto property =
         make<PlaybackProperty>(mCore, owner, propertyModel, hasAuthoredValue, findMapping(ownerModel, propertyModel));
     ZIRK_ASSERT_TEXT(property, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -51,9 +51,9 @@ ZIRK_RESULT InstanceFactory::createPropertyInstance(PlaybackPropertyOwner &owner
     ZIRK_TRY(attachDistributor(owner, *property));
     if (owner.isSnapshotTarget())
         ZIRK_TRY(mCore.mSnapshotManager->addProperty(*property));
-    PlaybackProperty &added = *property;
+    PlaybackProperty &addedProperty = *property;
     ZIRK_TRY(owner.addProperty(std::move(property)));
-    return added.refresh();
+    return addedProperty.refresh();
 }
 
 ZIRK_RESULT InstanceFactory::addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property,
@@ -159,45 +159,46 @@ ZIRK_RESULT InstanceFactory::getDistributorOf(const ControllerModel &controller,
     return getOrCreateAutomationDistributor(*owner, controller.mPropertyIndex, distributor);
 }
 
-AutomationDistributor *InstanceFactory::findDistributor(const PropertyOwner &owner, uint32_t index) const
+AutomationDistributor *InstanceFactory::findDistributor(const PropertyOwner &owner, uint32_t propertyIndex) const
 {
     for (AutomationDistributor *distributor : mDistributors)
-        if (distributor->mIndex == index && distributor->mOwnerID == owner.mID)
+        if (distributor->mIndex == propertyIndex && distributor->mOwnerID == owner.mID)
             return distributor;
     return nullptr;
 }
 
-ZIRK_RESULT InstanceFactory::getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t index,
+ZIRK_RESULT InstanceFactory::getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t propertyIndex,
                                                               AutomationDistributor **distributor)
 {
-    *distributor = findDistributor(owner, index);
+    *distributor = findDistributor(owner, propertyIndex);
     if (*distributor)
         return ZIRK_OK;
-    if (!owner.findProperty(index))
+    if (!owner.findProperty(propertyIndex))
     {
         ZIRK_ASSERT_TEXT(owner.allowsMissingProperties(), "false", ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "getOrCreateAutomationDistributorImpl",
-                 "Property %d not found\n", int(index));
+                 "Property %d not found\n", int(propertyIndex));
         return ZIRK_OK;
     }
-    Owned<AutomationDistributor> created = make<AutomationDistributor>(owner, index);
+    Owned<AutomationDistributor> created = make<AutomationDistributor>(owner, propertyIndex);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mDistributors.pushBack(created.get()));
     *distributor = created.release();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value)
+ZIRK_RESULT InstanceFactory::calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex,
+                                                            float *value)
 {
-    ZIRK_TRY(owner.getDefaultValue(index, value));
-    const PropertyModel *property = owner.findProperty(index);
+    ZIRK_TRY(owner.getDefaultValue(propertyIndex, value));
+    const PropertyModel *property = owner.findProperty(propertyIndex);
     if (!property)
         return ZIRK_OK;
     if (!property->mModulators.isEmpty())
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "InstanceFactory", "calculateAutomationForProperty",
-                 "Property %d of object %s has modulators that are being ignored\n", int(index),
+                 "Property %d of object %s has modulators that are being ignored\n", int(propertyIndex),
                  IDText(owner.mID).text);
-    if (const AutomationDistributor *distributor = findDistributor(owner, index))
+    if (const AutomationDistributor *distributor = findDistributor(owner, propertyIndex))
         ZIRK_TRY(resolveAutomation(*distributor, *property, findMapping(owner, *property), nullptr, *value, value));
     return ZIRK_OK;
 }

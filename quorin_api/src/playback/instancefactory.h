@@ -29,11 +29,11 @@ public:
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
     // Calculates the value that the present curves would give to a property of an object that doesn't play yet.
-    ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value);
+    ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t propertyIndex, float *value);
 
 private:
-    AutomationDistributor *findDistributor(const PropertyOwner &owner, uint32_t index) const;
-    ZIRK_RESULT getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t index,
+    AutomationDistributor *findDistributor(const PropertyOwner &owner, uint32_t propertyIndex) const;
+    ZIRK_RESULT getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t propertyIndex,
                                                  AutomationDistributor **distributor);
     ZIRK_RESULT addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property, const Ref<ModulatorModel> &id);
     ZIRK_RESULT attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property);

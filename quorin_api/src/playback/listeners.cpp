@@ -27,17 +27,17 @@ void Listeners::clearChanges()
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;
-    int byDistance[kMaxListeners];
+    int closestFirst[kMaxListeners];
     for (int i = 0; i < mCount; ++i)
     {
         const ZIRK_VECTOR toEvent = event.attributes.position - mListeners[i].distancePosition();
         // The square of a very large distance may be infinite or NaN. NaN would break the sorting.
         const float squared = dot(toEvent, toEvent);
         result.squaredDistances[i] = squared < 3.4e38f ? squared : 3.4e38f;
-        int slot = i;
-        for (; slot > 0 && result.squaredDistances[byDistance[slot - 1]] > result.squaredDistances[i]; --slot)
-            byDistance[slot] = byDistance[slot - 1];
-        byDistance[slot] = i;
+        int rank = i;
+        for (; rank > 0 && result.squaredDistances[closestFirst[rank - 1]] > result.squaredDistances[i]; --rank)
+            closestFirst[rank] = closestFirst[rank - 1];
+        closestFirst[rank] = i;
     }
     if (mCount == 1)
     {
@@ -48,7 +48,7 @@ ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) con
     float sum = 0;
     for (int i = 0; i < mCount && sum < 1; ++i)
     {
-        const int closest = byDistance[i];
+        const int closest = closestFirst[i];
         if (mListeners[closest].weight > 0 && event.listenerMask >> closest & 1)
             sum += result.weights[closest] = std::min(1 - sum, mListeners[closest].weight);
     }
