@@ -8,12 +8,15 @@
 class ControllerInstance;
 class ParameterLayoutModel;
 
+// Creates and connects the parts of playing objects for one event, or for all objects without an event.
 class InstanceFactory
 {
 public:
+    // `event`: null for the factory of the objects that belong to no event.
     InstanceFactory(PlaybackCore &core, PlayingEvent *event) : mCore(core), mEvent(event) {}
     ~InstanceFactory();
 
+    // Creates a PlaybackProperty for each PropertyModel in the owner's model.
     ZIRK_RESULT createPropertyInstances(PlaybackPropertyOwner &owner);
     ZIRK_RESULT createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &property);
     // Called after a live update: adapts the owner's properties to its changed model.
@@ -24,8 +27,8 @@ public:
     // `controller` stays null, without an error, if the curve changes a parameter of a plugin that is missing.
     ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
 
-    // Finds or creates the distributor for the property that a controller changes. It stays null, without an error, if
-    // this is a parameter of a plugin that is missing.
+    // Finds or creates the distributor for the property that a controller changes. `distributor` becomes null, without
+    // an error, if the property is a parameter of a plugin that is missing.
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
     // Calculates the value that the present curves would give to a property of an object that doesn't play yet.
@@ -36,14 +39,16 @@ private:
     ZIRK_RESULT getOrCreateAutomationDistributor(const PropertyOwner &owner, uint32_t propertyIndex,
                                                  AutomationDistributor **distributor);
     ZIRK_RESULT addModulator(PlaybackPropertyOwner &owner, PlaybackProperty &property, const Ref<ModulatorModel> &id);
+    // Connects the property with its curves, if its model has any.
     ZIRK_RESULT attachDistributor(PlaybackPropertyOwner &owner, PlaybackProperty &property);
     ZIRK_RESULT hotswapProperty(PlaybackPropertyOwner &owner, PlaybackProperty &property,
                                 const PropertyModel &propertyModel, const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property);
+    // Returns null if the property has no mapping, or if no loaded bank contains the mapping.
     const MappingModel *findMapping(const PropertyOwner &owner, const PropertyModel &property) const;
 
     PlaybackCore &mCore;
     PlayingEvent *const mEvent;
-    // Each deletes itself when it has no curves and no properties any more.
+    // Each distributor deletes itself when it no longer has curves or properties.
     IntrusiveList<AutomationDistributor, InFactory> mDistributors;
 };

@@ -27,13 +27,14 @@ void Listeners::clearChanges()
 ListenerWeights Listeners::getClosestListenerInfo(const Event3DState &event) const
 {
     ListenerWeights result;
-    int closestFirst[kMaxListeners];
+    int closestFirst[kMaxListeners]; // indices of the listeners, sorted by distance
     for (int i = 0; i < mCount; ++i)
     {
         const ZIRK_VECTOR toEvent = event.attributes.position - mListeners[i].distancePosition();
         // The square of a very large distance may be infinite or NaN. NaN would break the sorting.
         const float squared = dot(toEvent, toEvent);
         result.squaredDistances[i] = squared < 3.4e38f ? squared : 3.4e38f;
+        // Inserts the listener into the sorted list, before all listeners that are further away.
         int rank = i;
         for (; rank > 0 && result.squaredDistances[closestFirst[rank - 1]] > result.squaredDistances[i]; --rank)
             closestFirst[rank] = closestFirst[rank - 1];
@@ -73,7 +74,8 @@ ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position)
             std::clamp(position.z, -kMaxDistance, kMaxDistance)};
 }
 
-// Returns a vector of length 1 with the same direction.
+// Returns a vector of length 1 with the same direction. `v` is first divided by its largest coordinate, so that the
+// squares in length() neither overflow nor become 0.
 static ZIRK_VECTOR normalized(const ZIRK_VECTOR &v)
 {
     const float largest = std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
@@ -86,6 +88,7 @@ ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, 
     ZIRK_3D_ATTRIBUTES sanitized = {sanitizePosition(hostAttributes.position),
                                     sanitizePosition(hostAttributes.velocity), normalized(hostAttributes.forward),
                                     normalized(hostAttributes.up)};
+    // Uses the first `up` that isn't parallel to `forward`.
     const ZIRK_VECTOR &forward = sanitized.forward;
     for (const ZIRK_VECTOR &up : {sanitized.up, lastUp, ZIRK_VECTOR{0, 0, 1}, ZIRK_VECTOR{0, 1, 0}})
         if (const ZIRK_VECTOR perpendicular = up - forward * dot(up, forward);
@@ -99,7 +102,8 @@ ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, 
 
 namespace
 {
-// The local axes of a listener or an event.
+// The local axes of a listener or an event, in world coordinates. If the host's coordinates are right-handed, `forward`
+// points backwards.
 struct LocalAxes
 {
     LocalAxes(const ZIRK_3D_ATTRIBUTES &attributes, bool rightHanded)
@@ -113,8 +117,8 @@ struct LocalAxes
         if (!listener.isPlaced)
             right = {1, 0, 0};
     }
-    // Callers convert both positions and then subtract, not the other way round, so that equal positions give exactly
-    // 0.
+    // Converts a vector from world coordinates. To get a relative position, callers convert both positions and then
+    // subtract them, so that equal positions give exactly 0.
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &v) const { return {dot(right, v), dot(up, v), dot(forward, v)}; }
 
     ZIRK_VECTOR forward, up, right;
@@ -146,6 +150,8 @@ ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener,
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded)
 {
+    // The adjusted source lies in the same direction from the listener, but as far away as the source is from the
+    // attenuation position.
     ZIRK_3D_ATTRIBUTES adjustedSource = source;
     if (listener.hasAttenuationPosition)
     {

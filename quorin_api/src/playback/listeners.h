@@ -6,20 +6,23 @@
 
 constexpr int kMaxListeners = 8;
 
+// Of a listener or event that the host hasn't placed: at the origin, at rest, facing the positive z axis.
 constexpr ZIRK_3D_ATTRIBUTES kDefaultPosition = {{0, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
 
+// A listener as the host has set it.
 struct PlaybackListener
 {
     ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
     ZIRK_VECTOR attenuationPosition = {};
     // If true, distances are measured from attenuationPosition, while directions are still seen from the listener.
     bool hasAttenuationPosition = false;
-    float weight = 1;
+    float weight = 1;        // 0 to 1: how much the listener counts if there are several listeners
     bool hasChanged = false; // the listener has changed since the last update pass
-    // Whether the host has set the position. Until then, the positive x axis is always to the right. If the host's
-    // coordinates are right-handed, the default directions alone would put it to the left.
+    // Whether the host has set `attributes`. Until then, the positive x axis always points to the listener's right.
+    // This needs a flag because with right-handed coordinates, the default attributes would put the axis to the left.
     bool isPlaced = false;
 
+    // The position from which the distances of events are measured.
     const ZIRK_VECTOR &distancePosition() const
     {
         return hasAttenuationPosition ? attenuationPosition : attributes.position;
@@ -30,18 +33,20 @@ struct PlaybackListener
 struct Event3DState
 {
     ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
-    uint32_t listenerMask = UINT32_MAX; // a bit for each listener that hears it
-    bool hasChanged = false;
+    uint32_t listenerMask = UINT32_MAX; // a bit for each listener that hears the event
+    bool hasChanged = false;            // instruments, effects and parameters don't know this state yet
 };
 
 // How much each listener counts for one event.
 struct ListenerWeights
 {
-    // 0 to 1. Their sum is 1, unless the host has set listener weights whose sum is below 1, or the event has a mask.
+    // 0 to 1 for each listener. The sum is 1. Exception: it can be lower if the weights that the host has set are low,
+    // or if the event's mask excludes listeners.
     float weights[kMaxListeners] = {};
-    float squaredDistances[kMaxListeners] = {};
+    float squaredDistances[kMaxListeners] = {}; // squares of the distances from the event
 };
 
+// All listeners of the event runtime.
 class Listeners
 {
 public:
@@ -65,9 +70,10 @@ private:
 };
 
 // Makes the host's values safe for calculations: directions get length 1, `up` becomes perpendicular to `forward`, and
-// positions are limited so that distances don't overflow. If `up` is parallel to `forward`, `lastUp` is used instead.
+// positions and velocities are limited so that distances don't overflow. If `up` is parallel to `forward`, `lastUp`
+// replaces it.
 ZIRK_3D_ATTRIBUTES sanitizeAttributes(const ZIRK_3D_ATTRIBUTES &hostAttributes, const ZIRK_VECTOR &lastUp);
-ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position);
+ZIRK_VECTOR sanitizePosition(const ZIRK_VECTOR &position); // limits each coordinate to +/- kMaxDistance
 
 // Returns the position of `point` relative to a listener or an event at `origin`: x to the right, y up, and z ahead or,
 // if `rightHanded` is true, backwards. `rightHanded`: whether the host's coordinates are right-handed.
