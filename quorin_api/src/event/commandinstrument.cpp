@@ -9,7 +9,7 @@
 
 #include <cmath>
 
-constexpr int kMaxInstances = 100; // a limit, because an event that starts itself would fill the memory
+constexpr int kMaxInstances = 100; // of one event. A limit, because an event that starts itself would fill the memory
 
 CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                      const CommandInstrumentModel &model)
@@ -28,7 +28,8 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
-    // Rounds the value to a whole number, so that each whole number gets an equal part of the range.
+    // Rounds the value to a whole number, so that each whole number gets an equal part of the range from `lowest` to
+    // `highest`. For an increment, this is the range of possible changes.
     const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
     const float lowest = isSetCommand ? minimum : minimum - maximum,
                 highest = isSetCommand ? maximum : maximum - minimum;
@@ -39,7 +40,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    // A playlist's clock may stand still at mStart before the playlist begins. So the event's clock is checked, too.
+    // Before a playlist begins, its clock may already have the value mStart. So the event's clock is checked, too.
     if (mHasExecuted || now < mStart || mEventStart >= mEventInstance.timeline().playedUpTo())
         return ZIRK_OK;
     mHasExecuted = true;

@@ -333,7 +333,7 @@ private:
     ZIRK_RESULT prepareToStart();
     bool hasClockMoved() const;
     bool isPausedAfterPass() const;
-    bool isCoolingDown() const;
+    bool isCoolingDown() const;       // whether the last start of an instance is too recent for another one
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
     bool mayStart(FullBus &fullBus);
@@ -343,8 +343,8 @@ private:
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     bool tryDeferTimelineCalls(); // lets seeks and key-offs wait; false if they need not wait
-    bool isScheduling() const;
-    bool hasEnded() const; // whether the timeline is over and no instrument plays, so that the event stops now
+    bool isScheduling() const;    // whether instruments may still begin
+    bool hasEnded() const;        // whether the timeline is over and no instrument plays, so that the event stops now
     bool isNestedEventPlaying() const;      // also true if only effect tails are heard
     ZIRK_RESULT stopPlaying(StopMode mode); // for an event that has started; `stop` also cancels a start that waits
     ZIRK_RESULT stopWithRelease();          // begins State::Releasing
@@ -452,8 +452,8 @@ private:
     // The host has called start, but the event has not started yet. If the host stops the event before that, it gets
     // the callback STARTREFUSED.
     bool mIsHostStartPending = false;
-    bool mIsReleased = false;
-    bool mIsStarted = false;
+    bool mIsReleased = false; // see release
+    bool mIsStarted = false;  // the timeline and the instruments have started, and the event has not stopped
     bool mIsStopping = false; // its conditions are ending the event; see stopByConditions
     bool mIsPaused = false;   // set by the host; possible in any state, and kept when the event ends
     bool mIsVirtual = false;

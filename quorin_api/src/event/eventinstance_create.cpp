@@ -193,7 +193,7 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    // Tracks play into other tracks. A track is destroyed when no other track plays into it any more.
+    // Tracks play into other tracks. A track can only be destroyed when no other track plays into it.
     for (BusInstance *bus = mOwnBuses.first(); bus;)
     {
         const bool isNeeded = !bus->inputs().isEmpty();
@@ -244,7 +244,8 @@ ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInst
 
 namespace
 {
-// Makes an instance of the kind that the model asks for; null when it can't play.
+// Creates an instance of the kind that an instrument's model needs. The instance stays null if the instrument can't
+// play.
 class InstrumentMaker
 {
 public:
@@ -279,7 +280,7 @@ public:
                                                    mParent, instance);
         case ModelType::CommandInstrument:
             if (static_cast<const CommandInstrumentModel &>(model).mCommand > CommandInstrumentModel::StartEvent)
-                return ZIRK_OK;
+                return ZIRK_OK; // unknown commands do nothing
             return finishCreation(
                 make<CommandInstrumentInstance>(mSystem, mEvent, static_cast<const CommandInstrumentModel &>(model)),
                 instance);
@@ -356,7 +357,7 @@ private:
     const InstrumentParent &mParent;
 };
 
-// The effect uses the modulators of the instrument, so the instrument is made first.
+// The effect uses the modulators of the instrument, so the instrument is created first.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
     auto created = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mParent, nullptr);

@@ -1,7 +1,8 @@
 // Programmer sounds, which the host lends to an event, and the callbacks that tell the host what happens.
 //
-// All calls to the host go through `callOwner`. During such a call the event and its parents are busy: what the host
-// asks of them in the call is postponed, so they still exist when the call returns.
+// All calls to the host go through `callOwner`. During such a call the event and its parents are busy: if the host
+// wants to start or immediately stop one of them, the start or stop is postponed. So these events still exist when the
+// call returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -44,6 +45,7 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     if (!canQueue || canReturnSound(*entry, mSystem.mMasterClock))
         return callOwner([&](EventOwner &owner)
                          { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
+    // The mixer may read the sound until the end of the next block.
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
     mSoundsToReturn.pushBack();
     mSoundsToReturn.last() = std::move(entry);
@@ -99,11 +101,12 @@ ZIRK_RESULT EventInstance::returnQueuedSounds(bool evenIfInUse)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
-    publishValues(); // the host may read them in the callback
+    publishValues(); // the host may read the values in the callback
     return callOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
-// Receives the callbacks of nested events. The host gets only those types that tell it something that it can't ask for.
+// Receives the callbacks of nested events, and passes some types on to the host: those that tell the host something
+// that no getter returns.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     constexpr uint32_t kForwardedTypes = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
@@ -140,7 +143,6 @@ ZIRK_RESULT EventInstance::fireCreatedCallback()
     return ZIRK_OK;
 }
 
-// Gives all programmer sounds back, and tells the host that the event is gone, while the event still exists.
 void EventInstance::detachFromHost()
 {
     if (mShadow)

@@ -10,15 +10,15 @@
 
 namespace
 {
+// What makes an event play an instrument: a clip on the timeline, or the start of the event.
 enum class Placement
 {
-    None, // the instrument is in a transition or in a playlist, or plays by its conditions alone
+    None, // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
     Triggered,
     TimeLocked,
     WithEvent // the instrument starts when the event starts
 };
 
-// How an event comes to play an instrument.
 Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
 {
     const auto hasClipIn = [&](const DynamicArray<TriggerRecord> &clips)
@@ -34,7 +34,8 @@ Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, co
 }
 } // namespace
 
-// New objects are created first, so that all others can connect to them. Removed objects are destroyed last.
+// Objects that are new in the model are created first, so that all others can connect to them. Objects that the model
+// no longer has are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);

@@ -14,7 +14,7 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    publishValues(); // the regular update skips stopped events, but the host may read the new volume
+    publishValues(); // the host may read the new volume, also of a stopped event, which the update pass skips
     return ZIRK_OK;
 }
 
@@ -97,7 +97,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
-    // The coming start of the event applies mIsPaused to the group.
+    // If the event is about to start, the start applies mIsPaused to the group.
     const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
     if (isYetToStart || isFadingAfterStop())
         return ZIRK_OK;
@@ -114,7 +114,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool cutsAtE
     mOverlap = overlap;
     if (end && cutsAtEnd)
     {
-        constexpr double kRounding = 2; // clocks; the event's clock and its parent's are rounded differently
+        constexpr double kRounding = 2; // samples; the event's clock and its parent's are rounded differently
         mTimeline.mCutClock = saturate<ClockTime>(toOwnClock(end) - kRounding);
         mPlannedCutClock = end;
         ZIRK_TRY(fadeOutAtStop());
@@ -187,7 +187,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     return ZIRK_OK;
 }
 
-// Whether the event comes to its own end before that clock of its parent group. False if a release may follow.
+// Whether the event ends by itself before that clock of its parent group. False if a release may follow.
 bool EventInstance::willEndBefore(ClockTime parentClock)
 {
     if (!isTimelineActive() || scheduleUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
@@ -238,7 +238,7 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    // The host sets priorities only on root events. Such a priority also counts for the events nested in them.
+    // The host sets the priority of a root event. This priority also counts for the events nested in that event.
     for (const EventInstance *event = this; event; event = event->mParent)
         if (event->mChannelPriorityOverride >= 0)
             return uint32_t(event->mChannelPriorityOverride);
@@ -384,14 +384,15 @@ bool EventInstance::hasParentDoppler() const
     return mParent && (mParent->mDopplerLevel != 0 || mParent->hasParentDoppler());
 }
 
-// An object that jumps seems to move at enormous speed. Speeds near that of sound would make a howl, and higher ones
-// silence, so the shift is limited to two octaves.
+// Sets the pitch that the Doppler effect gives the event. An object that jumps to another place seems to move at
+// enormous speed. Near the speed of sound, its pitch would become extremely high, and above that speed it would be
+// silent. So the shift is limited to two octaves.
 ZIRK_RESULT EventInstance::updateDoppler()
 {
     float factor = 1;
     if (mDopplerLevel != 0 && !hasParentDoppler())
     {
-        constexpr float kMaxShift = 4; // two octaves
+        constexpr float kMaxShift = 4; // factor of the pitch: two octaves
         constexpr float kMinRelativeSpeed = kSpeedOfSound / kMaxShift;
         float dopplerScale, distanceFactor;
         ZIRK_TRY(mSystem.mSystem->get3DSettings(&dopplerScale, &distanceFactor, nullptr));

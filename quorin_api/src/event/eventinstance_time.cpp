@@ -46,7 +46,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 }
 
 // Seeks and key-offs wait for all host calls of the frame, because parameters that are set in the same frame may decide
-// where the timeline continues. Returns false if there is no need to wait.
+// where the timeline continues. Returns false if the caller must carry out the seek or key-off immediately.
 bool EventInstance::tryDeferTimelineCalls()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls || mBusyScopes > 0 || !isTimelineActive() ||
@@ -126,9 +126,9 @@ bool EventInstance::hasBeenCut() const
            (mParent && mParent->hasBeenCut());
 }
 
-// Whether a later nested event of the same instrument is already playing. This happens in short loops: an event that is
-// cut off late may last longer than the whole next repetition of the loop. The instrument is then left out in that
-// repetition, and starts again in the one after it, before this event has ended.
+// Whether a later nested event of the same instrument is already playing. This happens in short loops, when an event is
+// cut off late and lasts longer than the whole next repetition of the loop. The timeline then skips the instrument in
+// that repetition. In the following repetition the instrument starts again, although this event has not ended yet.
 bool EventInstance::hasSuccessorBegun() const
 {
     bool isAfterThisEvent = false;
@@ -173,14 +173,14 @@ struct ParentClock
         return now + saturate<uint32_t>(std::max(samples - startDelay, 0.0) * speed + 0.5);
     }
 
-    ClockTime now = 0;
+    ClockTime now = 0;     // what the parent's clock shows now
     double startDelay = 0; // mixer samples until the parent's clock starts to move
     double speed = 1;      // speed of the parent's clock, relative to the mixer's
 };
 
 double EventInstance::samplesToStart() const
 {
-    if (!mInstrument) // the start of a root event has a schedule delay, which is long for streams
+    if (!mInstrument) // a root event is heard after its schedule delay, which is long for streams
     {
         const bool isStartKnown = mState == State::PreparingToStart || mState == State::Playing;
         const ClockTime startClock = isStartKnown ? mStartClock + scheduleDelay() : 0;
@@ -197,7 +197,7 @@ double EventInstance::samplesToStart() const
 // fades out there, maybe while its successor is already playing.
 double EventInstance::samplesToEnd()
 {
-    constexpr ClockTime kFinalFade = kFadeClocks + 8; // 8 more, because clocks are rounded when they are converted
+    constexpr ClockTime kFinalFade = kFadeClocks + 8; // 8 samples more, because conversions between clocks round them
     double samplesLeft = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)

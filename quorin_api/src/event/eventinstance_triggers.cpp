@@ -136,8 +136,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            // An instrument that plays now may continue after the halt. But a command has been carried out already, and
-            // must not be repeated.
+            // An instrument that plays now may continue after the halt. But a command that has been carried out must
+            // not be repeated.
             const bool wasCommandExecuted = trigger->model->mType == ModelType::CommandInstrument &&
                                             mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || wasCommandExecuted);
@@ -148,8 +148,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.clipStart, isOver, hasInstance,
                                                 remainingDelay}}
                           : TriggerState::Slot{};
-            // An instrument may begin in the last tick before the halt, and so on the same sample as the halt. It must
-            // begin nevertheless, so it is stopped a sample later.
+            // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
+            // same sample. The instrument must still begin, so it is stopped one sample after the halt.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
         }
     return result;
@@ -158,7 +158,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
 void EventInstance::cancelHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
-        return; // too late: the halt may have been mixed
+        return; // too late: the mixer may have reached the halt already
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slot.visit.end == clock &&
@@ -268,7 +268,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         return ZIRK_OK;
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
-    const bool isOffTimeline = !trigger->isOnTimeline; // only its conditions say when it plays
+    const bool isOffTimeline = !trigger->isOnTimeline; // only the conditions decide when the instrument plays
     if (!wasMet && !mayStartInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
@@ -307,7 +307,7 @@ ZIRK_RESULT EventInstance::startDuringVisit(TriggerState &trigger, TimelineSlot 
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliestStart = scheduler.mAnchor.clock;
     earliestStart = std::max({earliestStart, this->clock(), visit.begin});
-    if (mIsStopping) // the instrument must not start before the stop, whose clock is known ahead in nested events
+    if (mIsStopping) // the instrument must not start before the stop, which may be planned ahead in a nested event
         earliestStart = std::max(earliestStart, clock - std::min(clock, kFadeClocks));
     scheduler.mClipStart = visit.clipStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));

@@ -15,7 +15,7 @@ EventInstance::CPUTimer::~CPUTimer()
         mEvent.addCPUTime(TimeStamp::clock() - mBegin);
 }
 
-// A start and the update after it belong to the same pass, so their times add up.
+// Adds up the times of all starts and updates of the event in the same pass.
 void EventInstance::addCPUTime(uint32_t microseconds)
 {
     if (std::exchange(mCPUTimePass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)

@@ -95,7 +95,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
 {
     if (!mInnerEvent)
         return ZIRK_OK;
-    const InstrumentStart start = catchUp(requested);
+    const InstrumentStart start = catchUp(requested); // may start later, and further into the event
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
@@ -155,7 +155,8 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
     if (end && end <= clock)
         return ZIRK_OK;
     const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = isCut ? earliestPossibleCut(clock) : clock; // a late cut fades out while the successor plays
+    const ClockTime stop =
+        isCut ? earliestPossibleCut(clock) : clock; // if the cut is late, the event fades out while the successor plays
     return mInnerEvent->setDelay(start, std::max(stop, start + 1), isCut, stop > clock ? kFadeClocks : 0);
 }
 
@@ -184,7 +185,7 @@ EndTime EventInstrumentInstance::getEndTime()
                                 : EndTime{EndTime::Known, saturate<uint64_t>(endClock + 0.5)};
 }
 
-// --- Releases. Modulators or conditions of the inner event bring it to its end.
+// --- Releases. After a stop, modulators or conditions of the inner event decide when the inner event ends.
 
 bool EventInstrumentInstance::hasOwnRelease() const
 {

@@ -1,4 +1,5 @@
-// An instrument that plays another event inside the event that it belongs to: a nested event.
+// An instrument that plays another event inside its own event. The event that it plays is called the nested event, or
+// the inner event. The event that the instrument belongs to is the outer event.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/soundinstrument.h"
@@ -12,10 +13,12 @@ public:
     EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                             const InstrumentParent &parent, Owned<EventInstance> inner);
     ~EventInstrumentInstance() override;
-    void onEventDestroyed() { mInnerEvent.release(); } // the inner event is destroyed from outside, with its model
+    // Called when the inner event is destroyed because its model is unloaded. From then on, the instrument has no
+    // event.
+    void onEventDestroyed() { mInnerEvent.release(); }
     int nestingDepth() const { return mParent.depth; }
-    // After a stop, this instrument, its playlist or the outer event may play on for a while, until its envelopes have
-    // ended: this is its release. Until then the inner event plays on, too. Returns whether that release is over.
+    // After a stop, this instrument, its playlist or the outer event may still play a release. As long as that release
+    // lasts, the inner event continues, too. Returns whether the release is over.
     bool isOuterReleaseOver() const;
 
     float playbackSpeed() const override;
@@ -50,13 +53,13 @@ private:
     // `inner` stays null, without an error, when no bank has the event.
     static ZIRK_RESULT createInnerEvent(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                                         ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
-    ZIRK_RESULT linkParameters();
-    ZIRK_RESULT replaceInnerEvent();
+    ZIRK_RESULT linkParameters();    // lets the inner event's parameters follow those of the outer event
+    ZIRK_RESULT replaceInnerEvent(); // after a live update in which the instrument got another event
     ZIRK_RESULT startHook(const InstrumentStart &requested) override;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;
-    // The own release is that of the inner event's modulators. For stopsByConditions, see
+    // The instrument's own release is the release of the inner event's modulators. For stopsByConditions, see
     // EventModel::StopsByConditions.
     bool hasOwnRelease() const override;
     bool stopsByConditions() const override;
@@ -77,5 +80,5 @@ private:
     EventInstance &mOuterEvent;
     Owned<EventInstance> mInnerEvent;
     ClockTime mInnerClock = 0; // the inner event's own clock, as updateClocks has read it
-    double mClocksPastEnd = 0; // if the start offset is beyond the inner event's end: by how many samples
+    double mClocksPastEnd = 0; // by how many samples the start offset lies after the inner event's end; 0: before it
 };

@@ -28,8 +28,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    // The lookahead must reach the end of the next block, which may be long at a low sample rate, and the end of a fade
-    // that begins in that block.
+    // The lookahead is at least 4800 ticks (100 ms). It must reach the end of the next block, which may be long at a
+    // low sample rate, and the end of a fade that begins in that block.
     const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.toTicks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
@@ -102,9 +102,9 @@ ZIRK_RESULT PlaybackSystem::applyDeferredCalls()
         removeDeferredTimelineCalls(*event);
         result.note(event->applyDeferredTimelineCalls());
     }
-    result.note(applyPauses());
+    result.note(applyPauses()); // pauses that the host has set or ended
     result.note(startDeferredEvents());
-    result.note(applyPauses());
+    result.note(applyPauses()); // all events that have started begin in the same mixer block
     result.note(endPhase());
     mPhase = HostCalls;
     return result;
@@ -136,7 +136,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->updateFromListener());
         result.note(parameter->update(elapsedSeconds));
     }
-    // Must come first, because modulators of events and instruments may use this clock.
+    // Must come before the update of the events, because modulators of events and instruments may use this clock.
     mModulators->advance(mMasterClock);
     result.note(finishFadedStops());
     result.note(returnProgrammerSounds());
@@ -174,8 +174,8 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     return result;
 }
 
-// Some devices take many blocks in a row. Then there is no time for a pass between these blocks, so each pass has to
-// schedule that far ahead.
+// Some devices request many mixer blocks in a row. There is no time for an update pass between these blocks, so each
+// pass has to schedule events for all of them.
 void PlaybackSystem::adaptLookahead(Ticks ticksSinceLastPass)
 {
     constexpr Ticks kMaxGap = kTicksPerSecond; // a longer time between two passes means that the game has hung
@@ -213,7 +213,7 @@ ZIRK_RESULT PlaybackSystem::finishFadedStops()
     FirstFailure result;
     while (EventInstance *event = mFadingEvents.first())
     {
-        if (!event->hasFadedOut(mMasterClock)) // later events in the list end later
+        if (!event->hasFadedOut(mMasterClock)) // the events that follow in the list have stopped later
             break;
         result.note(event->finishStop());
     }
@@ -231,7 +231,7 @@ ZIRK_RESULT PlaybackSystem::returnProgrammerSounds()
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
     FirstFailure result;
-    mModulatedProperties.each( // the list may change meanwhile: a parameter may start an event, which may end others
+    mModulatedProperties.each( // the list may change in the loop: a parameter may start an event, which may end others
         [&](PlaybackProperty *property)
         {
             bool isStillActive = false;
@@ -302,7 +302,7 @@ void PlaybackSystem::destroyReleasedEvents()
         {
             if (isStartDeferred(*event)) // the event is about to play once more
                 return;
-            if (event->isFadingAfterStop())
+            if (event->isFadingAfterStop()) // a later pass destroys the event, when the fade is over
                 event->detachFromHost();
             else if (event->state() == EventInstance::State::Stopped)
                 PoolDelete()(event);
@@ -318,7 +318,8 @@ void PlaybackSystem::destroyAllEvents()
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);
-            event = isNested ? next : container->value->mInstances.first(); // others may have been destroyed with it
+            // Other events in the list may have been destroyed together with the event.
+            event = isNested ? next : container->value->mInstances.first();
         }
 }
 

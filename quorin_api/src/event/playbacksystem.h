@@ -8,15 +8,16 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/timestamp.h"
 
+// For PlaybackSystem::init.
 struct PlaybackSettings
 {
     ZIRK::System *system;
     ModelRegistry *models;
     uint32_t runtimeFlags;
-    const SystemCore *core; // the internals of `system`
-    Ticks lookahead;        // used if the runtime has an update thread
-    uint32_t streamingScheduleDelay;
-    uint32_t idleSampleDataPoolSize;
+    const SystemCore *core;          // the internals of `system`
+    Ticks lookahead;                 // used if the runtime has an update thread
+    uint32_t streamingScheduleDelay; // output samples from the start of an event with streams until it is heard
+    uint32_t idleSampleDataPoolSize; // how many bytes of sample data stay in memory after their last use
 };
 
 class PlaybackSystem final : public PlaybackCore
@@ -25,7 +26,8 @@ public:
     ~PlaybackSystem() override;
     ZIRK_RESULT init(const PlaybackSettings &settings);
 
-    // Called first in each pass, so that the host's commands already use the clocks of this pass.
+    // Called first in each pass: reads the clocks of the mixer and of all playing events, so that the host's commands
+    // already use the clocks of this pass.
     ZIRK_RESULT cacheMasterClock();
     // Called after the host's commands: carries out the starts, seeks and key-offs that had to wait for all of them.
     ZIRK_RESULT applyDeferredCalls();
@@ -63,23 +65,24 @@ public:
     // Lists the events that play through the bus, and those that will play through it and are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // --- Sample data. The data of an event stay loaded as long as an instance holds them.
+    // --- Sample data. Each call of retainSampleData needs one of releaseSampleData. In between, the data of the event
+    // stay loaded.
     static ZIRK_RESULT retainSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
-    static void retryFailedSamples(const EventModel &model);
-    static BankTag bankTagOf(const EventModel &model);
+    static void retryFailedSamples(const EventModel &model); // loads those samples again that could not be loaded
+    static BankTag bankTagOf(const EventModel &model);       // the bank from which the samples are loaded
 
-    // Starts an event once all host calls are carried out or, during an update, when all events have been updated. The
-    // events start in the order of these calls. If the host calls start several times for an event, its last call
-    // counts.
+    // Lets a start wait until all host calls are carried out or, during an update, until all events have been updated.
+    // The events then start in the order in which deferStart was called. If it was called several times for an event,
+    // the last call counts.
     void deferStart(EventInstance &event)
     {
         removeDeferredStart(event);
         mDeferredStarts.pushBack(&event);
     }
     static bool isStartDeferred(const EventInstance &event) { return DeferredStarts::isLinked(&event); }
-    // False if no start was pending.
+    // Returns false if no start was waiting.
     static bool removeDeferredStart(EventInstance &event) { return DeferredStarts::unlink(&event); }
 
     // Lets seeks and key-offs of a playing event wait until all host calls are carried out.
@@ -88,17 +91,18 @@ public:
         if (!DeferredTimelineCalls::isLinked(&event))
             mDeferredTimelineCalls.pushBack(&event);
     }
-    // False if none was pending.
+    // Returns false if no seek or key-off was waiting.
     static bool removeDeferredTimelineCalls(EventInstance &event) { return DeferredTimelineCalls::unlink(&event); }
 
     // Called after a live update: applies the changed models to everything that plays.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
     // --- The mixer.
-    ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
+    ZIRK_RESULT acquireMasterBus(const MasterBusModel &model); // also sets the mixer's speaker mode
     void relinquishMasterBus();
 
     // --- Global parameters.
+    // Create the parameter or layout, unless it exists already.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
     // `key`: the ID of the model, the public ID, or the name, whose case doesn't matter.
@@ -118,14 +122,15 @@ public:
     void onModelUnload(ModelBase &model);
     ZIRK_RESULT onBankLoaded(); // connects everything to parts that were missing and are in this bank
 
+    // For a playlist whose order all events share; see SequentialPlaylistOrder.
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // written in each pass, if memory tracking is on
 
-    Owned<PlaybackObserver> mObserver; // gives handles to events that command instruments start
-    uint32_t mInstanceSerial = 0;      // serial number of the newest event instance
-    uint32_t mStartCounter = 0;        // number of event starts so far
-    Ticks mMinLookahead = 0;
+    Owned<PlaybackObserver> mObserver;             // gives handles to events that command instruments start
+    uint32_t mInstanceSerial = 0;                  // serial number of the newest event instance
+    uint32_t mStartCounter = 0;                    // number of event starts so far
+    Ticks mMinLookahead = 0;                       // the smallest value of mLookahead, see adaptLookahead
     ClockTime mNextLostLoopReport = 0;             // master clock from which on reportLostLoops may warn again
     SparseArray<EventContainer> mActiveContainers; // those with instances that play
     DynamicArray<EventSpan> mEventSpans;           // used only within EventContainer::refreshVirtualEvents
@@ -135,17 +140,17 @@ private:
     void onInputBusDestroy(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startDeferredEvents();
-    ZIRK_RESULT endPhase();
+    ZIRK_RESULT endPhase(); // tells the observer that a phase is over
     void adaptLookahead(Ticks ticksSinceLastPass);
     void reportLostLoops(); // warns if endless loops have lost their channels to other sounds
     ZIRK_RESULT returnProgrammerSounds();
-    ZIRK_RESULT finishFadedStops();
+    ZIRK_RESULT finishFadedStops();                      // for events in mFadingEvents whose last block has faded out
     template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
     // Lists the events that are not nested. Loops that call the host need a list, because the host may create and end
     // events during the loop.
     void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
-    static void destroyInstances(EventContainer &container);
+    static void destroyInstances(EventContainer &container); // called when the event is unloaded
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     void destroyGlobalParameter(ParameterInstance *parameter);
@@ -156,7 +161,7 @@ private:
     DeferredStarts mDeferredStarts;
     using DeferredTimelineCalls = IntrusiveList<EventInstance, InDeferredTimelineCalls>;
     DeferredTimelineCalls mDeferredTimelineCalls;
-    ParameterIndex mParameterIndex;                        // global ones only
-    IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
-    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
+    ParameterIndex mParameterIndex;                            // finds the parameters in mGlobalParameters
+    IntrusiveList<ParameterLayoutInstance> mGlobalLayouts;     // owned
+    Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders; // those that all events share, by playlist
 };
