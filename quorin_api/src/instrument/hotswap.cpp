@@ -141,7 +141,7 @@ ZIRK_RESULT SequentialPlaylistOrder::hotswapModels(const HotSwapLookup &lookup)
     const PlaylistInstrumentModel *oldModel = lookup.oldVersion(mPlaylist);
     if (!oldModel)
         return ZIRK_OK;
-    for (int *entry : {&mPrevious, &mLastAudible})
+    for (int *entry : {&mPreviousEntry, &mPreviousAudibleEntry})
         if (*entry >= 0)
             *entry = mPlaylist.findEntry(oldModel->mEntries[*entry].instrument);
     mCards.removeAll(); // init() creates a card for each entry of the new playlist
@@ -166,7 +166,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
 
 ZIRK_RESULT MultiInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
-    if (const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist()); oldModel && mEntry >= 0)
-        mEntry = playlist().findEntry(oldModel->mEntries[mEntry].instrument);
+    if (const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist()); oldModel && mLatestEntry >= 0)
+        mLatestEntry = playlist().findEntry(oldModel->mEntries[mLatestEntry].instrument);
     return PlaylistInstrumentInstance::hotswapModels(lookup);
 }

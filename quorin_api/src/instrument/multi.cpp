@@ -25,20 +25,21 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     {
         // After a halt of the timeline, the same entry continues where it was. The saved position is used only once.
         ZIRK_TRY(positions.remove(mModel.mID));
-        mEntry = savedPosition.entry;
+        mLatestEntry = savedPosition.entry;
         mEntriesLeft = savedPosition.entriesLeft;
-        mOrder.recordSelection(mEntry);
+        mOrder.recordSelection(mLatestEntry);
         firstStart.offset = savedPosition.offset;
         firstStart.percent = savedPosition.percent;
     }
     else
-        mEntry = mOrder.getNextEntry();
-    if (mEntry < 0)
+        mLatestEntry = mOrder.chooseNextEntry();
+    if (mLatestEntry < 0)
     {
         mIsFinished = true;
         return ZIRK_OK;
     }
-    ZIRK_TRY(scheduleEntry(mEntry, firstStart));
+    ZIRK_TRY(scheduleEntry(mLatestEntry, firstStart));
+    // If no entry follows, scheduleEntriesUpTo only sets mIsFinished.
     return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
 }
 
@@ -146,7 +147,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             mEntriesLeft = 0;
         else
             ZIRK_TRY(result);
-        mEntry = mOrder.previousEntry();
+        mLatestEntry = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(scheduleLatestEntry(localHorizon));
@@ -171,11 +172,11 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
 {
     // The halt may lie after everything that is scheduled, or where the next entry begins.
     ZIRK_TRY(scheduleUpTo(clock + 1));
-    if (mEntry < 0)
+    if (mLatestEntry < 0)
         return ZIRK_OK;
-    PlaylistPosition position = {.entry = mEntry, .entriesLeft = mEntriesLeft};
+    PlaylistPosition position = {.entry = mLatestEntry, .entriesLeft = mEntriesLeft};
     for (InstrumentInstance *child : mChildren.instances())
-        if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
+        if (child->instrumentModel().mID == playlist().mEntries[mLatestEntry].instrument)
         {
             const uint64_t playedTicks = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
             position.offset = addTicks(child->requestedStart().offset, playedTicks);

@@ -31,15 +31,15 @@ PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 
 ClockTime PlaylistInstrumentInstance::toLocalClock(ClockTime parentClock) const
 {
-    const double from = double(std::max(mStart, mParentClock));
-    return saturate<uint64_t>((double(parentClock) - from) * getPitch() + double(mLocalClock));
+    const double parentNow = double(std::max(mStart, mParentClock)); // the local clock is mLocalClock then
+    return saturate<uint64_t>((double(parentClock) - parentNow) * getPitch() + double(mLocalClock));
 }
 
 double PlaylistInstrumentInstance::toParentTime(double localClock) const
 {
-    const double from = double(std::max(mStart, mParentClock));
+    const double parentNow = double(std::max(mStart, mParentClock)); // the local clock is mLocalClock then
     const float pitch = getPitch();
-    return pitch > 0 ? std::max((localClock - double(mLocalClock)) / pitch + from, 0.0) : 0;
+    return pitch > 0 ? std::max((localClock - double(mLocalClock)) / pitch + parentNow, 0.0) : 0;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
@@ -51,9 +51,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
 
 // --- Entries.
 
-ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const InstrumentStart &start)
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entryIndex, const InstrumentStart &start)
 {
-    const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entry].instrument);
+    const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entryIndex].instrument);
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
     if (mForbidsEndlessEntries && model->mLoopCount == InstrumentModel::kEndless)
         return ZIRK_OK; // the playlist is stopping, so no endless loop may begin
@@ -71,9 +71,9 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
 
 ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &start)
 {
-    const int entry = mOrder.getNextEntry();
-    ZIRK_REQUIRE(entry >= 0, ZIRK_ERR_NOT_FOUND);
-    return scheduleEntry(entry, start);
+    const int entryIndex = mOrder.chooseNextEntry();
+    ZIRK_REQUIRE(entryIndex >= 0, ZIRK_ERR_NOT_FOUND);
+    return scheduleEntry(entryIndex, start);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime localClock, bool cutsOff)
@@ -95,13 +95,13 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime localClock)
             firstCancelled = firstCancelled ? firstCancelled : child;
             lastCancelled = child;
         }
-    const int entry = firstCancelled ? playlist().findEntry(firstCancelled->instrumentModel().mID) : -1;
-    if (entry < 0)
+    const int firstEntry = firstCancelled ? playlist().findEntry(firstCancelled->instrumentModel().mID) : -1;
+    if (firstEntry < 0)
         return;
-    const int count = playlist().mEntries.count();
-    // If no entry of the playlist was heard, the order returns to its state before the playlist began. Then the entries
-    // that were skipped before the first scheduled one can be chosen again, too.
-    mOrder.undoSelections(localClock == 0 ? mPreviousEntryAtStart : (entry + count - 1) % count,
+    const int entryCount = playlist().mEntries.count();
+    // If no entry of the playlist was heard, the order returns to its state before the playlist began. This also undoes
+    // the selection of entries that were skipped before the first scheduled one.
+    mOrder.undoSelections(localClock == 0 ? mPreviousEntryAtStart : (firstEntry + entryCount - 1) % entryCount,
                           playlist().findEntry(lastCancelled->instrumentModel().mID));
 }
 
@@ -299,8 +299,8 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     const EndTime end = childrenEnd();
     if (end.state == EndTime::Unknown && !mIsCutAtStop)
         return;
-    const bool playsOut = end.state == EndTime::Known && !mIsCutAtStop;
-    mEffectiveStop = playsOut ? std::max(mPendingStop, toParentClock(end.clock)) : mPendingStop;
+    const bool playsToOwnEnd = end.state == EndTime::Known && !mIsCutAtStop;
+    mEffectiveStop = playsToOwnEnd ? std::max(mPendingStop, toParentClock(end.clock)) : mPendingStop;
     mPendingStop = 0;
 }
 

@@ -47,8 +47,9 @@ protected:
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
     // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
-    ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
-    // Stops the entries that are scheduled already, and cancels those that were to begin after that clock.
+    // Schedules the start of an entry. The clocks in `start` are local ones.
+    ZIRK_RESULT scheduleEntry(int entryIndex, const InstrumentStart &start);
+    // Stops the entries that are scheduled already, and cancels those that were to begin after `localClock`.
     ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
     void cancelFrom(ClockTime localClock); // cancels entries that were to begin at that clock or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
@@ -113,8 +114,8 @@ private:
     void skipWholeRounds();
     ZIRK_RESULT scheduleSequence(ClockTime localHorizon);
 
-    int32_t mEntriesLeft = 0;    // or InstrumentModel::kEndless
-    int mEntry = -1;             // index of the latest entry; -1: none
+    int32_t mEntriesLeft = 0;    // how many entries follow the latest one, or InstrumentModel::kEndless
+    int mLatestEntry = -1;       // index of the entry that was scheduled last; -1: none
     int mFailedEntries = 0;      // entries in a row that could not play
     int mSkippedEntries = 0;     // entries in a row that were over before they could begin
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
@@ -139,8 +140,9 @@ private:
     ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) override;
     ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
-    template <class Add> void findSpawnsByInterval(ClockTime until, Add add);
-    template <class Add> ZIRK_RESULT findSpawnsOnGrid(ClockTime until, Add add);
+    // Call `addSpawnTime` with the parent clock of each entry that must begin before `until`.
+    template <class Add> void findSpawnTimesByInterval(ClockTime until, Add addSpawnTime);
+    template <class Add> ZIRK_RESULT findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime);
     ZIRK_RESULT makeRoomForEntry(ClockTime localClock, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parentClock);
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
@@ -150,8 +152,9 @@ private:
     ClockTime mSpawnedUpTo = 0;     // parent clock up to which entries are scheduled
     ClockTime mGridSpawnedUpTo = 0; // event clock up to which entries are scheduled on a grid
     double mSecondsToNext = 0;      // time from mSpawnedUpTo to the next entry, in seconds at a rate of 100 %
-    // On a grid, each point adds the spawn rate (1 for 100 %) to this value. An entry starts for each whole number.
-    double mSpawnFraction = 0;
+    // On a grid, each grid point adds the spawn rate to this sum: 1 for 100 %. While the sum is 1 or more, an entry
+    // starts, and 1 is subtracted.
+    double mSpawnRateSum = 0;
     float mSpawnRate = 100;  // percent
     int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kEndlessCount on: no limit
     int32_t mSpawned = 0;    // how many it has started

@@ -21,26 +21,26 @@ ZIRK_RESULT SequentialPlaylistOrder::init()
     return ZIRK_OK;
 }
 
-int SequentialPlaylistOrder::getNextEntry()
+int SequentialPlaylistOrder::chooseNextEntry()
 {
     const int count = mPlaylist.mEntries.count();
     if (count == 0)
         return -1;
-    if (mPlaylist.mSelectionMode == PlaylistSelectionMode::Once && mPrevious >= 0)
-        return mPrevious < count ? mPrevious : -1;
+    if (mPlaylist.mSelectionMode == PlaylistSelectionMode::Once && mPreviousEntry >= 0)
+        return mPreviousEntry < count ? mPreviousEntry : -1;
     int index = -1;
     switch (mPlaylist.mPlayMode)
     {
     case PlaylistPlayMode::SequentialLocalReset:
     case PlaylistPlayMode::SequentialGlobal:
     case PlaylistPlayMode::SequentialLocal:
-        index = (mPrevious + 1) % count;
+        index = (mPreviousEntry + 1) % count;
         break;
     case PlaylistPlayMode::Random:
         index = count > 1 ? drawByWeight(mPlaylist.mEntries) : 0;
         break;
     case PlaylistPlayMode::Shuffle:
-        index = shuffle();
+        index = drawCard();
         break;
     default:
         ZIRK_CHECK_TEXT(false, "playlist->playMode() != PlaylistPlayMode_Undefined");
@@ -53,17 +53,17 @@ int SequentialPlaylistOrder::getNextEntry()
 
 void SequentialPlaylistOrder::recordSelection(int index)
 {
-    mPrevious = index;
+    mPreviousEntry = index;
     if (index < mCards.count() && !mCards[index].isSilence)
-        mLastAudible = index;
+        mPreviousAudibleEntry = index;
 }
 
 void SequentialPlaylistOrder::undoSelections(int previous, int last)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
-    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPrevious)
-        mPrevious = previous;
+    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPreviousEntry)
+        mPreviousEntry = previous;
 }
 
 template <class Entries> static float totalWeight(const Entries &entries)
@@ -105,20 +105,20 @@ void SequentialPlaylistOrder::beginRound()
     {
         Card &card = mCards[i];
         card.weight = std::min(card.weight + entries[i].weight, kMaxRoundsKept * entries[i].weight);
-        if (i == mPrevious && haveEqualWeights && mCards.count() > 1)
+        if (i == mPreviousEntry && haveEqualWeights && mCards.count() > 1)
             card.weight -= mSmallestWeight;
-        else if (i == mLastAudible && haveEqualWeights && audibleCards > 1)
-            card.heldBack = std::exchange(card.weight, 0.0f);
+        else if (i == mPreviousAudibleEntry && haveEqualWeights && audibleCards > 1)
+            card.postponedWeight = std::exchange(card.weight, 0.0f);
     }
 }
 
-// Draws a random card, but not the one that was drawn last.
-int SequentialPlaylistOrder::shuffle()
+// Draws a random card, but not the card that was drawn last, unless no other card has any weight left.
+int SequentialPlaylistOrder::drawCard()
 {
     for (int i = 0; i < mCards.count(); ++i)
-        if (i != mPrevious && i != mLastAudible)
-            mCards[i].weight += std::exchange(mCards[i].heldBack, 0.0f);
-    Card *const previous = mPrevious >= 0 && mPrevious < mCards.count() ? &mCards[mPrevious] : nullptr;
+        if (i != mPreviousEntry && i != mPreviousAudibleEntry)
+            mCards[i].weight += std::exchange(mCards[i].postponedWeight, 0.0f);
+    Card *const previous = mPreviousEntry >= 0 && mPreviousEntry < mCards.count() ? &mCards[mPreviousEntry] : nullptr;
     const auto weightOfOthers = [&] { return totalWeight(mCards) - (previous ? std::max(previous->weight, 0.0f) : 0); };
     if (weightOfOthers() <= 0)
         beginRound();

@@ -24,16 +24,17 @@ public:
     const PlaylistInstrumentModel &playlist() const { return mPlaylist; }
 
     // Chooses the next entry and returns its index. -1 if the playlist is empty or its play mode is unknown.
-    int getNextEntry();
+    int chooseNextEntry();
+    // Called by chooseNextEntry, and when an entry continues after a halt without a new choice.
     void recordSelection(int index);
     // Undoes the selection of entries that will not be heard: those chosen after `previous`, up to `last`. A playlist
     // that plays in order then continues after `previous`. Does nothing if another entry has been chosen since.
     void undoSelections(int previous, int last);
-    int previousEntry() const { return mPrevious; }
+    int previousEntry() const { return mPreviousEntry; } // index of the entry that was chosen last; -1: none
     void onEventStopped()
     {
         if (mPlaylist.mPlayMode == PlaylistPlayMode::SequentialLocalReset)
-            mPrevious = mLastAudible = -1;
+            mPreviousEntry = mPreviousAudibleEntry = -1;
     }
 
 private:
@@ -41,20 +42,23 @@ private:
     // weight fits into the entry's weight.
     struct Card
     {
-        float weight;   // weight that is left in this round
-        float heldBack; // weight that comes back when another entry has played
+        // What is left of the entry's weight in this round. Each play subtracts the smallest weight.
+        float weight;
+        // Added to `weight` after another entry has played, so that no entry plays twice in a row.
+        float postponedWeight;
         bool isSilence;
     };
 
     template <class Entries> int drawByWeight(const Entries &entries);
-    int shuffle();
+    int drawCard();
     void beginRound();
 
     PlaybackCore &mCore;
     const PlaylistInstrumentModel &mPlaylist;
     const ModelReference mModelReference{&mPlaylist};
     DynamicArray<Card> mCards; // one for each entry; empty if the playlist is not shuffled
-    float mSmallestWeight = 0;
-    int mPrevious = -1;
-    int mLastAudible = -1;
+    float mSmallestWeight = 0; // of all entries that have a weight
+    // Index of the entry that was chosen last, and in shuffled playlists, of the last one that isn't silence; -1: none.
+    int mPreviousEntry = -1;
+    int mPreviousAudibleEntry = -1;
 };

@@ -37,8 +37,7 @@ ZIRK_RESULT ScattererInstrumentInstance::onOwnPropertyChanged(uint32_t index, Cl
 
 // --- When entries begin.
 
-// Calls `add` with the time of each new entry, on the parent's clock.
-template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(ClockTime until, Add add)
+template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(ClockTime until, Add addSpawnTime)
 {
     constexpr double kDefaultInterval = 0.005; // seconds; used if the interval has no length
     const auto [minInterval, maxInterval] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
@@ -49,7 +48,7 @@ template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(Cloc
         std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
     while (secondsToNext < elapsed)
     {
-        add(mSpawnedUpTo + ClockTime(secondsToNext / spawnRate * hz + 0.5));
+        addSpawnTime(mSpawnedUpTo + ClockTime(secondsToNext / spawnRate * hz + 0.5));
         const float interval = mCore.random(minInterval, maxInterval);
         secondsToNext += interval > 0 ? std::max(double(interval), 1 / hz) : kDefaultInterval;
     }
@@ -57,7 +56,7 @@ template <class Add> void ScattererInstrumentInstance::findSpawnsByInterval(Cloc
 }
 
 // The grid is on the event's clock. The parent's clock is a different one if a playlist or a track has a pitch.
-template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(ClockTime until, Add add)
+template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGrid(ClockTime until, Add addSpawnTime)
 {
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
@@ -78,9 +77,9 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnsOnGrid(C
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return ZIRK_OK; // every clock is a grid point, so there is no real grid
-        for (mSpawnFraction += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnFraction >= 1;
-             mSpawnFraction -= 1)
-            add(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
+        for (mSpawnRateSum += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnRateSum >= 1;
+             mSpawnRateSum -= 1)
+            addSpawnTime(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
         from = point + minDistance;
     }
 }
@@ -99,25 +98,25 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     if (parentClock <= mSpawnedUpTo)
         return ZIRK_OK;
 
-    ClockTime latest[kMaxSpawns]; // ring buffer with the start times of the latest entries
-    int foundSpawns = 0;
-    const auto add = [&](ClockTime clock)
+    ClockTime latestSpawnTimes[kMaxSpawns]; // ring buffer; the spawn time number n is at n % kMaxSpawns
+    int spawnTimeCount = 0;
+    const auto addSpawnTime = [&](ClockTime clock)
     {
         // After a hang of the game, all late entries would begin at the same time. So only the last of them is kept.
         if (clock < mParentClock)
-            foundSpawns = 0;
-        latest[foundSpawns++ % kMaxSpawns] = clock;
+            spawnTimeCount = 0;
+        latestSpawnTimes[spawnTimeCount++ % kMaxSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        ZIRK_TRY(findSpawnsOnGrid(parentClock, add));
+        ZIRK_TRY(findSpawnTimesOnGrid(parentClock, addSpawnTime));
     else if (mSpawnRate > 0)
-        findSpawnsByInterval(parentClock, add);
+        findSpawnTimesByInterval(parentClock, addSpawnTime);
     mSpawnedUpTo = parentClock;
 
     FirstFailure failure;
-    for (int i = std::max(foundSpawns - kMaxSpawns, 0); i < foundSpawns && !isCountReached(); ++i)
-        failure.note(spawn(latest[i % kMaxSpawns]));
-    // Without any entry to choose, the playlist is over, too.
+    for (int i = std::max(spawnTimeCount - kMaxSpawns, 0); i < spawnTimeCount && !isCountReached(); ++i)
+        failure.note(spawn(latestSpawnTimes[i % kMaxSpawns]));
+    // The playlist is also finished if there is no entry that can be chosen.
     mIsFinished = isCountReached() || failure == ZIRK_ERR_NOT_FOUND;
     return failure == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : failure;
 }
