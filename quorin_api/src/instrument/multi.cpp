@@ -52,8 +52,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime localClock, C
     return scheduleSequence(localClock);
 }
 
-// Reads the end of the latest entry again, because the end moves with the entry's pitch. If the entry is itself a
-// playlist, its end is not read again, because the end of a scatterer moves with every sound that it starts.
+// Reads the end of the latest entry again, because the entry ends earlier or later if its pitch has changed. If the
+// entry is itself a playlist, its end is not read again, because the end of a scatterer changes with every sound that
+// the scatterer starts.
 void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
     if (InstrumentInstance *latestEntry = mChildren.instances().last())
@@ -71,8 +72,8 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
     }
 }
 
-// Finds the end of the latest entry. An entry that is itself a playlist or an event knows its end only when its own
-// sounds are scheduled up to there.
+// Finds the end of the latest entry. If the entry is itself a playlist or an event, its end is only known when all
+// sounds inside it are scheduled.
 ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
 {
     InstrumentInstance *latestEntry = mChildren.instances().last();
@@ -85,9 +86,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
     return ZIRK_OK;
 }
 
-// For a playlist that was to begin long ago. In a round, each entry plays once. When all entries of one round have been
-// skipped, the length of a round is known, and all other rounds are skipped in one step. With streams, this takes
-// several passes, because a file must be opened before its length is known.
+// For a playlist that was to begin long ago, so that many of its entries should be over by now. In one round, each
+// entry plays once. When all entries of one round have been skipped, the length of a round is known, and all other
+// rounds are skipped in one step. With streams, this takes several passes, because a file must be opened before its
+// length is known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;
@@ -100,7 +102,7 @@ void MultiInstrumentInstance::skipWholeRounds()
         return;
     mSkippedEntries = 0;
     const double roundLength = end - mFirstSkippedEnd;
-    if (!(roundLength > 0)) // the playlist would never catch up
+    if (!(roundLength > 0)) // skipping more rounds would never reach the present time
     {
         mChildrenEnd.remainder = 0;
         return;
@@ -118,7 +120,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
 {
     ZIRK_TRY(scheduleLatestEntry(localHorizon));
     const EndTime endBefore = mChildrenEnd;
-    constexpr int kMaxEntries = 100; // maximum number of entries that one pass schedules
+    constexpr int kMaxEntries = 100; // maximum number of entries that one call schedules
     for (int i = 0; i < kMaxEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < localHorizon;
          ++i)
@@ -132,7 +134,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         if (InstrumentInstance *latestEntry = mChildren.instances().last())
         {
             if (mChildrenEnd.remainder < 0 && !latestEntry->asPlaylist())
-                latestEntry->cancel(); // a sound that is over before it begins must not take a channel from others
+                latestEntry->cancel(); // this sound would end before its start, so it must not take a channel
             else
                 ZIRK_TRY(latestEntry->endWhereSuccessorBegins(start));
         }
@@ -153,7 +155,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
         ZIRK_TRY(scheduleLatestEntry(localHorizon));
         const bool isWholeRound = i >= playlist().mEntries.count();
         if (isWholeRound && mChildrenEnd.clock <= endBefore.clock && mChildrenEnd.remainder >= 0)
-            break; // all entries have no length, so this loop would never end
+            break; // no entry of the playlist has a length, so this loop would never end
     }
     return ZIRK_OK;
 }
@@ -170,7 +172,7 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime localClock, bool cut
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, PlaylistPositions &positions)
 {
-    // The halt may lie after everything that is scheduled, or where the next entry begins.
+    // The timeline may halt after the last entry that is scheduled so far, or exactly where the next entry begins.
     ZIRK_TRY(scheduleUpTo(clock + 1));
     if (mLatestEntry < 0)
         return ZIRK_OK;

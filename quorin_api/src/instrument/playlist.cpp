@@ -124,13 +124,15 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &request
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mLocalClock, &mParentClock));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocalClock(start.stop), mLocalClock + 1) : 0; // a stop may have passed already
+    // The clock of the stop may have passed already.
+    mLocalStop = start.stop ? std::max(toLocalClock(start.stop), mLocalClock + 1) : 0;
     return startPlaylist(mLocalClock, start);
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
 {
     const bool isOver = mEffectiveStop && now >= mEffectiveStop;
+    // Entries that begin before this clock are scheduled now.
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocalClock(end) : 0;
     FirstFailure failure;
@@ -170,7 +172,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleUpTo(ClockTime clock)
     return ZIRK_OK;
 }
 
-// If no entry is playing any more, the last known end still counts.
+// If no entry is playing any more, mChildrenEnd stays the end of the last one.
 void PlaylistInstrumentInstance::refreshChildrenEnd()
 {
     if (!mChildren.instances().isEmpty())
@@ -185,7 +187,8 @@ bool PlaylistInstrumentInstance::isPlaying()
 void PlaylistInstrumentInstance::stopNow()
 {
     cancelFrom(firstUnheardClock());
-    mChildren.cancelAll(); // they are destroyed later, because one of them may be in the middle of a callback
+    // The children are destroyed later, because the host may have caused this stop in a callback from one of them.
+    mChildren.cancelAll();
     mIsFinished = true;
 }
 
@@ -200,8 +203,8 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return result;
 }
 
-// If the playlist has a pitch of its own, its clock differs from its parent's, so the last entry can't end on the exact
-// sample. The whole group ends at that clock instead.
+// The last entry ends on the exact sample at which the successor begins. But if the playlist has a pitch, the local
+// clock doesn't count the same samples as the parent's clock. Then the whole group ends at `clock` instead.
 ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (getPitch() != 1)
@@ -210,7 +213,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
     return lastChild ? lastChild->endWhereSuccessorBegins(toLocalClock(clock)) : ZIRK_OK;
 }
 
-// --- The end. Entries that end by themselves play to their end. If an entry never ends, the whole group fades out.
+// --- Stops. After a stop that isn't a cut, entries play to their own ends. If an entry would never end, the whole
+// group fades out.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
 {
@@ -246,7 +250,7 @@ bool PlaylistInstrumentInstance::cancelStop(ClockTime clock)
     const ClockTime localClock = toLocalClock(clock);
     if (mLocalStop <= localClock)
         return false;
-    mChildren.destroyIdle(); // entries that the stop has cancelled
+    mChildren.destroyIdle(); // these are the entries that the stop has cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
         child->cancelStop(localClock);
@@ -263,15 +267,15 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
     return mFadesAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
 }
 
-// New volume points remove a fade that was planned after them, so the fade is set again.
+// New volume points remove all later ones, including a planned fade-out. So the fade-out is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeClock, volume()));
     return fadeOutAtStop();
 }
 
-// Entries may already have a planned fade-out at a coming stop. With the new pitch their clock has another speed, so
-// they would miss the stop. Therefore the whole group fades out.
+// If a cut is planned, each entry already has a fade-out that ends there. With the new pitch, the entries' clock has
+// another speed, so these fade-outs would be too early or too late. Therefore the whole group fades out.
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
@@ -331,7 +335,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool skipsReleasing)
         return ZIRK_OK;
     mIsFinished = true;
     cancelFrom(firstUnheardClock());
-    return mChildren.fadeOut(skipsReleasing); // each entry tells the host of its end
+    return mChildren.fadeOut(skipsReleasing); // this also sends a SOUNDSTOPPED callback for each sound that plays
 }
 
 // --- Sound.

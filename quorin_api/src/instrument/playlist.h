@@ -1,11 +1,12 @@
-// Instruments that play other instruments, their entries. An instance that plays an entry is a child of the playlist.
-// The children play in the playlist's own channel group. The clock of this group runs at the playlist's pitch, and
-// stands still until the playlist starts. "Local" clocks are clocks of this group. "Parent" clocks are those of the
-// group that the playlist plays in.
+// A playlist is an instrument that plays other instruments, which are called its entries. An instance that plays an
+// entry is a child of the playlist. The children play in the playlist's own channel group. The clock of this group runs
+// at the playlist's pitch, and stands still until the playlist starts. "Local" clocks are clocks of this group.
+// "Parent" clocks are those of the group that the playlist plays in.
 #pragma once
 #include "instrument/playlistorder.h"
 #include "instrument/soundinstrument.h"
 
+// What both kinds of playlists share.
 class PlaylistInstrumentInstance : public SoundInstrumentInstance
 {
 public:
@@ -29,6 +30,7 @@ public:
     PlaylistInstrumentInstance *asPlaylist() override { return this; }
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
+    // Called when this playlist is started by another one that is being stopped: an endless loop would never end.
     void forbidEndlessEntries() { mForbidsEndlessEntries = true; }
     ZIRK_RESULT scheduleUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
@@ -38,20 +40,22 @@ protected:
     virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few. `start` is a local clock.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
-    // Schedules all entries that begin before a certain time, which is given on both clocks.
+    // Schedules all entries that begin before a certain time. Both arguments are this same time, on the local and on
+    // the parent's clock.
     virtual ZIRK_RESULT scheduleEntriesUpTo(ClockTime localClock, ClockTime parentClock) = 0;
-    // Schedules the entries that begin before that clock, and stops the playlist there.
+    // Schedules the entries that begin before `localClock`, and stops the playlist there.
     virtual ZIRK_RESULT stopChildren(ClockTime localClock, bool cutsOff) = 0;
+    // When the last entry ends, on the local clock. getEndTime returns this end on the parent's clock.
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
-    // Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
+    // Chooses the next entry and schedules its start. Returns ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     // Schedules the start of an entry. The clocks in `start` are local ones.
     ZIRK_RESULT scheduleEntry(int entryIndex, const InstrumentStart &start);
     // Stops the entries that are scheduled already, and cancels those that were to begin after `localClock`.
     ZIRK_RESULT stopEntries(ClockTime localClock, bool cutsOff);
-    void cancelFrom(ClockTime localClock); // cancels entries that were to begin at that clock or later
+    void cancelFrom(ClockTime localClock); // cancels entries that were to begin at `localClock` or later
     // The first local clock that is not mixed yet, or 0 if nothing of the playlist has been heard.
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocalClock(ClockTime parentClock) const;
@@ -59,13 +63,14 @@ protected:
     double toParentTime(double localClock) const;
 
     ZIRK::ChannelGroup *const mGroup;
-    SequentialPlaylistOrder &mOrder;
-    const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder};
+    SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
+    const SharedPtr<SequentialPlaylistOrder> mOrderReference{&mOrder}; // keeps mOrder alive
+    // Index of the entry that was chosen last before this playlist was created; -1: none.
     const int mPreviousEntryAtStart = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
-    ClockTime mLocalClock = 0;
+    ClockTime mLocalClock = 0;                    // present local clock
     ClockTime mLocalStop = 0;                     // no entry begins from this local clock on; 0: no stop is planned
-    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // time on the local clock
+    EndTime mChildrenEnd = {EndTime::Unknown, 0}; // end of the entries that are scheduled so far, on the local clock
     bool mIsFinished = false;                     // no further entry will begin
     bool mForbidsEndlessEntries = false;          // the playlist is being stopped, so no endless loop may begin
     bool mStaysInSync = false;                    // a late entry skips what should have been heard by then
@@ -82,17 +87,17 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override { return group.addGroup(mGroup, false); }
-    void refreshChildrenEnd();
+    void refreshChildrenEnd(); // reads mChildrenEnd from the entries again
+    // Calculates mEffectiveStop from mPendingStop, as soon as it is known how long the entries last.
     void resolvePendingStop();
 
-    // On the parent's clock.
-    ClockTime mPendingStop = 0;   // requested stop; kept until it is known how long the entries last
-    ClockTime mEffectiveStop = 0; // clock at which the whole playlist is over
-    bool mIsCutAtStop = false;
-    bool mFadesAtStop = false; // the stop fades out the whole group, not each entry
+    ClockTime mPendingStop = 0;   // parent clock of a requested stop, until mEffectiveStop is calculated; 0: none
+    ClockTime mEffectiveStop = 0; // parent clock at which the whole playlist is over; 0: not known yet
+    bool mIsCutAtStop = false;    // the stop cuts off the entries. If false, they play to their own ends
+    bool mFadesAtStop = false;    // the stop fades out the whole group, not each entry
 };
 
-// Plays one entry, or several in sequence. Each one begins on the exact sample at which the entry before it ends.
+// Plays one entry, or several in sequence. Each entry begins on the exact sample at which the previous entry ends.
 class MultiInstrumentInstance final : public PlaylistInstrumentInstance
 {
 public:
@@ -109,9 +114,11 @@ private:
     // Unknown until the last entry is scheduled.
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
-    void refreshLatestEntryEnd();
+    void refreshLatestEntryEnd(); // reads the end of the latest entry into mChildrenEnd again
+    // Schedules the sounds inside the latest entry, if the end of this entry isn't known otherwise.
     ZIRK_RESULT scheduleLatestEntry(ClockTime localHorizon);
-    void skipWholeRounds();
+    void skipWholeRounds(); // skips entries that are over already, if the playlist starts very late
+    // Schedules the next entries, one after the other, up to the local clock `localHorizon`.
     ZIRK_RESULT scheduleSequence(ClockTime localHorizon);
 
     int32_t mEntriesLeft = 0;    // how many entries follow the latest one, or InstrumentModel::kEndless
@@ -119,9 +126,9 @@ private:
     int mFailedEntries = 0;      // entries in a row that could not play
     int mSkippedEntries = 0;     // entries in a row that were over before they could begin
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
-    // Position relative to the event; angles in degrees.
+    // Where the playlist is heard, relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
-    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition;
+    ZIRK_3D_ATTRIBUTES mAttributes = kDefaultPosition; // the event's position
 };
 
 // Starts (spawns) entries at random times, or on a musical grid.
@@ -157,5 +164,5 @@ private:
     double mSpawnRateSum = 0;
     float mSpawnRate = 100;  // percent
     int32_t mSpawnCount = 0; // how many entries the scatterer starts; from kEndlessCount on: no limit
-    int32_t mSpawned = 0;    // how many it has started
+    int32_t mSpawned = 0;    // how many entries have been started
 };

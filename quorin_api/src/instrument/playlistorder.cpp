@@ -1,4 +1,4 @@
-// Chooses the next entry of a playlist.
+// Chooses the next entry of a playlist. Shuffled playlists use cards, which playlistorder.h explains.
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
 #include "playback/playbackcore.h"
@@ -74,7 +74,6 @@ template <class Entries> static float totalWeight(const Entries &entries)
     return total;
 }
 
-// Returns the index of a random entry, or -1 if none has a weight.
 template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries &entries)
 {
     float remainder = mCore.random(0, totalWeight(entries));
@@ -82,7 +81,7 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     for (int i = 0; i < entries.count(); ++i)
         if (entries[i].weight > 0)
         {
-            chosen = i; // if rounding leaves a remainder, the last entry is taken
+            chosen = i; // if `remainder` stays above 0 because of rounding errors, the last entry is chosen
             remainder -= entries[i].weight;
             if (remainder <= 0)
                 break;
@@ -91,8 +90,9 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
 }
 
 // No entry plays twice in a row, so the entry that has just played can't begin the new round. If all weights are equal,
-// this entry is left out of the new round. If the weights differ, an entry keeps the plays that it has missed. But it
-// keeps only those of a few rounds, because an entry with a very large weight can never catch up.
+// this entry plays one time less in the new round. If the weights differ, an entry with a large weight can't always
+// play as often as it should. It then keeps the rest of its weight for the next round, but never more than
+// kMaxRoundsKept times its weight, because otherwise the rest could grow without limit.
 void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMaxRoundsKept = 4;

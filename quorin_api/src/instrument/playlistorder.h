@@ -1,11 +1,12 @@
-// Which entry of a playlist comes next: in order, at random, or shuffled. The play mode decides whether a playlist has
-// one order for the whole runtime, or one for each event instance.
+// Chooses which entry of a playlist plays next: in order, at random, or shuffled. The play mode of the playlist decides
+// this. It also decides whether all events share one SequentialPlaylistOrder, or each event instance has its own.
 #pragma once
 #include "model/instrument.h"
 
 class HotSwapLookup;
 class PlaybackCore;
 
+// In spite of its name, this class handles all play modes.
 class SequentialPlaylistOrder : public RefCounted
 {
 public:
@@ -16,6 +17,7 @@ public:
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
+    // Whether all events share one order for this playlist.
     static bool isShared(const PlaylistInstrumentModel &playlist)
     {
         return playlist.mPlayMode != PlaylistPlayMode::SequentialLocalReset &&
@@ -27,8 +29,9 @@ public:
     int chooseNextEntry();
     // Called by chooseNextEntry, and when an entry continues after a halt without a new choice.
     void recordSelection(int index);
-    // Undoes the selection of entries that will not be heard: those chosen after `previous`, up to `last`. A playlist
-    // that plays in order then continues after `previous`. Does nothing if another entry has been chosen since.
+    // Called when entries that were chosen will not be heard: those after the entry `previous`, up to the entry `last`.
+    // A playlist that plays in order then continues after `previous`. Does nothing for other playlists, or if another
+    // entry has been chosen after `last`.
     void undoSelections(int previous, int last);
     int previousEntry() const { return mPreviousEntry; } // index of the entry that was chosen last; -1: none
     void onEventStopped()
@@ -38,8 +41,9 @@ public:
     }
 
 private:
-    // Each entry of a shuffled playlist has a card. In each round, an entry is played as many times as the smallest
-    // weight fits into the entry's weight.
+    // Each entry of a shuffled playlist has a card. In each round, an entry plays as many times as the smallest weight
+    // of all entries fits into the entry's own weight. A new round begins when no card has any weight left, except
+    // perhaps the card of the entry that has just played.
     struct Card
     {
         // What is left of the entry's weight in this round. Each play subtracts the smallest weight.
@@ -49,6 +53,7 @@ private:
         bool isSilence;
     };
 
+    // Return the index of an entry that is chosen at random, or -1 if no entry has a weight.
     template <class Entries> int drawByWeight(const Entries &entries);
     int drawCard();
     void beginRound();

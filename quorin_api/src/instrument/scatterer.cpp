@@ -1,6 +1,6 @@
-// An instrument that scatters its entries over time: at random intervals, or on the musical grid of its event. Each
-// pass first finds all moments at which an entry should begin, then starts an entry at each of the latest ones. The
-// parent is the track or playlist that the scatterer plays into.
+// A scatterer is a playlist that starts its entries at random intervals, or on the musical grid of its event. To spawn
+// is to start an entry. Each update pass first finds all times at which an entry should begin. If there are too many,
+// only the latest of them are used. The parent is the track or playlist that the scatterer plays into.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
@@ -43,7 +43,8 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     const auto [minInterval, maxInterval] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, spawnRate = mSpawnRate * 0.01;
     const double elapsed = double(until - mSpawnedUpTo) / hz * spawnRate;
-    // Skips entries that are too old to be heard, without a random interval for each of them.
+    // After a long pause, most of the entries since the last pass are too old to be heard. They are skipped in one
+    // step, instead of choosing a random interval for each of them.
     double secondsToNext =
         std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
     while (secondsToNext < elapsed)
@@ -88,8 +89,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 {
     if (!(getPitch() > 0))
     {
-        // The group stands still. Entries that began now would wait, and would all be heard at the same time when the
-        // group continues.
+        // The clock of the group stands still. Entries that are scheduled now would all be heard at the same time, as
+        // soon as the clock runs again.
         mSpawnedUpTo = std::max(mSpawnedUpTo, parentClock);
         return ZIRK_OK;
     }
@@ -102,7 +103,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
     int spawnTimeCount = 0;
     const auto addSpawnTime = [&](ClockTime clock)
     {
-        // After a hang of the game, all late entries would begin at the same time. So only the last of them is kept.
+        // If the game has hung for a while, all late entries would begin at the same time. So only the last late entry
+        // is kept.
         if (clock < mParentClock)
             spawnTimeCount = 0;
         latestSpawnTimes[spawnTimeCount++ % kMaxSpawns] = clock;
@@ -123,8 +125,8 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 
 // --- One entry.
 
-// If the limit is reached, stops the oldest entry, provided that the model allows this. `hasRoom`: a new entry may
-// begin.
+// If the maximum number of entries is playing, stops the oldest one, provided that the model allows this. `hasRoom`
+// becomes true if a new entry may begin.
 ZIRK_RESULT ScattererInstrumentInstance::makeRoomForEntry(ClockTime localClock, bool *hasRoom)
 {
     *hasRoom = true;
@@ -154,8 +156,8 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime localClock, bool
 {
     if (!mIsFinished)
         ZIRK_TRY(scheduleEntriesUpTo(localClock, toParentClock(localClock)));
-    // Some entries were to be cut off, to make room for an entry after the stop. That entry no longer begins, so the
-    // cuts are cancelled.
+    // Some entries may have a planned cut, to make room for an entry that was to begin after the stop. No entry begins
+    // after the stop any more, so these cuts are cancelled.
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() == State::Cut)
             child->cancelStop(std::max(localClock, mLocalClock));
