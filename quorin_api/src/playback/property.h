@@ -28,10 +28,10 @@ class SnapshotManager;
 class TransitionRegion;
 
 // Tags for IntrusiveList: an object can be in several lists at the same time, one for each tag.
-struct InDistributor;
-struct InModulatedProperties;
-struct InProperty;
-struct InSnapshots;
+struct InDistributor;         // the properties of an AutomationDistributor
+struct InModulatedProperties; // PlaybackCore::mModulatedProperties
+struct InProperty;            // the modulators of a property
+struct InSnapshots;           // the properties that a SnapshotManager knows
 
 // A position of the playhead, as the input of curves.
 struct TimelinePoint
@@ -69,6 +69,8 @@ public:
     // A seek modulator moves a value to its target with a limited speed. Returns the modulator's start value for an
     // owner that isn't active. A parameter that is linked to one of the parent event starts at the parent's value.
     virtual float seekOrigin(float target) const { return target; }
+    // The property's value before curves, modulators and snapshots: the authored one or, for a parameter, the one that
+    // was set last.
     virtual float defaultValue(uint32_t index) const;
     // Returns the position on the timeline for which curves are evaluated; null: the present position. An instrument
     // that is scheduled ahead needs the values for its start.
@@ -113,6 +115,7 @@ public:
 class ModulationAccumulator
 {
 public:
+    // `value`: the property's value without modulators.
     ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value);
     // Adds the value of a modulator to that of the property. Exception: if curves multiply the property's value, an
     // envelope multiplies it as well.
@@ -138,6 +141,7 @@ struct SnapshotGroup
     float intensity = 0;        // the largest intensity, percent
 };
 
+// A property of an object that plays. Calculates the property's value, and gives it to the object, its owner.
 class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
                          public ListNode<PlaybackProperty, InSnapshots>,
                          public ListNode<PlaybackProperty, InModulatedProperties>
@@ -155,6 +159,7 @@ public:
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Whether curves, modulators or snapshots change the authored value now.
     bool isModified() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mValueWithoutSnapshots); }
+    // Whether modulators update the property in each pass.
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
     // Called by the factory after a live update.
@@ -175,16 +180,19 @@ public:
     ZIRK_RESULT applyModulators(ClockTime changeClock, bool *stillActive);
     // From the next pass on, modulators update the property.
     ZIRK_RESULT scheduleModulationUpdate();
-    ZIRK_RESULT refresh();            // calculates all steps immediately
-    ZIRK_RESULT deliverUnmodulated(); // gives the owner the value without modulators, until their next update
+    ZIRK_RESULT refresh(); // calculates all steps immediately
+    // Gives the owner the value without modulators. The next update of the modulators changes it again.
+    ZIRK_RESULT deliverUnmodulated();
     // The next value is given to the owner even if it hasn't changed.
     void markUndelivered() { mIsDelivered = false; }
-    // Calls `reset` for all modulators of this kind. Returns whether there are any.
+    // Calls `reset` for all modulators of this kind, a ModulatorModel::Kind. Returns whether the property has any.
     bool resetModulatorsOfKind(uint32_t kind);
 
 private:
     friend class SnapshotManager;
 
+    // Each of these functions gets the result of one step and continues with the next step: setAutomationValue gets the
+    // value with curves, setModulatedValue the value with curves and modulators, and setValue the final value.
     ZIRK_RESULT setAutomationValue(float value, ClockTime changeClock);
     ZIRK_RESULT setModulatedValue(float value, ClockTime changeClock);
     ZIRK_RESULT setValue(float value, ClockTime changeClock);
@@ -197,8 +205,8 @@ private:
     SharedPtr<const MappingModel> mMapping;
     IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; the property owns them
     AutomationDistributor *mDistributor = nullptr;
-    float mValue = 0;
-    float mAutomationValue = 0;
+    float mValue = 0;           // the final value
+    float mAutomationValue = 0; // the value with curves, but without modulators and snapshots
     // False if the model has no authored value for the property, for example because a plugin is missing. The owner
     // then gets no value.
     const bool mHasAuthoredValue;

@@ -32,7 +32,7 @@ bool isOpening(ZIRK::Sound *sound)
 
 void waitUntilOpen(ZIRK::Sound *sound)
 {
-    const DiskLoan loan; // lets the engine read files meanwhile, even if this thread has reserved the disk
+    const DiskLoan loan; // lets the engine read files meanwhile, even if this thread has called SetDiskBusy
     while (isOpening(sound))
         ZIRK_OS_Time_Sleep(1);
 }
@@ -40,7 +40,7 @@ void waitUntilOpen(ZIRK::Sound *sound)
 // Also waits for a stream that is open but still seeks.
 void waitUntilReady(ZIRK::Sound *sound)
 {
-    const DiskLoan loan; // lets the engine read files meanwhile, even if this thread has reserved the disk
+    const DiskLoan loan; // as in waitUntilOpen()
     SoundI *object;
     while (SoundI::validate(sound, &object, nullptr) == ZIRK_OK &&
            (object->isOpening() || object->openState() == ZIRK_OPENSTATE_SETPOSITION))
@@ -58,6 +58,7 @@ ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
     return ZIRK_OK;
 }
 
+// The base class of all resources that play a sound of the engine, that is, of all but effects.
 class SoundResource : public PlayedResource
 {
 public:
@@ -85,7 +86,7 @@ public:
     }
 
 protected:
-    virtual ZIRK::Sound *playable() const = 0;
+    virtual ZIRK::Sound *playable() const = 0; // the sound to play; null until it is loaded
 };
 
 // --- Waveforms in memory
@@ -104,7 +105,7 @@ public:
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
-        const bool isLoaded = model && model->mInstance;
+        const bool isLoaded = model && model->mInstance; // the waveform's sample data, if any were requested
         replaceSample(isLoaded ? static_cast<WaveformSamples *>(model->mInstance)->acquireRequestedSample(bank)
                                : nullptr);
         return ZIRK_OK;
@@ -123,6 +124,7 @@ public:
 private:
     void replaceSample(SampleInstance *sample)
     {
+        // The data of the previous sample stays in memory for a while, in case that it is needed again.
         if (SampleInstance *previous = std::exchange(mSample, sample))
             ZIRK_CHECK(previous->removeReference(true) == ZIRK_OK);
     }
@@ -210,16 +212,16 @@ public:
     void waitUntilOpen() { ::waitUntilOpen(mSound); }
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
 
-    WaveformStreams *mWaveformStreams = nullptr;
-    BankTag mBankTag = 0;
+    WaveformStreams *mWaveformStreams = nullptr; // null until the first call of beginLoad
+    BankTag mBankTag = 0;                        // the bank that contains the stream; 0 for a separate file
 
 private:
     ZIRK::Sound *playable() const override { return mSubsound; }
 
     PlaybackCore &mCore;
     const Ref<WaveformResourceModel> mWaveform;
-    ZIRK::Sound *mSound = nullptr;
-    ZIRK::Sound *mSubsound = nullptr;
+    ZIRK::Sound *mSound = nullptr;    // the sound that was opened
+    ZIRK::Sound *mSubsound = nullptr; // what plays: a subsound of mSound, or mSound itself; null until mSound is open
 };
 
 void WaveformStreams::remove(StreamResource &stream)
@@ -341,10 +343,10 @@ private:
 
     const ProgrammerInstrumentModel &mInstrument;
     PlayingEvent &mEvent;
-    ZIRK::Sound *const mParentSound;
-    const int mSubsoundIndex;
-    ZIRK::Sound *mSubsound;
-    ZIRK_MODE mStreamMode = 0; // the mode that the host has set for a stream; 0 until the stream plays
+    ZIRK::Sound *const mParentSound; // the sound that the host has provided
+    const int mSubsoundIndex;        // which subsound of mParentSound plays; -1: mParentSound itself
+    ZIRK::Sound *mSubsound;          // the sound that plays; null until mParentSound is open
+    ZIRK_MODE mStreamMode = 0;       // the mode that the host has set for a stream; 0 until the stream plays
 };
 
 // --- Effects that make their own sound

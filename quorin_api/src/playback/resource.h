@@ -12,6 +12,8 @@ class PlaybackCore;
 class PlayingEvent;
 class ProgrammerInstrumentModel;
 
+// What an instrument needs to know about the sound that it will play. Lengths and positions are in samples of
+// one channel.
 struct ResourceInfo
 {
     ZIRK::Sound *sound = nullptr; // null for effects
@@ -32,7 +34,7 @@ public:
         Programmer,
         Sample,
         Stream,
-        Null
+        Null // not used
     };
 
     explicit PlayedResource(Type type) : mType(type) {}
@@ -53,14 +55,15 @@ public:
     // Plays the sound on a new channel, which is paused.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
-    // Whether the sound ends by itself. Only a few effects do, and nobody knows in advance when.
+    // Whether the sound ends by itself. The sounds of most effects don't. If one does, its length isn't known in
+    // advance.
     virtual bool isFinite() const { return true; }
     // Only for effects, after the instrument was stopped: whether the channel can end now. An effect whose sound ends
     // by itself first plays to this end.
     virtual bool isReadyToStop() const { return false; }
     // Whether this is a programmer sound that the host has created from `memory`, and still reads it.
     virtual bool readsFromMemory(const void *) const { return false; }
-    virtual ZIRK_GUID id() const { return {}; } // the waveform's ID
+    virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
     // Key under which memory tracking counts the sample data.
     virtual const void *memoryOwner() const { return nullptr; }
 
