@@ -15,8 +15,8 @@ ZIRK_RESULT VCAInstance::acquireParents()
     FirstFailure result;
     for (const Ref<VCAModel> &id : mModel.mVCAs)
     {
-        const auto isKnown = [&](const VCAInstance *parent) { return parent->mModel.mID == id; };
-        if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), isKnown))
+        const auto hasThisID = [&](const VCAInstance *parent) { return parent->mModel.mID == id; };
+        if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), hasThisID))
             result.note(addParent(id));
     }
     result.note(updateParentGain());
