@@ -102,8 +102,8 @@ public:
     Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
-    IntrusiveList<PlaybackProperty, InModulatedProperties>
-        mModulatedProperties; // properties that modulators change now
+    // The properties that modulators change now.
+    IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     // Limits how many instruments play. Events and playlists may contain each other, so a damaged or badly made bank
     // could start them without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;

@@ -1,12 +1,13 @@
 // A snapshot is an event that changes properties of the mixer while it plays, such as the volumes of buses. The
-// SnapshotManager applies all active snapshots in the order of their priorities, the highest one last. Snapshots of the
-// same priority may be averaged.
+// SnapshotManager applies all active snapshots in the order of their priorities, the highest one last. For snapshots of
+// the same priority, it can apply the average instead (SnapshotModel::mBlendMethod).
 #pragma once
 #include "container/map.h"
 #include "model/snapshot.h"
 #include "playback/playingevent.h"
 #include "playback/property.h"
 
+// The snapshot of one event instance.
 class SnapshotInstance final : public PlaybackPropertyOwner, public ListNode<SnapshotInstance>
 {
 public:
@@ -16,6 +17,7 @@ public:
     }
     ~SnapshotInstance() override;
 
+    // Sets whether the snapshot changes its target properties now.
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT setIntensity(float percent); // set by an event instrument, if another event plays the snapshot
@@ -35,7 +37,7 @@ public:
 private:
     struct AutomatedValue // the present value of an entry that curves or modulators change
     {
-        uint32_t index;
+        uint32_t index; // SnapshotEntry::index
         float value;
     };
 
@@ -49,6 +51,7 @@ private:
     bool mIsActive = false;
 };
 
+// The runtime has one SnapshotManager for all snapshots that play, and for the properties that snapshots can change.
 class SnapshotManager
 {
 public:
@@ -62,8 +65,10 @@ public:
     void markPropertyDirty(PlaybackProperty &property);
     ZIRK_RESULT recalculateProperty(PlaybackProperty &property); // applies the snapshots immediately
 
+    // Called by SnapshotInstance::setActive. The next update applies the snapshot, or no longer applies it.
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
+    // Calls markPropertyDirty for all properties that the snapshot changes.
     void markEntriesDirty(const SnapshotModel &model);
     void sortByPriority(); // call this when a priority has changed. Snapshots of the same priority keep their order
 
@@ -71,10 +76,11 @@ public:
     ZIRK_RESULT update();
 
 private:
+    // Identifies a property that snapshots can change.
     struct Target
     {
-        ZIRK_GUID owner;
-        uint32_t index;
+        ZIRK_GUID owner; // ID of the owner's model
+        uint32_t index;  // a PropertyIndex
         bool operator==(const Target &) const = default;
         friend uint32_t keyHash(const Target &target) { return ::keyHash(target.owner) ^ target.index; }
     };

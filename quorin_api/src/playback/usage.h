@@ -8,7 +8,7 @@
 #include "runtime/timestamp.h"
 #include "zirk_quorin_common.h"
 
-// CPU time in microseconds. `update` is the time of the last update pass, `mixer` that of the last mixer block.
+// CPU time in microseconds: for `update` in the last update pass, for `mixer` in the last mixer block.
 struct TimeUsage
 {
     uint32_t update = 0;
@@ -45,12 +45,13 @@ public:
     }
 
 private:
-    Map<uint64_t, bool> mOwners;
+    Map<uint64_t, bool> mOwners; // a map that is used as a set of keys: all its values are true
 };
 
+// Memory in bytes, without sample data. `samples` tells how much sample data is used, too.
 struct MemoryUsage
 {
-    uint32_t exclusive = 0; // bytes
+    uint32_t exclusive = 0;
     uint32_t inclusive = 0;
     SampleDataSet samples;
 
@@ -62,7 +63,7 @@ struct MemoryUsage
     }
 };
 
-// A copy of TimeUsage and MemoryUsage that the host's threads may read at any time.
+// A copy of TimeUsage and MemoryUsage that the host's threads can read at any time.
 struct PublishedUsage
 {
     Relaxed<uint32_t> update = 0u, updateInclusive = 0u;

@@ -9,7 +9,7 @@
 class VCAShadow : public ModelShadow
 {
 public:
-    Relaxed<float> mFinalVolume = 1.0f;
+    Relaxed<float> mFinalVolume = 1.0f; // VCAInstance::getVolume()
 };
 
 class VCAInstance final : public PlaybackPropertyOwner
@@ -23,11 +23,14 @@ public:
     ZIRK_RESULT acquireParents();
 
     VCAModel &vcaModel() const { return mModel; }
+    // The factor by which the VCA scales volumes: the host's volume with automation, multiplied with those of all
+    // parents.
     float getVolume() const
     {
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
-    ZIRK_RESULT updateVolume();  // also updates all buses and VCAs that this VCA controls
+    // Called when getVolume() has changed: applies the new volume to all buses and VCAs that this VCA controls.
+    ZIRK_RESULT updateVolume();
     void disconnectControlled(); // called when the model is unloaded: buses and other VCAs continue without this VCA
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
@@ -44,7 +47,7 @@ public:
 private:
     ZIRK_RESULT addParent(const Ref<VCAModel> &id);
     ZIRK_RESULT updateParentGain();
-    bool isControlledBy(const VCAInstance &other) const;
+    bool isControlledBy(const VCAInstance &other) const; // directly, or through other VCAs
 
     PlaybackCore &mCore;
     VCAModel &mModel;
@@ -53,5 +56,5 @@ private:
     DynamicArray<VCAInstance *> mControlledVCAs;
     DynamicArray<VCAInstance *> mControllingVCAs; // the parents; this VCA has a reference to each
     float mParentGain = 1;                        // product of the volumes of all parents
-    float mAutomationVolume = 1;
+    float mAutomationVolume = 1; // authored volume with curves, modulators and snapshots, as a linear factor
 };
