@@ -151,7 +151,7 @@ ZIRK_RESULT enableSideChainInputs(const OldBank &old)
 // after the fader has precedence over one before it.
 ZIRK_RESULT setMeteringEffects(const OldBank &old)
 {
-    const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)
+    const auto findObjectPanner = [&](const DynamicArray<Ref<EffectModel>> &effects)
     {
         for (int i = 0; i < effects.count(); ++i)
         {
@@ -166,9 +166,9 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
         {
             if (bus.isGlobal())
                 return;
-            const int postFaderIndex = find(bus.mPostFaderEffects);
-            bus.mMeteringEffect =
-                postFaderIndex >= 0 ? bus.mPreFaderEffects.count() + postFaderIndex : find(bus.mPreFaderEffects);
+            const int postFaderIndex = findObjectPanner(bus.mPostFaderEffects);
+            bus.mMeteringEffect = postFaderIndex >= 0 ? bus.mPreFaderEffects.count() + postFaderIndex
+                                                      : findObjectPanner(bus.mPreFaderEffects);
         });
 }
 
@@ -255,7 +255,7 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
     return old.eachUnconverted<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
         {
-            const bool hasIds = event.mParameterIds.count() == event.mParameterLayouts.count();
+            const bool hasParameterIds = event.mParameterIds.count() == event.mParameterLayouts.count();
             int keptCount = 0;
             for (int i = 0; i < event.mParameterLayouts.count(); ++i)
             {
@@ -263,11 +263,11 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
                 if (!layout || !old.models.find(layout->mParameter))
                     continue;
                 event.mParameterLayouts[keptCount] = event.mParameterLayouts[i];
-                if (hasIds)
+                if (hasParameterIds)
                     event.mParameterIds[keptCount] = event.mParameterIds[i];
                 ++keptCount;
             }
-            if (hasIds)
+            if (hasParameterIds)
                 ZIRK_TRY(event.mParameterIds.resize(keptCount));
             ZIRK_TRY(event.mParameterLayouts.resize(keptCount));
             return ZIRK_OK;
@@ -320,11 +320,11 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
     DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];
     for (ParameterModel *parameter : old.bank.mModels.all<ParameterModel>())
     {
-        const bool isSeparate = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
-        const float up = parameter->mSeekSpeed;
-        const float down = isSeparate ? parameter->mSeekSpeedDown : up;
+        const bool hasSeparateSpeeds = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
+        const float speedUp = parameter->mSeekSpeed;
+        const float speedDown = hasSeparateSpeeds ? parameter->mSeekSpeedDown : speedUp;
         const Ref<ModulatorModel> id = calculateSeekModulatorID(parameter->mID);
-        if ((up == 0 && down == 0) || old.bank.mModels.find(id))
+        if ((speedUp == 0 && speedDown == 0) || old.bank.mModels.find(id))
             continue;
         const auto isEarlier = [](const ModelBase *model, const ZIRK_GUID &other)
         { return isBefore(model->mID, other); };
@@ -345,9 +345,9 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         modulator->mTarget = parameter->mID;
         modulator->mTargetProperty = PropertyIndex::Value;
         modulator->mTimeBase = ModulatorModel::TimeBase::Parent;
-        modulator->mSeekOptions = isSeparate ? uint32_t(SeekModulatorModel::SeparateSpeeds) : 0;
-        modulator->mSeekSpeed = range > 0 ? up / range : up;
-        modulator->mSeekSpeedDown = range > 0 ? down / range : down;
+        modulator->mSeekOptions = hasSeparateSpeeds ? uint32_t(SeekModulatorModel::SeparateSpeeds) : 0;
+        modulator->mSeekSpeed = range > 0 ? speedUp / range : speedUp;
+        modulator->mSeekSpeedDown = range > 0 ? speedDown / range : speedDown;
         ZIRK_TRY(value->mModulators.pushBack(id));
         ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // so that the insertion below can't fail
         ModelBase *model = modulator.get();

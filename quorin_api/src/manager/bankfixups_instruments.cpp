@@ -35,7 +35,7 @@ private:
 };
 
 // Finds the property that the modulator changes.
-ZIRK_RESULT findTarget(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
+ZIRK_RESULT findTargetProperty(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
 {
     const PropertyOwner *targetPropertyOwner = old.models.get(modulator.mTarget);
     ZIRK_ASSERT(targetPropertyOwner, ZIRK_ERR_INTERNAL_FAULT);
@@ -81,7 +81,7 @@ ZIRK_RESULT setAutoPitchAtMinimum(const OldBank &old)
 // In old banks, time-locked instruments always loop until the end of their clip on the timeline.
 ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
 {
-    const auto loop = [&](const DynamicArray<TriggerRecord> &clips)
+    const auto makeEndless = [&](const DynamicArray<TriggerRecord> &clips)
     {
         for (const TriggerRecord &clip : clips)
             if (InstrumentModel *instrument = old.findUnconverted(clip.instrument))
@@ -90,10 +90,10 @@ ZIRK_RESULT loopTimeLockedInstruments(const OldBank &old)
     return old.eachUnconverted<TimelineModel>(
         [&](const TimelineModel &timeline)
         {
-            loop(timeline.timeLocked());
+            makeEndless(timeline.timeLocked());
             for (const TransitionRegion &region : timeline.mTransitionRegions)
                 if (region.mTimeline.mLength)
-                    loop(region.mTimeline.timeLocked());
+                    makeEndless(region.mTimeline.timeLocked());
         });
 }
 
@@ -248,7 +248,7 @@ ZIRK_RESULT convertModulationAmounts(const OldBank &old)
         [&](ModulatorModel &model) -> ZIRK_RESULT
         {
             const PropertyModel *property;
-            ZIRK_TRY(findTarget(old, model, &property));
+            ZIRK_TRY(findTargetProperty(old, model, &property));
             const bool isVolume = property->mType == PropertyType_Volume;
             const MappingModel *mapping = findMapping(old, *property);
             const auto toPropertyValue = [&](float value) { return mapping ? mapping->transform(value) : value; };
@@ -293,7 +293,7 @@ ZIRK_RESULT setEnvelopeFinalValues(const OldBank &old)
         [&](AHDSRModulatorModel &envelope) -> ZIRK_RESULT
         {
             const PropertyModel *property;
-            ZIRK_TRY(findTarget(old, envelope, &property));
+            ZIRK_TRY(findTargetProperty(old, envelope, &property));
             const MappingModel *mapping = findMapping(old, *property);
             if (property->mType == PropertyType_Volume)
                 envelope.mFinalValue = mapping ? mapping->inverseTransform(kFinalDb) : kFinalDb;

@@ -87,14 +87,14 @@ void setMissingModes(RuntimeBankModel &bank, SpeakerMode mode)
         if (output && output->mType == EffectParameterValue::Type::Int && output->mInt == 0)
             output->mInt = int32_t(mode.mode);
     }
-    const auto setWhereMissing = [&](auto instruments)
+    const auto setModeIfMissing = [&](auto instruments)
     {
         for (InstrumentModel *instrument : instruments)
             if (!instrument->mOutput.speakerMode)
                 instrument->mOutput.speakerMode = mode;
     };
-    setWhereMissing(bank.mModels.all<ScattererInstrumentModel>());
-    setWhereMissing(bank.mModels.all<MultiInstrumentModel>());
+    setModeIfMissing(bank.mModels.all<ScattererInstrumentModel>());
+    setModeIfMissing(bank.mModels.all<MultiInstrumentModel>());
 }
 } // namespace
 

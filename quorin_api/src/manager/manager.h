@@ -119,7 +119,7 @@ private:
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
     bool isHostDataInUse(const ShadowBank &shadow) const;
-    void releaseUnusedBanks();
+    void deleteBanksNoLongerRead();
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
@@ -148,10 +148,10 @@ private:
     // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).
     std::atomic<int> mBanksWaitingForReaders = 0;
     BankTag mLastBankTag = 0;
-    std::atomic<bool> mIsReleasing = false;                  // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostLockScope> mRemovalLock; // held from onModelUnload to afterModelUnload
-    int mHostLockDepth = 0;                                  // calls of enterLock without their leaveLock yet
-    std::optional<AsyncManager::HostLockScope> mHostLock;    // exists while mHostLockDepth is above 0
+    std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more
+    std::optional<AsyncManager::HostLockScope> mModelRemovalLock; // held from onModelUnload to afterModelUnload
+    int mHostLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
+    std::optional<AsyncManager::HostLockScope> mHostLock;         // exists while mHostLockDepth is above 0
 
     // Contains the models that live updates have added or changed. So they survive when their own banks are unloaded
     // and loaded again.

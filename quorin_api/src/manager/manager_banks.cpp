@@ -101,7 +101,7 @@ ZIRK_RESULT Manager::updateBanks()
         result.note(finishUnload(*shadow));
     if (std::exchange(mMustReleaseHotswapBank, false))
         releaseHotswapBank();
-    releaseUnusedBanks();
+    deleteBanksNoLongerRead();
     return result;
 }
 
@@ -156,10 +156,10 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     // Global parameters need the master bus. So the parameters of banks that were loaded before it are created now.
     FirstFailure result;
     eachBank(
-        [&](const ShadowBank &each)
+        [&](const ShadowBank &shadow)
         {
-            if (each.mBank->mIsRegistered)
-                result.note(instantiateGlobalParameters(*each.mBank));
+            if (shadow.mBank->mIsRegistered)
+                result.note(instantiateGlobalParameters(*shadow.mBank));
         });
     return result;
 }
@@ -172,10 +172,10 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpda
     // fails, the load of this bank doesn't fail.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
-            [&](const ShadowBank &each)
+            [&](const ShadowBank &shadow)
             {
-                if (each.mBank->mIsRegistered)
-                    ZIRK_CHECK(fixUpSpeakerModes(*each.mBank, mModels, *mMasterBus) == ZIRK_OK);
+                if (shadow.mBank->mIsRegistered)
+                    ZIRK_CHECK(fixUpSpeakerModes(*shadow.mBank, mModels, *mMasterBus) == ZIRK_OK);
             });
     ZIRK_TRY(fixUpBank(bank, mModels, liveUpdate));
     return ZIRK_OK;
@@ -183,18 +183,18 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpda
 
 ZIRK_RESULT Manager::initEffects(RuntimeBankModel &bank)
 {
-    const bool allowMissing = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
+    const bool allowsMissingPlugins = mFlags & ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS;
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
         ZIRK_TRY(effect->init(mSystem));
     for (PluginEffectModel *effect : bank.mModels.all<PluginEffectModel>())
     {
-        const ZIRK_RESULT result = effect->init(mSystem, allowMissing);
+        const ZIRK_RESULT result = effect->init(mSystem, allowsMissingPlugins);
         if (result != ZIRK_ERR_PLUGIN_OTHER && result != ZIRK_ERR_PLUGIN_UNAVAILABLE)
         {
             ZIRK_TRY(result);
             continue;
         }
-        if (!allowMissing)
+        if (!allowsMissingPlugins)
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "PostLoad", "initPluginEffects",
                      "DSP plugin returned an error, bank will not load properly.\n");
@@ -273,7 +273,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
 
 void Manager::onModelUnload(ModelBase &model)
 {
-    mRemovalLock.emplace(*mAsyncManager);
+    mModelRemovalLock.emplace(*mAsyncManager);
     if (&model == mMasterBus) // another bank may have a master bus, too
     {
         mMasterBus = nullptr;
@@ -293,7 +293,7 @@ void Manager::onModelUnload(ModelBase &model)
 
 void Manager::afterModelUnload()
 {
-    mRemovalLock.reset();
+    mModelRemovalLock.reset();
 }
 
 BankModels *Manager::findOtherBank(const ModelBase &model, const BankModels &excluded)
@@ -418,7 +418,7 @@ bool Manager::isHostDataInUse(const ShadowBank &shadow) const
            mEngine->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
-void Manager::releaseUnusedBanks()
+void Manager::deleteBanksNoLongerRead()
 {
     for (int i = mUnloadedBanksInUse.count() - 1; i >= 0 && !mIsReleasing; --i)
         if (!isBeingRead(*mUnloadedBanksInUse[i]))

@@ -113,8 +113,8 @@ void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
         const auto *loaded = mModels.find<BankWaveformResourceModel>(id);
         if (!loaded || !loaded->mSource.mBank || mModels.find<LooseWaveformResourceModel>(id))
             continue;
-        const uint32_t *hash = bank.findModelHash(id), *knownHash = loaded->mSource.mBank->findModelHash(id);
-        if (!hash || !knownHash || *hash != *knownHash)
+        const uint32_t *newHash = bank.findModelHash(id), *loadedHash = loaded->mSource.mBank->findModelHash(id);
+        if (!newHash || !loadedHash || *newHash != *loadedHash)
             continue;
         PoolDelete()(waveforms[i]);
         waveforms.removeAt(i);

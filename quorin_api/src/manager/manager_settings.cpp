@@ -21,7 +21,7 @@ void Manager::applySettingsDefaults()
     setDefault(mSettings.streamingscheduledelay, 8192u);
 }
 
-static ZIRK_RESULT checkSize(int size)
+static ZIRK_RESULT checkSettingsSize(int size)
 {
     constexpr int kSize = sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS);
     if (size >= 4 && size <= kSize && size % 4 == 0)
@@ -34,14 +34,14 @@ static ZIRK_RESULT checkSize(int size)
 
 // The struct may be shorter if the host was compiled with older headers, which lack the last fields. The settings of
 // the missing fields keep their values, except for the encryption key, which is cleared.
-static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
-                                                 ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
+static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &hostSettings,
+                                                 ZIRK_QUORIN_ADVANCEDSETTINGS settings, int size)
 {
-    record.encryptionkey = nullptr;
-    const bool hasKey = size == int(sizeof(record));
-    std::memcpy(&record, &from,
+    settings.encryptionkey = nullptr;
+    const bool hasKey = size == int(sizeof(settings));
+    std::memcpy(&settings, &hostSettings,
                 hasKey ? size_t(size) : std::min(size_t(size), offsetof(ZIRK_QUORIN_ADVANCEDSETTINGS, encryptionkey)));
-    return record;
+    return settings;
 }
 
 ZIRK_RESULT Manager::setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
@@ -53,7 +53,7 @@ ZIRK_RESULT Manager::setAdvancedSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS *set
         return ZIRK_ERR_NOT_SUPPORTED;
     }
     ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(checkSize(settings->cbsize));
+    ZIRK_TRY(checkSettingsSize(settings->cbsize));
     const ZIRK_QUORIN_ADVANCEDSETTINGS newSettings = readSettings(*settings, mSettings, settings->cbsize);
     ZIRK_TRY(mEncryptionKey.set(newSettings.encryptionkey));
     mSettings = newSettings;
@@ -67,7 +67,7 @@ ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {
     ZIRK_ASSERT(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbsize;
-    ZIRK_TRY(checkSize(size));
+    ZIRK_TRY(checkSettingsSize(size));
     std::memcpy(settings, &mSettings, size_t(size));
     settings->cbsize = size;
     return ZIRK_OK;
@@ -87,7 +87,7 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
     // previous one, or the thread that runs the previous one may be waiting for this callback.
     if (isInitialized() && mAsyncManager->mayWait())
     {
-        const CritScope untilItEnds(mCallbackRunningLock);
+        const CritScope waitForPreviousCallback(mCallbackRunningLock);
     }
     return ZIRK_OK;
 }
@@ -108,7 +108,7 @@ ZIRK_RESULT Manager::getUserData(void *&userData) const
 
 ZIRK_RESULT Manager::executeSystemCallback(uint32_t type, void *commandData)
 {
-    const CritScope runs(mCallbackRunningLock);
+    const CritScope callbackIsRunning(mCallbackRunningLock);
     CritScope lock(mCallbackLock);
     const ZIRK_QUORIN_SYSTEM_CALLBACK callback = mCallbackMask & type ? mCallback : nullptr;
     void *userData = mUserData;
@@ -180,22 +180,22 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::hashKey(key);
-    SoundInfo found;
+    SoundInfo latestSound;
     ZIRK_RESULT result = ZIRK_ERR_NOT_FOUND;
     eachBank(
         [&](const ShadowBank &shadow)
         {
             if (!shadow.mBank->mIsRegistered || shadow.mState == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
                 return;
-            SoundInfo newer;
-            const ZIRK_RESULT bankResult = shadow.mBank->getSoundInfo(hash, &newer);
+            SoundInfo soundInBank;
+            const ZIRK_RESULT bankResult = shadow.mBank->getSoundInfo(hash, &soundInBank);
             if (bankResult != ZIRK_ERR_NOT_FOUND)
                 result = bankResult;
             if (bankResult == ZIRK_OK)
-                found = newer;
+                latestSound = soundInBank;
         });
     ZIRK_REQUIRE(result == ZIRK_OK, result);
-    *info = {found.nameOrData, found.mode, found.exinfo};
+    *info = {latestSound.nameOrData, latestSound.mode, latestSound.exinfo};
     return ZIRK_OK;
 }
 
