@@ -1,5 +1,5 @@
-// The list of all conversion steps for old banks, and the bank versions that need them. The steps are implemented in
-// bankfixups_events.cpp and bankfixups_instruments.cpp.
+// The list of all conversion steps for old banks, and the bank versions that need them. oldbank.h says what each step
+// does. The steps are implemented in bankfixups_events.cpp and bankfixups_instruments.cpp.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"
@@ -12,7 +12,7 @@ struct VersionStep
     uint32_t version; // the first bank version that doesn't need the step
     ZIRK_RESULT (*apply)(const OldBank &);
 };
-// The steps run in this order. They aren't sorted by version, because some need the result of others.
+// The steps run in this order. They aren't sorted by version, because some steps need the result of others.
 constexpr VersionStep kSteps[] = {
     {70, BankStep::moveLoadingModes},          {80, BankStep::setAutoPitchAtMinimum},
     {83, BankStep::replacePlaceholderEffects}, {84, BankStep::loopTimeLockedInstruments},

@@ -8,9 +8,9 @@
 // has changed are converted. If this fails, the load of the bank must fail, too.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *liveUpdate = nullptr);
 
-// Sets the speaker modes that old banks don't store, because they follow from the master bus. Call this before
-// fixUpBank. If the bank with the master bus isn't loaded yet, call it when that bank is loaded. A second call changes
-// nothing.
+// Sets the speaker modes that old banks don't store. They are derived from other speaker modes, among them that of the
+// master bus. Call this before fixUpBank. If the bank with the master bus isn't loaded yet, call this function when
+// that bank is loaded. A second call changes nothing.
 ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus);
 
 // Copies the speaker modes of a bus's effects into the bus, where newer banks store them.

@@ -38,7 +38,7 @@ public:
     {
         if (start.isGlobal())
             return ZIRK_OK;
-        const uint32_t walkNumber = mOld.models.beginWalk();
+        const uint32_t walkNumber = mOld.models.beginWalk(); // finds tracks whose outputs lead in a ring
         const BusModel *track = &start;
         while (!mEvents.contains(track->mID))
             ZIRK_TRY(followOutput(&track, walkNumber));
@@ -174,14 +174,15 @@ ZIRK_RESULT setMeteringEffects(const OldBank &old)
 
 // --- Events
 
-// Sets the flag TopLevel, which old banks don't store.
+// Sets the flag TopLevel, which old banks don't store: only other events play an event without this flag.
 ZIRK_RESULT markTopLevelEvents(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
         [&](EventModel &event) { event.mFlags |= event.isNested(old.models) ? 0 : uint32_t(EventModel::TopLevel); });
 }
 
-// Sets the flag DoesNotEnd, which old banks don't store. It applies to their events with a snapshot, and to no others.
+// Sets the flag DoesNotEnd, which old banks don't store. In old banks, exactly those events that have a snapshot don't
+// end with their timeline.
 ZIRK_RESULT markSnapshotEvents(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>([](EventModel &event)
@@ -218,7 +219,7 @@ ZIRK_RESULT setEventDistances(const OldBank &old)
                         continue;
                     const EffectParameterValue *blendParam = unit->getParameter(ZIRK_DSP_PAN_3D_PAN_BLEND);
                     ZIRK_ASSERT(blendParam || !isPanner, ZIRK_ERR_INTERNAL_FAULT);
-                    if (isPanner && !(blendParam->mFloat > 0))
+                    if (isPanner && !(blendParam->mFloat > 0)) // the panner ignores the position in the 3D world
                         continue;
                     const EffectParameterValue *minDistanceParam = unit->getParameter(
                         isPanner ? int(ZIRK_DSP_PAN_3D_MIN_DISTANCE) : int(ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE));
@@ -255,6 +256,7 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
     return old.eachUnconverted<EventModel>(
         [&](EventModel &event) -> ZIRK_RESULT
         {
+            // The next step, calculateParameterIDs, fills mParameterIds if it is empty.
             const bool hasParameterIds = event.mParameterIds.count() == event.mParameterLayouts.count();
             int keptCount = 0;
             for (int i = 0; i < event.mParameterLayouts.count(); ++i)
@@ -274,6 +276,7 @@ ZIRK_RESULT removeEmptyLayouts(const OldBank &old)
         });
 }
 
+// Fills the mParameterIds of each event, which some old banks don't store: the IDs with which the host sets parameters.
 ZIRK_RESULT calculateParameterIDs(const OldBank &old)
 {
     return old.eachUnconverted<EventModel>(
@@ -321,7 +324,7 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
     for (ParameterModel *parameter : old.bank.mModels.all<ParameterModel>())
     {
         const bool hasSeparateSpeeds = parameter->mFlags & ParameterModel::SeparateSeekSpeeds;
-        const float speedUp = parameter->mSeekSpeed;
+        const float speedUp = parameter->mSeekSpeed; // for rising values
         const float speedDown = hasSeparateSpeeds ? parameter->mSeekSpeedDown : speedUp;
         const Ref<ModulatorModel> id = calculateSeekModulatorID(parameter->mID);
         if ((speedUp == 0 && speedDown == 0) || old.bank.mModels.find(id))
@@ -346,6 +349,7 @@ ZIRK_RESULT createSeekModulators(const OldBank &old)
         modulator->mTargetProperty = PropertyIndex::Value;
         modulator->mTimeBase = ModulatorModel::TimeBase::Parent;
         modulator->mSeekOptions = hasSeparateSpeeds ? uint32_t(SeekModulatorModel::SeparateSpeeds) : 0;
+        // The modulator's speeds are fractions of the property's range per second.
         modulator->mSeekSpeed = range > 0 ? speedUp / range : speedUp;
         modulator->mSeekSpeedDown = range > 0 ? speedDown / range : speedDown;
         ZIRK_TRY(value->mModulators.pushBack(id));

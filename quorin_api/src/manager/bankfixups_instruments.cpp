@@ -34,7 +34,7 @@ private:
     DynamicArray<Entry> mEntries;
 };
 
-// Finds the property that the modulator changes.
+// Finds the property that the modulator changes. Fails if it is missing.
 ZIRK_RESULT findTargetProperty(const OldBank &old, const ModulatorModel &modulator, const PropertyModel **property)
 {
     const PropertyOwner *targetPropertyOwner = old.models.get(modulator.mTarget);

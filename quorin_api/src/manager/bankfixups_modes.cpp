@@ -9,6 +9,7 @@
 
 namespace
 {
+// Copies everything except for the output bus.
 void copyMode(OutputRouting &to, const OutputRouting &from)
 {
     to.speakerMode = from.speakerMode;
@@ -106,7 +107,8 @@ ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models)
         for (int i = 0; i < modes.count(); ++i)
         {
             const EffectModel *effect = models.get(effects[i]);
-            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // the lists must have the same length
+            // A missing effect also gets an entry, because both lists must have the same length.
+            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode();
         }
         return ZIRK_OK;
     };
@@ -124,7 +126,7 @@ ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &model
         ZIRK_TRY(setNestedEventModes(bank, models));
     if (version < 63)
         setPlaylistEntryModes(bank, models);
-    if (version >= 59 && version < 75)
+    if (version >= 59 && version < 75) // there, a programmer instrument without a mode plays in mono
         for (ProgrammerInstrumentModel *instrument : bank.mModels.all<ProgrammerInstrumentModel>())
             if (!instrument->mOutput.speakerMode)
                 instrument->mOutput.speakerMode = {ZIRK_SPEAKERMODE_MONO};

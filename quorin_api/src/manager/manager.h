@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
-    // --- Called in the update pass.
+    // --- Called in the update pass; command/runtime.h explains these functions.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
     ZIRK_RESULT applyDeferredCalls() override { return mPlayback->applyDeferredCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
@@ -38,7 +38,7 @@ public:
     // other functions run in the update pass.
     ZIRK_RESULT addBank(uint32_t *handle);
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
-    ZIRK_RESULT unloadBank(ShadowBank &shadow);
+    ZIRK_RESULT unloadBank(ShadowBank &shadow); // may only queue the unload, if the bank is still in use
     ZIRK_RESULT unloadAll();
     template <class Step> void eachBank(Step step) const // calls `step` with each bank whose load has begun
     {
@@ -49,12 +49,13 @@ public:
     RuntimeBankModel *findBank(const ZIRK_GUID &id) const; // null unless the bank is loaded
 
     // --- Live update: an authoring tool changes models while they play. In the update pass.
-    ZIRK_RESULT receiveLiveUpdateBank(const char *path);
+    ZIRK_RESULT receiveLiveUpdateBank(const char *path); // starts to load the bank that a tool has written to `path`
     bool isReceivingLiveUpdate() const { return mLiveUpdateLoader.isReading(); }
 
     // --- Lookups. The caller must hold the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved);
+    // `key`: the name of a sound for the host, as the author has set it.
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     // --- Settings. Any thread, also before init.
@@ -71,9 +72,9 @@ public:
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
     ZIRK_RESULT unregisterPlugin(const char *name);
 
-    // --- EventServices: what models need from the runtime.
+    // --- EventServices: what models need from the runtime. model/eventapidata.h explains these functions.
     const ModelRegistry &models() const override { return mModels; }
-    ZIRK_RESULT enterLock() override;
+    ZIRK_RESULT enterLock() override; // the API lock; calls may be nested
     void leaveLock() override;
     ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) override;
     ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) override;
@@ -97,20 +98,22 @@ public:
 
 private:
     ZIRK_RESULT initServices();
-    void close();
+    void close(); // releases everything that this object owns
+
+    // ModelRegistry::Owner. model/registry.h explains these functions.
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
     ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank) override;
     void onModelUnload(ModelBase &model) override;
     void afterModelUnload() override;
     BankModels *findOtherBank(const ModelBase &model, const BankModels &excluded) override;
 
-    ZIRK_RESULT updateBanks();
+    ZIRK_RESULT updateBanks(); // handles all loads and unloads that have ended since the last update pass
     ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
     ZIRK_RESULT registerBank(RuntimeBankModel &bank);
     // Converts the models of an old bank to the newest version, see manager/bankfixups.h.
     ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
-    ZIRK_RESULT initEffects(RuntimeBankModel &bank);
-    static ZIRK_RESULT checkEventParameterIDs(const EventModel &event);
+    ZIRK_RESULT initEffects(RuntimeBankModel &bank); // fails if the bank needs a plugin that is missing
+    static ZIRK_RESULT checkEventParameterIDs(const EventModel &event); // fails if two parameters have the same ID
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result); // stores the result of a load in the shadow
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
@@ -118,8 +121,9 @@ private:
     ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
+    // The same question for the bank of a shadow, but sounds whose release was postponed after the unload don't count.
     bool isHostDataInUse(const ShadowBank &shadow) const;
-    void deleteBanksNoLongerRead();
+    void deleteBanksNoLongerRead(); // deletes the banks in mUnloadedBanksInUse that no thread reads any more
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
@@ -147,14 +151,14 @@ private:
     DynamicArray<Owned<RuntimeBankModel>> mUnloadedBanksInUse;
     // The number of banks whose unload waits until other threads have read the host's memory (ShadowBank).
     std::atomic<int> mBanksWaitingForReaders = 0;
-    BankTag mLastBankTag = 0;
+    BankTag mLastBankTag = 0;               // the number of the newest bank
     std::atomic<bool> mIsReleasing = false; // the release has begun: no bank may be loaded any more
-    std::optional<AsyncManager::HostLockScope> mModelRemovalLock; // held from onModelUnload to afterModelUnload
+    std::optional<AsyncManager::HostLockScope> mModelRemovalLock; // exists from onModelUnload to afterModelUnload
     int mHostLockDepth = 0;                                       // calls of enterLock without their leaveLock yet
     std::optional<AsyncManager::HostLockScope> mHostLock;         // exists while mHostLockDepth is above 0
 
-    // Contains the models that live updates have added or changed. So they survive when their own banks are unloaded
-    // and loaded again.
+    // Contains the models that live updates have added or changed. So the changes aren't lost when the models' own
+    // banks are unloaded and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
     bool mMustReleaseHotswapBank = false; // the next update releases mHotswapBank
     // Models that the author has deleted in a live update. They are left out of banks that are loaded later.

@@ -125,7 +125,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
         releaseBankModels(bank);
         return result;
     }
-    // Events from other banks may have waited for the sample data in this bank.
+    // Events from other banks may need sample data that only this bank contains. They load this data now.
     mModels.each<EventModel>(
         [](EventModel &event)
         {
@@ -153,7 +153,8 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    // Global parameters need the master bus. So the parameters of banks that were loaded before it are created now.
+    // Global parameters need the master bus. So the global parameters of banks that were loaded before the master bus
+    // are created now.
     FirstFailure result;
     eachBank(
         [&](const ShadowBank &shadow)
@@ -168,8 +169,8 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpda
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
-    // The speaker modes depend on the master bus. So the modes of banks that were loaded before it are set now. If that
-    // fails, the load of this bank doesn't fail.
+    // The speaker modes depend on the master bus. So the modes of banks that were loaded before the master bus are set
+    // now. A failure there doesn't make the load of this bank fail.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &shadow)
@@ -274,7 +275,7 @@ ZIRK_RESULT Manager::onDuplicateModel(ModelBase &model, ModelBase &duplicate, Ru
 void Manager::onModelUnload(ModelBase &model)
 {
     mModelRemovalLock.emplace(*mAsyncManager);
-    if (&model == mMasterBus) // another bank may have a master bus, too
+    if (&model == mMasterBus) // if another bank also has a master bus, that one is used now
     {
         mMasterBus = nullptr;
         mModels.each<MasterBusModel>(

@@ -86,7 +86,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
     result.note(mPlayback->hotswapModels(lookup));
-    result.note(mPlayback->onBankLoaded()); // an author may have restored a model that was deleted
+    result.note(mPlayback->onBankLoaded()); // connects playing objects to models that were missing until now
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
@@ -102,8 +102,8 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     return result;
 }
 
-// Removes the update's waveforms in separate files whose sound is still the same as in a loaded bank. So instruments
-// continue to play the data in that bank.
+// A live update may contain waveforms in separate files. Removes those whose sound is the same as in a loaded bank, so
+// that instruments continue to play the data in that bank.
 void Manager::removeUnchangedWaveforms(RuntimeBankModel &bank) const
 {
     DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
@@ -136,7 +136,7 @@ void Manager::releaseHotswapBank()
 // --- Models that an author has deleted
 
 // Models of these classes are removed from the loaded banks, and are also left out of banks that are loaded later.
-// mDeletedModelIDs remembers them.
+// Their IDs are stored in mDeletedModelIDs.
 static constexpr TypeSet kRememberedDeletions = {
     ModelType::VCA,       ModelType::Event,           ModelType::Snapshot,
     ModelType::InputBus,  ModelType::GroupBus,        ModelType::ReturnBus,

@@ -21,6 +21,7 @@ void Manager::applySettingsDefaults()
     setDefault(mSettings.streamingscheduledelay, 8192u);
 }
 
+// Checks the size that the host has stored in `cbsize`.
 static ZIRK_RESULT checkSettingsSize(int size)
 {
     constexpr int kSize = sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS);
@@ -32,8 +33,9 @@ static ZIRK_RESULT checkSettingsSize(int size)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// The struct may be shorter if the host was compiled with older headers, which lack the last fields. The settings of
-// the missing fields keep their values, except for the encryption key, which is cleared.
+// Copies the host's settings over the current `settings`, and returns the result. The host's struct has `size` bytes:
+// if the host was compiled with older headers, the last fields are missing. The settings of the missing fields keep
+// their values, except for the encryption key, which is cleared.
 static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &hostSettings,
                                                  ZIRK_QUORIN_ADVANCEDSETTINGS settings, int size)
 {
@@ -83,8 +85,8 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Doesn't wait if the caller is itself in a callback, because that could be a deadlock: this callback may be the
-    // previous one, or the thread that runs the previous one may be waiting for this callback.
+    // Doesn't wait if setCallback was called from inside a callback, because that could be a deadlock: this callback
+    // may be the previous one, or the thread that runs the previous callback may be waiting for this one.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope waitForPreviousCallback(mCallbackRunningLock);

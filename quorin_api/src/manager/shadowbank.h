@@ -22,12 +22,13 @@ public:
     }
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE &state);
 
-    // --- On the update thread, with the API lock. The first function loads the sample data of the bank's events and
-    // keeps them loaded, the second one allows their unload. If the data of one event can't be loaded, the other events
-    // are not affected.
+    // --- On the update thread, with the API lock. `retain` loads the sample data of the bank's events and keeps the
+    // data in memory. `release` allows that the data is unloaded. If the data of one event can't be loaded, the other
+    // events are not affected.
     void retainSampleData();
     void releaseSampleData();
-    void retainPreloadedData(); // events with the flag PreloadWithBank
+    // The same, only for events whose sample data is loaded together with the bank (EventModel::PreloadWithBank).
+    void retainPreloadedData();
     void releasePreloadedData();
 
     // These are guarded by the API lock.
@@ -41,7 +42,9 @@ public:
     bool mRetainsSampleData = false;
     bool mRetainsPreloadedData = false;
     bool mIsLoading = false;           // the loader is reading the bank
-    bool mIsUnloading = false;         // the bank is to be unloaded as soon as possible
+    bool mIsUnloading = false;         // an unload was requested, and is done as soon as possible
     bool mIsWaitingForReaders = false; // the bank is unloaded, except for the data that threads still read
-    uint32_t mAwaitedReleases = 0;     // how many postponed releases of sounds the unload waits for (SoundLoader)
+    // While mIsWaitingForReaders is true: the unload ends when so many postponed releases are done, counted from the
+    // start of the runtime (SoundLoader::postponedCount).
+    uint32_t mAwaitedReleases = 0;
 };
