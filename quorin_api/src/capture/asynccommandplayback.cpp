@@ -121,7 +121,7 @@ private:
 
     static ZIRK_RESULT checkVersion(const VersionMarker &version)
     {
-        if (version.captureVersion <= VersionMarker::kNewest)
+        if (version.captureVersion <= VersionMarker::kNewestCaptureVersion)
             return ZIRK_OK;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "AsyncCommandPlayback", "load",
                  "Command replay has unsupported version %u (zirk version %u)\n", uint32_t(version.captureVersion),

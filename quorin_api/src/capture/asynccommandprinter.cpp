@@ -130,7 +130,7 @@ void AsyncCommandPrinter::printComment(const char *format, ...)
 ZIRK_RESULT AsyncCommandPrinter::printHeader()
 {
     Queued<VersionMarker> version(0);
-    version.fields.captureVersion = VersionMarker::kNewest;
+    version.fields.captureVersion = VersionMarker::kNewestCaptureVersion;
     version.fields.libraryVersion = ZIRK_VERSION;
     print(version);
 

@@ -145,11 +145,11 @@ template <class Key> struct ParameterList
         std::copy_n(end(), secondHalf.count, secondHalf.items);
         return secondHalf.count > 0;
     }
-    bool set(const Key *keys, const float *values, int number)
+    bool set(const Key *keys, const float *values, int parameterCount)
     {
-        if (number < 0 || number > 32 || !keys || !values)
+        if (parameterCount < 0 || parameterCount > 32 || !keys || !values)
             return false;
-        for (count = 0; count < number; ++count)
+        for (count = 0; count < parameterCount; ++count)
             items[count] = {keys[count], values[count]};
         return true;
     }
@@ -158,13 +158,13 @@ template <class Key> int ZIRK_FormatArg(char *buffer, int capacity, const Parame
 {
     int used = ZIRK_FormatArg(buffer, capacity, list.count);
     const auto put = [&](const auto &value) { used += ZIRK_FormatArg(buffer + used, capacity - used, value); };
-    const auto putAll = [&](auto part)
+    const auto putAll = [&](auto member)
     {
         put(", {");
         for (int i = 0; i < list.count; ++i)
         {
             put(i > 0 ? "," : "");
-            put(list.items[i].*part);
+            put(list.items[i].*member);
         }
         put("}");
     };

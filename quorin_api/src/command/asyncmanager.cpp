@@ -34,9 +34,9 @@ ZIRK_RESULT AsyncManager::init(bool asynchronous, float updatePeriodSeconds, uin
         ZIRK_TRY(mRuntime.mSystem->getSoftwareFormat(&rate, nullptr, nullptr));
         ZIRK_ASSERT_TEXT(blockSize > 0, "sysi->mDSPBlockSize > 0", ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_ASSERT_TEXT(rate > 0, "sysi->mDSPSampleRate > 0", ZIRK_ERR_INTERNAL_FAULT);
-        const float block = float(blockSize) / float(rate);
-        mBlocksPerUpdate = std::max(1, int(updatePeriodSeconds / block + 0.5f));
-        mUpdatePeriod = float(mBlocksPerUpdate) * block;
+        const float blockSeconds = float(blockSize) / float(rate);
+        mBlocksPerUpdate = std::max(1, int(updatePeriodSeconds / blockSeconds + 0.5f));
+        mUpdatePeriod = float(mBlocksPerUpdate) * blockSeconds;
         ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWakeSignal));
         mIsAsynchronous = true;
         ZIRK_TRY(mThread.initThread("ZIRK Quorin update thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_UPDATE,
@@ -126,17 +126,17 @@ ZIRK_RESULT AsyncManager::systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYP
                                          void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    const uint32_t bit = 1u << self->mRuntime.mIndex;
+    const uint32_t runtimeBit = 1u << self->mRuntime.mIndex;
     switch (type)
     {
     case INTERNAL_MIXBLOCK:
         self->onBlockMixed();
         break;
     case INTERNAL_ENTERUSERCALLBACK:
-        gMustNotWait |= mustNotWait ? bit : 0;
+        gMustNotWait |= mustNotWait ? runtimeBit : 0;
         break;
     case INTERNAL_LEAVEUSERCALLBACK:
-        gMustNotWait &= ~bit;
+        gMustNotWait &= ~runtimeBit;
         break;
     }
     return ZIRK_OK;
@@ -207,7 +207,7 @@ ZIRK_RESULT AsyncManager::update()
         wakeIfMixerIsIdle();
     else
         mLastPassResult = runPass();
-    deliverCallbacks();
+    executeDeferredCallbacks();
     return mLastPassResult;
 }
 
@@ -241,17 +241,17 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     return result;
 }
 
-void AsyncManager::deliverCallbacks()
+void AsyncManager::executeDeferredCallbacks()
 {
     for (;;)
     {
         Owned<DeferredCallback> callback;
         {
             const CritScope lock(mCallbackLock);
-            if (mCallbacks.isEmpty())
+            if (mDeferredCallbacks.isEmpty())
                 return;
-            callback = std::move(mCallbacks.first());
-            mCallbacks.removeAt(0);
+            callback = std::move(mDeferredCallbacks.first());
+            mDeferredCallbacks.removeAt(0);
         }
         const HostLockScope scope(*this);
         CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
@@ -263,8 +263,8 @@ void AsyncManager::deliverCallbacks()
 ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 {
     const CritScope lock(mCallbackLock);
-    ZIRK_TRY(mCallbacks.pushBack());
-    mCallbacks.last() = std::move(callback);
+    ZIRK_TRY(mDeferredCallbacks.pushBack());
+    mDeferredCallbacks.last() = std::move(callback);
     return ZIRK_OK;
 }
 
@@ -276,7 +276,7 @@ ZIRK_RESULT AsyncManager::runPass()
     const CritScope pass(mPassLock);
     const MemoryTracking::ThreadSystemScope system(mRuntime.mEngine);
     const MemoryTracking::ThreadOwnerScope owner(nullptr);
-    const AsyncManager *previous = std::exchange(gPassManager, this);
+    const AsyncManager *previousManager = std::exchange(gPassManager, this);
     FirstFailure result;
     mTimer.stampIn();
     result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
@@ -285,7 +285,7 @@ ZIRK_RESULT AsyncManager::runPass()
     result.note(mRuntime.update(&mTimer));
     result.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
-    gPassManager = previous;
+    gPassManager = previousManager;
     ++mPassCount;
     return result;
 }

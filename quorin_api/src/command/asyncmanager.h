@@ -148,16 +148,16 @@ public:
             {
                 if (!manager.mayWait())
                     return;
-                mUpdate.emplace(manager.mUpdateLock);
+                mUpdateScope.emplace(manager.mUpdateLock);
             }
-            mPass.emplace(manager.mPassLock);
-            mHost.emplace(manager);
+            mPassScope.emplace(manager.mPassLock);
+            mHostScope.emplace(manager);
         }
-        ZIRK_RESULT result() const { return mHost ? mHost->result() : ZIRK_ERR_WRONG_THREAD; }
+        ZIRK_RESULT result() const { return mHostScope ? mHostScope->result() : ZIRK_ERR_WRONG_THREAD; }
 
     private:
-        std::optional<CritScope> mUpdate, mPass;
-        std::optional<HostLockScope> mHost;
+        std::optional<CritScope> mUpdateScope, mPassScope;
+        std::optional<HostLockScope> mHostScope;
     };
 
 private:
@@ -184,7 +184,7 @@ private:
     ZIRK_RESULT runPass();
     ZIRK_RESULT processCommands();
     ZIRK_RESULT updateSources();
-    void deliverCallbacks();
+    void executeDeferredCallbacks();
 
     Runtime &mRuntime;
     OwnedCrit mLock;       // the API lock
@@ -211,7 +211,7 @@ private:
     DynamicArray<Owned<CommandSource>> mSources;
 
     OwnedCrit mCallbackLock; // guards mCallbacks
-    DynamicArray<Owned<DeferredCallback>> mCallbacks;
+    DynamicArray<Owned<DeferredCallback>> mDeferredCallbacks;
 };
 
 // Holds the API lock during a call of the host.

@@ -169,13 +169,13 @@ template <class C> struct Queued : QueuedCommand
     {
         Queued &command = *new (memory) Queued(0);
         command.fields = C();
-        int32_t size = 0;
+        int32_t writtenSize = 0;
         if constexpr (kHasList)
-            ZIRK_TRY(ZIRK_ParseArg(line, size));
+            ZIRK_TRY(ZIRK_ParseArg(line, writtenSize));
         if (C::kKind > Kind::System)
             ZIRK_TRY(ZIRK_ParseArg(line, command.object));
         ZIRK_TRY(parseArguments(command.fields, line, version));
-        ZIRK_REQUIRE(size >= oldCommandSize(command), ZIRK_ERR_FORMAT);
+        ZIRK_REQUIRE(writtenSize >= oldCommandSize(command), ZIRK_ERR_FORMAT);
         command.trim();
         return ZIRK_OK;
     }

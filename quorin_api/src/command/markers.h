@@ -6,7 +6,7 @@
 // The first line of a capture.
 struct VersionMarker : Command<"Playback::version">
 {
-    static constexpr int32_t kNewest = 2;
+    static constexpr int32_t kNewestCaptureVersion = 2;
     int32_t captureVersion;
     uint32_t libraryVersion; // only in captures since version 2
 
