@@ -34,6 +34,7 @@ template <class R, class... Fields> consteval int countFields()
         return int(sizeof...(Fields)) - IsCommand<R>;
 }
 
+// Returns references to the fields of a record, as a tuple.
 // clang-format off
 template <class R> constexpr auto fieldsOf(R &record)
 {
@@ -136,7 +137,7 @@ template <class Key> struct ParameterList
     const Item *begin() const { return items; }
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
-    int32_t bytes() const { return count * int32_t(sizeof(Item)); }
+    int32_t bytes() const { return count * int32_t(sizeof(Item)); } // size of the items in use
     // Moves the second half of the items to `secondHalf`. Returns false if there are fewer than two items.
     bool splitList(ParameterList &secondHalf)
     {
@@ -145,6 +146,7 @@ template <class Key> struct ParameterList
         std::copy_n(end(), secondHalf.count, secondHalf.items);
         return secondHalf.count > 0;
     }
+    // Returns false, and changes nothing, if a pointer is null or the list would be too long.
     bool set(const Key *keys, const float *values, int parameterCount)
     {
         if (parameterCount < 0 || parameterCount > 32 || !keys || !values)
@@ -158,7 +160,7 @@ template <class Key> int ZIRK_FormatArg(char *buffer, int capacity, const Parame
 {
     int used = ZIRK_FormatArg(buffer, capacity, list.count);
     const auto put = [&](const auto &value) { used += ZIRK_FormatArg(buffer + used, capacity - used, value); };
-    const auto putAll = [&](auto member)
+    const auto putAll = [&](auto member) // `member`: &Item::key or &Item::value
     {
         put(", {");
         for (int i = 0; i < list.count; ++i)
@@ -190,6 +192,7 @@ template <class Key> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ParameterList<Key>
     return ZIRK_OK;
 }
 
+// The number of bytes at the end of the field that the queue needn't store; 0 unless the field is a text or a list.
 template <class Field> uint32_t unusedBytes(const Field &field)
 {
     if constexpr (requires { field.unusedBytes(); })

@@ -12,7 +12,8 @@ static constinit thread_local const AsyncManager *gPassManager = nullptr;
 // One bit for each runtime: set while the calling thread is in a callback of that runtime that must not block.
 static constinit thread_local uint32_t gMustNotWait = 0;
 
-// Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this long, System::update does.
+// Usually the mixer wakes the update thread. If the mixer hasn't finished a block for this many milliseconds, the
+// host's System::update wakes the thread.
 constexpr uint32_t kIdleMs = 50;
 
 // --- Creation and release
@@ -172,8 +173,8 @@ void AsyncManager::wakeUpdateThread()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    // gPassManager is set between the passes, too: reportFailure below may call the host, whose commands are then
-    // executed immediately.
+    // gPassManager is set between the passes, too, because reportFailure below may call the host. The commands that the
+    // host gives in this callback are then executed immediately.
     gPassManager = self;
     while (!self->mRuntime.isInitialized() && !self->mIsStopping)
         ZIRK_OS_Time_Sleep(5);
@@ -270,7 +271,7 @@ ZIRK_RESULT AsyncManager::deferCallback(Owned<DeferredCallback> callback)
 
 // --- The pass
 
-// Continues after a failure, and returns the first one.
+// If a step fails, the next steps run nevertheless. Returns the first error.
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);

@@ -16,8 +16,8 @@
 
 #include <optional>
 
-// The shadow of an event instance implements this. It executes callbacks that were deferred to the host's next
-// System::update.
+// Executes event callbacks that were deferred to the host's next System::update. The shadow of an event instance
+// implements this class.
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
 public:
@@ -30,15 +30,15 @@ protected:
 // An event callback that waits for the host's next System::update.
 struct DeferredCallback
 {
-    uint32_t instance;
-    uint32_t type;
+    uint32_t instance; // handle of the event instance
+    uint32_t type;     // ZIRK_QUORIN_EVENT_CALLBACK_TYPE
     union
     {
         ZIRK_QUORIN_MARKER marker; // marker.name points into `name`
         ZIRK_QUORIN_BEAT beat;
         ZIRK_QUORIN_NESTED_BEAT nestedBeat;
     };
-    OwnedArray<char> name;
+    OwnedArray<char> name; // copy of the marker's name
 };
 
 // Receives each command before it is executed, for example to write a capture. The queued commands of a pass form a
@@ -48,12 +48,12 @@ class CommandPrinter
 {
 public:
     virtual ~CommandPrinter() = default;
-    virtual void startFrame(bool hasCommands) = 0;
+    virtual void startFrame(bool hasCommands) = 0; // `hasCommands`: whether any commands are queued for this pass
     virtual void print(const QueuedCommand &command) = 0;
     virtual void finishFrame() = 0;
 };
 
-// Gives commands in each pass, as a host does from a callback. The replay of a capture is such a source.
+// Calls the API in each pass, as a host may do from a callback. The replay of a capture is such a source.
 class CommandSource
 {
 public:
@@ -68,6 +68,8 @@ class AsyncManager
 public:
     explicit AsyncManager(Runtime &runtime) : mRuntime(runtime) {}
     ~AsyncManager();
+    // `asynchronous`: starts an update thread, which runs a pass every `updatePeriodSeconds`. `queueSize`: the first
+    // size of the command queue in bytes, a power of two.
     ZIRK_RESULT init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize);
     void stop(); // when it returns, no pass runs any more
 
@@ -75,12 +77,12 @@ public:
     ZIRK_RESULT enterLock();
     void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
 
-    // --- For the host. These fail with ZIRK_ERR_WRONG_THREAD if the caller must not block (see mayWait).
-    ZIRK_RESULT update();
+    // --- For the host. update and flush fail with ZIRK_ERR_WRONG_THREAD if the caller must not block (see mayWait).
+    ZIRK_RESULT update(); // implements System::update
     // Returns when all queued commands are executed and all banks are loaded; with `waitForSamples`, also when all
     // sample data is loaded. Returns the first error of the passes that ran meanwhile.
     ZIRK_RESULT flush(bool waitForSamples);
-    // Runs updates until isDone() returns true.
+    // Calls update until isDone() returns true.
     template <class Condition> void updateUntil(Condition isDone)
     {
         update();
@@ -97,29 +99,30 @@ public:
     // --- Commands. The caller must hold the API lock. Commands that the host gives in a callback from a pass are not
     // queued but executed immediately.
     bool isInPass() const;               // whether the calling thread is running a pass of this runtime
-    ZIRK_RESULT makeRoom(uint32_t size); // after it, `add` of a command of `size` bytes can't fail
+    ZIRK_RESULT makeRoom(uint32_t size); // afterwards, `add` of a command of `size` bytes can't fail
     void add(const QueuedCommand &command) { mQueue.add(command); }
-    void execute(QueuedCommand &command);
-    // Passes a failure to the host's error callback.
+    void execute(QueuedCommand &command); // adds the command to the captures, and calls its onUpdate
+    // Passes the failure of a command to the host's error callback.
     static void report(const QueuedCommand &command, ZIRK_RESULT result);
 
-    // --- Captures and replays. Add and remove them only in a pass, or inside a PassLockScope.
+    // --- Captures (CommandPrinter) and replays (CommandSource). Add and remove them only in a pass, or inside a
+    // PassLockScope.
     bool isCapturing() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
     Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
     CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null; tools may add others
     ZIRK_RESULT addSource(Owned<CommandSource> source);
-    ZIRK_RESULT notifyPhaseEnd();
-    void removeSources();
+    ZIRK_RESULT notifyPhaseEnd(); // calls onPhaseEnd of all sources
+    void removeSources();         // removes all sources
 
     // --- The pass.
-    // Makes the event callback wait for the host's next System::update.
+    // Stores an event callback, which the host's next System::update will execute.
     ZIRK_RESULT deferCallback(Owned<DeferredCallback> callback);
     // True if the caller is inside a host callback that the pass, or the engine on behalf of the pass, has called.
     bool isInHostCallback() const;
     // Time between two passes in seconds, rounded to whole mixer blocks; 0 without an update thread.
     float updatePeriod() const { return mUpdatePeriod; }
-    ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
+    ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); } // of the passes, in percent
 
     // Holds the API locks of the engine and of the runtime. The pass needs both locks when it calls a host callback,
     // and when it changes data that the host's threads may read.
@@ -161,9 +164,9 @@ public:
     };
 
 private:
-    // An offline mixer renders a block in each System::update. flush and updateUntil call update until some other
-    // thread has done its work, which takes a different number of updates each time. While this scope exists, the
-    // offline mixer renders nothing, so that its sound doesn't depend on that number.
+    // An offline mixer renders a block in each System::update. flush and updateUntil call update until another thread
+    // has done its work. This takes a different number of updates each time. While an OfflineMixerPause exists, the
+    // offline mixer renders nothing, so that the rendered sound doesn't depend on the number of updates.
     class OfflineMixerPause
     {
     public:
@@ -175,14 +178,16 @@ private:
         AsyncManager &mManager;
     };
 
+    // The engine calls this function after each mixed block, and before and after each callback of the host. If
+    // `mustNotWait` isn't null, the host must not block in that callback.
     static ZIRK_RESULT systemCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *thread, void *mustNotWait,
                                       void *manager);
     static ZIRK_RESULT threadLoop(void *manager);
     void onBlockMixed();
-    void wakeIfMixerIsIdle();
+    void wakeIfMixerIsIdle(); // wakes the update thread if the mixer hasn't finished a block for kIdleMs
     void wakeUpdateThread();
     ZIRK_RESULT runPass();
-    ZIRK_RESULT processCommands();
+    ZIRK_RESULT processCommands(); // executes the queued commands, and those of the sources
     ZIRK_RESULT updateSources();
     void executeDeferredCallbacks();
 
@@ -192,29 +197,29 @@ private:
     OwnedCrit mPassLock;   // held while a pass runs
     CommandQueue mQueue;
 
-    bool mIsAsynchronous = false;
+    bool mIsAsynchronous = false; // whether the update thread exists
     Thread mThread;
     ZIRK_OS_SEMAPHORE *mWakeSignal = nullptr; // the update thread waits for this before each pass
     std::atomic<bool> mIsStopping = false;
     std::atomic<bool> mIsThreadWaiting = false; // the update thread waits for mWakeSignal
     // When the mixer last finished a block, or the host's System::update last woke the update thread.
     std::atomic<uint32_t> mLastWakeMs = 0;
-    int mBlockCount = 0; // blocks mixed since the thread was last woken
-    int mBlocksPerUpdate = 1;
-    float mUpdatePeriod = 0;
+    int mBlockCount = 0;      // blocks mixed since the thread was last woken
+    int mBlocksPerUpdate = 1; // the mixer wakes the update thread after this many blocks
+    float mUpdatePeriod = 0;  // in seconds; 0 without an update thread
 
     std::atomic<uint32_t> mPassCount = 0; // may overflow
     std::atomic<ZIRK_RESULT> mLastPassResult = ZIRK_OK;
     TimeStamp mTimer; // measures the processor time of the passes
 
-    DynamicArray<Owned<CommandPrinter>> mPrinters;
-    DynamicArray<Owned<CommandSource>> mSources;
+    DynamicArray<Owned<CommandPrinter>> mPrinters; // the running captures
+    DynamicArray<Owned<CommandSource>> mSources;   // the running replays
 
-    OwnedCrit mCallbackLock; // guards mCallbacks
-    DynamicArray<Owned<DeferredCallback>> mDeferredCallbacks;
+    OwnedCrit mCallbackLock;                                  // guards mDeferredCallbacks
+    DynamicArray<Owned<DeferredCallback>> mDeferredCallbacks; // the oldest first
 };
 
-// Holds the API lock during a call of the host.
+// Holds the API lock of the runtime during a call of the host.
 class APILockScope
 {
 public:

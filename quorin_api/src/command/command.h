@@ -31,12 +31,14 @@
 #include <algorithm>
 #include <string_view>
 
+// A text that can be a template argument, such as in Command<"Bus::setVolume">.
 template <size_t Size> struct CommandName
 {
     consteval CommandName(const char (&name)[Size]) { std::copy_n(name, Size, text); }
     char text[Size];
 };
 
+// Returns the kind of object on which a command acts. The command's name begins with this kind.
 consteval Kind kindOf(std::string_view name)
 {
     constexpr std::pair<const char *, Kind> kNames[] = {{"System::", Kind::System},
@@ -59,8 +61,8 @@ template <CommandName Name, Kind Returned = Kind::None> struct Command
     static constexpr const char *kName = Name.text;
     static constexpr Kind kKind = kindOf(Name.text);
     static constexpr Kind kReturnedKind = Returned;
-    static constexpr bool kIsCaptured = true;
-    static constexpr bool kIsReplayable = true;
+    static constexpr bool kIsCaptured = true;   // captures contain the command
+    static constexpr bool kIsReplayable = true; // a replay can execute the command
 };
 
 template <class C>
@@ -84,13 +86,13 @@ constexpr uint32_t kMaxCommandSize = 768; // in bytes
 struct CommandType
 {
     const char *name;
-    Kind kind;
-    Kind returnedKind;
-    bool isQuery;
+    Kind kind;         // of the object on which the command acts
+    Kind returnedKind; // of the object that the command returns to the host; None if it returns none
+    bool isQuery;      // the command has no onUpdate
     bool isCaptured;
     bool isReplayable;
 
-    void (*formatArguments)(const QueuedCommand &, ArgumentWriter &);
+    void (*formatArguments)(const QueuedCommand &, ArgumentWriter &); // writes the arguments as text
     // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is a line of a capture,
     // without the command's name. `version` is the version of the library that wrote the capture.
     ZIRK_RESULT (*parse)(void *memory, char *line, uint32_t version);
@@ -114,6 +116,7 @@ class RegisteredCommand
 {
 public:
     explicit RegisteredCommand(const CommandType &type) : mType(type), mNext(std::exchange(sFirst, this)) {}
+    // Calls `step` with the CommandType of each command.
     template <class Step> static void each(Step step)
     {
         for (const RegisteredCommand *listed = sFirst; listed; listed = listed->mNext)
@@ -148,7 +151,7 @@ template <class C> struct Queued : QueuedCommand
     }
     static C &commandIn(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
-    // Reduces `size` by the unused bytes of the last field, a text or a list.
+    // If the last field is a text or a list, reduces `size` by the unused bytes at the end of this field.
     Queued &trim()
     {
         uint32_t unused = 0;
@@ -169,7 +172,7 @@ template <class C> struct Queued : QueuedCommand
     {
         Queued &command = *new (memory) Queued(0);
         command.fields = C();
-        int32_t writtenSize = 0;
+        int32_t writtenSize = 0; // see oldCommandSize
         if constexpr (kHasList)
             ZIRK_TRY(ZIRK_ParseArg(line, writtenSize));
         if (C::kKind > Kind::System)
@@ -280,6 +283,7 @@ constexpr ZIRK_RESULT kSkipUpdate = ZIRK_RESULT(-1);
 // Calls onCall, and queues the command for the next update pass. The caller must hold the API lock.
 ZIRK_RESULT runCommand(QueuedCommand &command);
 
+// Makes a command with the arguments `values` for the object with this handle, and runs it with runCommand.
 template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Values &...values)
 {
     Queued<C> command(object);

@@ -20,8 +20,8 @@ constexpr int kGenerationShift = 53;
 constexpr int kSpareHandles = 1024; // minimum number of free entries, so that a freed entry is not reused soon
 constexpr uint64_t kMaxGeneration = 2047;
 
-// When a runtime is released, the next one may get the same index. This is the generation with which the handles of
-// that next runtime begin. The released runtime has never used it, so its old handles stay invalid.
+// For each index of a runtime: the generation with which the handles of the next runtime with this index will begin.
+// The last runtime with this index has never used that generation, so its old handles stay invalid.
 static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
 static uint64_t nextGeneration(uint64_t generation)

@@ -71,7 +71,8 @@ inline HandleTarget *findTarget(uint32_t handle, Kind kind)
         return nullptr;
     return reinterpret_cast<HandleTarget *>(entry << 16 >> 16);
 }
-// The object can't be deleted while the caller holds the API lock or runs in the update pass.
+// Returns the object of a handle; null if the handle is invalid or belongs to an object of another kind. The object
+// can't be deleted while the caller holds the API lock or runs in the update pass.
 template <class Object> Object *findObject(uint32_t handle)
 {
     return static_cast<Object *>(findTarget(handle, Object::kKind));
@@ -86,11 +87,12 @@ public:
     ZIRK_RESULT open(int runtime, int bytes); // index of the runtime, and initial size of the table
     void close();                             // makes all handles invalid
 
+    // Gives the object a new handle, and stores the handle in the object.
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
-    void remove(HandleTarget &object);
-    void move(HandleTarget &from, HandleTarget &to); // `to` replaces `from` as the object behind the handle
+    void remove(HandleTarget &object);               // makes the object's handle invalid
+    void move(HandleTarget &from, HandleTarget &to); // the handle of the object `from` becomes the handle of `to`
 
-    // In bytes.
+    // Size of the entries in use, the highest such size since resetPeak(), and size of the whole table; in bytes.
     int currentUsage() const { return mLiveCount * int(sizeof(uint64_t)); }
     int peakUsage() const { return mPeakCount * int(sizeof(uint64_t)); }
     int capacity() const { return mPageCount * int(sizeof(HandlePage)); }
@@ -99,7 +101,7 @@ public:
 private:
     ZIRK_RESULT add(HandleTarget &object, Kind kind);
     ZIRK_RESULT addPage();
-    void addFreeEntry(uint32_t entryNumber, uint64_t generation);
+    void addFreeEntry(uint32_t entryNumber, uint64_t generation); // `generation`: that of the entry's next handle
     std::atomic<HandlePage *> &page(uint32_t index) const { return gHandlePages[mRuntime << 5 | index]; }
     // `entryNumber` counts the entries of all pages.
     std::atomic<uint64_t> &entry(uint32_t entryNumber) const
@@ -109,10 +111,10 @@ private:
 
     uint32_t mRuntime = 0; // index of the runtime
     int mPageCount = 0;
-    int mLiveCount = 0;
-    int mPeakCount = 0;
+    int mLiveCount = 0;            // how many objects have a handle
+    int mPeakCount = 0;            // the highest mLiveCount since resetPeak()
     uint64_t mFirstGeneration = 1; // the generation with which all entries began
     uint64_t mMaxReuseCount = 0;   // how often the most used entry has been freed
-    uint32_t mFirstFree = 0;       // entry numbers: the ends of the list of free entries
-    uint32_t mLastFree = 0;
+    uint32_t mFirstFree = 0;       // number of the first entry in the list of free entries, which is reused next
+    uint32_t mLastFree = 0;        // number of the last entry in that list
 };

@@ -1,5 +1,5 @@
-// A capture is a text file that records the host's commands. Markers are additional lines in it. They record when
-// something else happened, so that a replay can keep the same timing.
+// A capture is a text file that records the host's commands. Markers are additional lines in a capture. They record
+// when an update began or a bank was loaded, so that a replay can keep the same timing.
 #pragma once
 #include "command/command.h"
 
@@ -7,22 +7,24 @@
 struct VersionMarker : Command<"Playback::version">
 {
     static constexpr int32_t kNewestCaptureVersion = 2;
-    int32_t captureVersion;
-    uint32_t libraryVersion; // only in captures since version 2
+    int32_t captureVersion;  // version of the capture's format
+    uint32_t libraryVersion; // version of the library that wrote the capture; only in captures since version 2
 
-    // Ignores the second argument, the library's version: a replay learns it only from this line.
+    // Returns whether the line contains the argument with this index. The unnamed parameter is the library version for
+    // other commands (Queued::hasArgument). Here it isn't known yet, because this line contains it.
     bool hasArgument(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };
 
-// Begins an update. All commands up to the next FrameMarker were executed in this update. In captures, "frame" means an
-// update, not a sample of all channels.
+// The start of an update. All commands up to the next FrameMarker were executed in this update. In captures, "frame"
+// means an update, not a sample of all channels.
 struct FrameMarker : Command<"Playback::frame">
 {
     uint64_t ticks; // time since the previous FrameMarker, in samples at 48 kHz
 };
 
-// The commands after this marker come from event callbacks: the host gave them while the update pass updated events.
-// The pass does so in three phases, and each can have a marker, in this order:
+// The start of a phase in which the update pass updates events. The commands after this marker come from event
+// callbacks of that phase. The first such marker after a FrameMarker is for phase 1, the next for phase 2, and so on.
+// The phases update:
 //
 //   1. events that started in this update
 //   2. events that were already playing
@@ -34,7 +36,7 @@ struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 // The load of a bank has ended.
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
-    ZIRK_GUID id; // zero if the load failed, or was still running when the capture began
-    uint32_t bank;
-    int32_t result;
+    ZIRK_GUID id;   // zero if the load failed, or was still running when the capture began
+    uint32_t bank;  // handle of the bank
+    int32_t result; // ZIRK_RESULT of the load
 };

@@ -135,8 +135,9 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
     ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
     const char *end = field + std::strlen(field);
     const std::from_chars_result read = std::from_chars(field, end, value);
-    if (read.ec == std::errc::result_out_of_range) // from_chars has left `value` unchanged
+    if (read.ec == std::errc::result_out_of_range)
     {
+        // The number is too large or too small for a float. So `value` becomes infinity or 0.
         double wide = 0;
         ZIRK_REQUIRE(std::from_chars(field, end, wide).ec == std::errc(), ZIRK_ERR_FORMAT);
         value = float(wide);
@@ -145,7 +146,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
         value = 0;
     if (read.ptr == end)
         return ZIRK_OK;
-    if (*read.ptr == ' ')
+    if (*read.ptr == ' ') // the text after the space is ignored
     {
         ZIRK_ASSERT_TEXT(read.ptr != field, "end != field", ZIRK_ERR_FORMAT);
         return ZIRK_OK;

@@ -1,7 +1,7 @@
 // Parses the arguments of a command that ZIRK_FormatArg has written into a line of text. Each function reads the field
-// at the cursor and moves the cursor to the next one. To end a field, the parser writes a zero into the line itself.
-// The functions return ZIRK_ERR_FORMAT if there is no more field, or if the field has another type. The host's locale
-// has no influence.
+// at the cursor and moves the cursor to the next field. To end the text of a field, the parser writes a zero into the
+// line itself. The functions return ZIRK_ERR_FORMAT if no field is left, or if the field has another type. The host's
+// locale has no influence.
 #pragma once
 #include "zirk_quorin_common.h"
 
@@ -11,7 +11,8 @@ constexpr int kMaxLineLength = 511; // characters in a line of a capture: older 
 // removed, the quotes stay.
 ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field);
 
-// Reads a text that may contain commas, quotes and braces: everything up to the last `fieldsAfter` fields of the line.
+// Reads a text that may contain commas, quotes and braces. The text is the rest of the line, except for the last
+// `fieldsAfter` fields.
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsAfter, char *&field);
 
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value);

@@ -1,5 +1,6 @@
-// The part of an event runtime that the calls of the host and the update pass need. Manager, in manager/, implements
-// it. The update pass executes the queued commands and then updates all that plays (command/asyncmanager.h).
+// The part of an event runtime that the calls of the host and the update pass need. The class Manager, in manager/, is
+// the whole runtime. The update pass executes the queued commands, and then updates all that plays
+// (command/asyncmanager.h).
 #pragma once
 #include "command/handle.h"
 #include "runtime/memory.h"
@@ -25,8 +26,8 @@ public:
     // it is paused during the engine's update.
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0;
 
-    // Not one of these steps: calls the host's system callback, if the host wants this type of callback
-    // (ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE). Used before and after the steps, and when banks are unloaded.
+    // Calls the host's system callback, if the host wants this type of callback (ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE): in
+    // each pass before and after the three steps, and when banks are unloaded.
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
     // --- AsyncManager::flush waits until these return false. Any thread may call them.
@@ -37,7 +38,7 @@ public:
     // The runtime's own handle has no entry in the handle table. Only its bits with the runtime's index matter.
     uint32_t handle() const { return 0x1FFF1F | uint32_t(mIndex) << 5; }
 
-    int mIndex = -1;
+    int mIndex = -1; // in gRuntimes; -1 until the runtime is listed there
     std::atomic<bool> mIsInitialized = false;
     uint32_t mFlags = 0; // ZIRK_QUORIN_INITFLAGS
     ZIRK::System *mSystem = nullptr;
@@ -50,7 +51,7 @@ protected:
     ~Runtime() = default;
 };
 
-extern std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
+extern std::atomic<Runtime *> gRuntimes[kMaxRuntimes]; // all existing runtimes; null for a free index
 
 // Returns the runtime that a handle belongs to, or null. The runtime can't be deleted while the caller is in a
 // RuntimeScope or in an update pass.
@@ -59,11 +60,11 @@ inline Runtime *runtimeOf(uint32_t handle)
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;
 }
 
-// Reports a failed call to the host's error callback.
+// Reports a failed call to the host's error callback. `object` is the handle of the object, `arguments` is a text.
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments);
 
-// Each call of a host runs inside such a scope, so that one thread can release the runtime while others call it:
-// close() waits until these calls have ended, and later calls are refused.
+// Each call of a host runs inside a RuntimeScope, so that one thread can release the runtime while other threads call
+// it: close() waits until their calls have ended, and later calls are refused.
 class RuntimeScope
 {
 public:
@@ -84,7 +85,7 @@ public:
             --mGate.calls;
     }
     RuntimeScope(const RuntimeScope &) = delete;
-    bool isInside() const { return mIsInside; }
+    bool isInside() const { return mIsInside; } // if false, the runtime is being released, and the call must fail
 
     // Called by the thread that releases the runtime, from inside a scope of its own. Waits until all other calls have
     // ended. Returns false if another thread is already releasing the runtime.
@@ -92,9 +93,10 @@ public:
     static void open(int runtime) { gGates[runtime].isClosed = false; }
 
 private:
+    // Counts the calls of one runtime.
     struct alignas(64) Gate
     {
-        std::atomic<int> calls = 0;
+        std::atomic<int> calls = 0; // how many scopes exist now
         std::atomic<bool> isClosed = false;
     };
     static Gate gGates[kMaxRuntimes];

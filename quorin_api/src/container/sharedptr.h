@@ -1,5 +1,5 @@
-// Reference counts for objects that are still in use when their owner deletes them. The owner and each SharedPtr count
-// as one reference; whoever drops the last reference deletes the object.
+// Reference counts for objects that may still be in use when their owner doesn't need them any more. The owner has one
+// reference, and each SharedPtr has one. When the last reference is removed, the object is deleted.
 //
 //     struct Thing : RefCounted { ... };
 //     const SharedPtr<Thing> mThing{thing}; // in each object that uses the thing
@@ -12,7 +12,7 @@
 class RefCounted
 {
 public:
-    bool isInUse() const { return mReferenceCount > 1; } // by others than its owner
+    bool isInUse() const { return mReferenceCount > 1; } // whether a SharedPtr to this object exists
 
 private:
     template <class Object> friend class SharedPtr;
@@ -20,6 +20,7 @@ private:
     mutable std::atomic<int> mReferenceCount = 1;
 };
 
+// Removes a reference, and deletes the object if it was the last one.
 template <class Object> void deleteWhenUnused(Object *object)
 {
     if (object->mReferenceCount.fetch_sub(1, std::memory_order_acq_rel) == 1)

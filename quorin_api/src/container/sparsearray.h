@@ -1,5 +1,6 @@
-// A list that may change while a loop runs over it. The loop also visits the items that are added meanwhile, and skips
-// those that are removed. Removed items leave gaps in the array. These are closed from time to time, when no loop runs.
+// A list that may change while a loop (`each`) runs over it. The loop also visits the items that are added meanwhile,
+// and skips those that are removed. A removed item becomes a null pointer in the array. The null pointers are removed
+// from time to time, when no loop runs.
 //
 //     class EventContainer : public SparseItem ...
 #pragma once
@@ -37,7 +38,7 @@ public:
         compact();
         return true;
     }
-    template <class Step> void each(Step step)
+    template <class Step> void each(Step step) // calls `step` with each item
     {
         ++mActiveLoops;
         for (int i = 0; i < mItems.count(); ++i)
@@ -49,9 +50,9 @@ public:
 
 private:
     static int &indexOf(T *item) { return static_cast<SparseItem *>(item)->mIndex; }
+    // Removes the null pointers if there are more of them than items. So a removal is cheap on average.
     void compact()
     {
-        // Closes the gaps only when they outnumber the items, so that a removal is cheap on average.
         if (mActiveLoops > 0 || mItems.count() <= 2 * mCount)
             return;
         int count = 0;
@@ -62,6 +63,6 @@ private:
     }
 
     DynamicArray<T *> mItems;
-    int mCount = 0;
-    int mActiveLoops = 0;
+    int mCount = 0;       // number of items, without the null pointers
+    int mActiveLoops = 0; // how many calls of `each` are running
 };

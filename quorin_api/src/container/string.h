@@ -1,17 +1,17 @@
-// A text in a model. There are tens of thousands of them, and most are empty, so an empty text allocates no memory.
+// A text in a model. Banks contain tens of thousands of texts, and most are empty. So an empty text allocates no
+// memory.
 #pragma once
 #include "container/array.h"
 
 class String
 {
 public:
-    // Never null.
-    const char *text() const { return mCharacters.isEmpty() ? "" : mCharacters.data(); }
+    const char *text() const { return mCharacters.isEmpty() ? "" : mCharacters.data(); } // never null
     int length() const { return std::max(mCharacters.count() - 1, 0); }
     bool isEmpty() const { return mCharacters.isEmpty(); }
     bool operator==(const char *other) const { return std::strcmp(text(), other) == 0; }
 
-    // Null means empty.
+    // Copies `text`; null means an empty text.
     ZIRK_RESULT set(const char *text)
     {
         const size_t length = text ? std::strlen(text) : 0;
@@ -28,7 +28,7 @@ public:
             ZIRK_TRY(mCharacters.resize(length + 1));
         return ZIRK_OK;
     }
-    char *data() { return mCharacters.data(); }
+    char *data() { return mCharacters.data(); } // where the caller writes the characters after resize()
 
 private:
     DynamicArray<char> mCharacters; // with the terminator
