@@ -215,7 +215,6 @@ ZIRK_RESULT BusInstance::acquireOutput()
     return result;
 }
 
-// `isPlaying`: the bus plays already, so its clock must not restart.
 ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
 {
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);

@@ -93,9 +93,10 @@ public:
     // together with all other pauses of the pass; pauseNow takes effect immediately.
     void pauseAtEndOfPass(bool paused);
     ZIRK_RESULT pauseNow(bool paused);
-    bool isPausedItself() const { return mIsPausedItself; } // false if only a bus that it plays into is paused
-    // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or one that it plays into, is paused or
-    // has a pitch of 0.
+    // Whether one of these two functions has paused the bus. Pauses of the buses that this bus plays into don't count.
+    bool isPausedItself() const { return mIsPausedItself; }
+    // Whether the clock of the bus doesn't move, so nothing is heard: this bus, or a bus that it plays into, is paused
+    // or has a pitch of 0.
     bool isClockStopped() const;
     // Whether the mixer has already paused this bus, or a bus that it plays into. The mixer does so only at the end of
     // the update pass in which pauseAtEndOfPass was called.
@@ -114,10 +115,10 @@ public:
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
     // Clears all DSP units of this bus and of all buses that play into it, so that no old tail of an effect is heard.
     ZIRK_RESULT resetDSPs();
-    ZIRK_RESULT resetPausedDSPs();        // does the same, but only for buses whose clock is stopped
+    ZIRK_RESULT resetPausedDSPs();        // like resetDSPs, but only for buses whose clock is stopped
     ZIRK_RESULT isIdle(bool *idle) const; // whether the mixer has nothing to process for the bus: no sound and no tail
     void disconnectSends();               // disconnects all sends from this return bus
-    ZIRK_RESULT setMeteringEnabled(bool enabled);
+    ZIRK_RESULT setMeteringEnabled(bool enabled); // must be on for getMeteringInfo
     // Returns the levels at the start and at the end of the bus's DSP chain. Each pointer may be null.
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
@@ -144,8 +145,8 @@ public:
     IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1; // reference count; only for buses of the mixer, see PlaybackCore::acquireBusInstance
-    // The mixer's clock when the last reference to the bus was removed, if the bus's clock was stopped at that time;
-    // otherwise 0.
+    // The mixer's clock when the last reference to the bus was removed; 0 if the bus's clock wasn't stopped at that
+    // time. A bus that is paused and has no references is destroyed two mixer blocks after this clock.
     ClockTime mPausedReleaseClock = 0;
 
 private:
@@ -165,11 +166,13 @@ private:
     ZIRK_RESULT updateEffects(const DynamicArray<Ref<EffectModel>> &models, const DynamicArray<uint32_t> &speakerModes,
                               DynamicArray<Owned<EffectInstance>> &effects, int side);
     ZIRK_RESULT acquireOutput(); // connects a new bus to the bus or output port that its model refers to
+    // `isPlaying`: the bus plays already, so its clock must not restart.
     ZIRK_RESULT connectOutput(BusInstance &output, bool isPlaying = false);
     void disconnectOutput();
     ZIRK_RESULT applyPitch();
+    // `inheritsMute`: a bus that this bus plays into is muted.
     ZIRK_RESULT applyMuteState(bool inheritsMute);
-    void setInheritedPaused(bool paused);
+    void setInheritedPaused(bool paused); // tells the shadows of this bus and of all buses that play into it
     ZIRK_RESULT updateMetering();
     // Returns null for tracks, and for buses of which the host has no handle.
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
@@ -196,7 +199,7 @@ private:
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
     bool mHasOwnClock = false; // the pitch is or was other than 1
-    bool mVirtualMute = false;
+    bool mVirtualMute = false; // see setVirtualMute
     bool mIsMetered = false;
     bool mIsAttachedToPort = false;
     bool mIsPausedItself = false;

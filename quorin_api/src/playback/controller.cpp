@@ -165,7 +165,7 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mTimelinePoint)->destination);
     const auto blend = [&](float from, float to) { return from + transition.weight * (to - from); };
 
-    // Without points, the curve changes the property only during a transition that has a curve of its own for it.
+    // A curve without points changes the property only during a transition that has its own curve for the controller.
     if (mCurve->mPoints.isEmpty())
     {
         const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;

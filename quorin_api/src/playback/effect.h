@@ -52,7 +52,8 @@ public:
         Monitoring = 0x4, // a tool shows the levels
         Modulators = 0x8  // modulators that react to the level
     };
-    // Changes only the users in `changedUsers`: those in `activeUsers` need levels, the others don't.
+    // Sets which of the users in `changedUsers` need levels: those that are also in `activeUsers`. Nothing changes for
+    // users that aren't in `changedUsers`.
     ZIRK_RESULT setMetering(uint32_t changedUsers, uint32_t activeUsers);
     // Returns the levels of the effect's output.
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);

@@ -271,6 +271,7 @@ ZIRK_RESULT PlaybackCore::connectMissingParts()
 ZIRK_RESULT BusInstance::connectMissingParts()
 {
     const auto isLoaded = [this](const Ref<EffectModel> &effect) { return mCore.mLookup->find(effect); };
+    // Whether the bus has fewer effects than it could have with the models that are loaded now.
     const auto canConnectMore = [&](const DynamicArray<Ref<EffectModel>> &models, const auto &effects) {
         return effects.count() < models.count() &&
                std::count_if(models.begin(), models.end(), isLoaded) > effects.count();
@@ -299,7 +300,7 @@ ZIRK_RESULT BusInstance::connectMissingParts()
     return result;
 }
 
-// Whether the signal of a bus would come back to the bus through the outputs of the models.
+// Follows the outputs that the models refer to, beginning at `bus`. Returns whether one of these buses appears twice.
 static bool formsCircle(const ModelRegistry &models, BusModel &bus)
 {
     const uint32_t walk = models.beginWalk();
