@@ -68,8 +68,8 @@ ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)
         return resetTransition();
-    if (const CurveModel *absolute = findCurveOverride(region.mTimeline.mAbsoluteAutomations))
-        mTransition.curveValue = absolute->transform(uint64_t(region.mTimeline.mLength));
+    if (const CurveModel *absoluteCurve = findCurveOverride(region.mTimeline.mAbsoluteAutomations))
+        mTransition.curveValue = absoluteCurve->transform(uint64_t(region.mTimeline.mLength));
     return refreshOutput(0);
 }
 
@@ -141,8 +141,8 @@ void ControllerInstance::calculateTransition(const TimelinePoint &point, Transit
         else
             transition.weight = float(position) / float(firstPoint);
     }
-    else if (const CurveModel *absolute = findCurveOverride(timeline.mAbsoluteAutomations))
-        transition = {Transition::Absolute, 1, absolute->transform(position)};
+    else if (const CurveModel *absoluteCurve = findCurveOverride(timeline.mAbsoluteAutomations))
+        transition = {Transition::Absolute, 1, absoluteCurve->transform(position)};
     else if (transition.kind != Transition::Absolute)
     {
         transition.kind = Transition::Direct;
@@ -161,8 +161,8 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     Transition transition = timelinePoint && mTransition.kind != Transition::Absolute ? Transition() : mTransition;
     if (timelinePoint)
         calculateTransition(*timelinePoint, transition);
-    const float source = timelinePoint ? mCurve->transform(timelinePoint->position) : mOutput;
-    const float destination = mCurve->transform((timelinePoint ? timelinePoint : &mTimelinePoint)->destination);
+    const float sourceValue = timelinePoint ? mCurve->transform(timelinePoint->position) : mOutput;
+    const float destinationValue = mCurve->transform((timelinePoint ? timelinePoint : &mTimelinePoint)->destination);
     const auto blend = [&](float from, float to) { return from + transition.weight * (to - from); };
 
     // A curve without points changes the property only during a transition that has its own curve for the controller.
@@ -170,20 +170,20 @@ float ControllerInstance::currentValue(const TimelinePoint *timelinePoint, float
     {
         const bool hasValue = transition.kind != Transition::None && transition.kind != Transition::Direct;
         intensity = hasValue ? transition.weight : 0;
-        return hasValue ? transition.curveValue : source;
+        return hasValue ? transition.curveValue : sourceValue;
     }
     switch (transition.kind)
     {
     case Transition::None:
-        return source;
+        return sourceValue;
     case Transition::Entering:
-        return blend(source, transition.curveValue);
+        return blend(sourceValue, transition.curveValue);
     case Transition::Leaving:
-        return blend(destination, transition.curveValue);
+        return blend(destinationValue, transition.curveValue);
     case Transition::Direct:
-        return blend(source, destination);
+        return blend(sourceValue, destinationValue);
     case Transition::Absolute:
         return transition.curveValue;
     }
-    return source;
+    return sourceValue;
 }
