@@ -62,12 +62,13 @@ public:
     // that play at the same time.
     void countAsHostEvent();
     void assignOwner(EventOwner *owner) { mOwner = owner; }
-    // The shadow is the event's owner, and the copy of its state from which the host's getters read.
+    // The shadow is the event's owner. It also contains a copy of the event's state, which the host's getters return.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback(); // also reports the event's plugin effects to the host
 
     // --- Start, update and stop.
+    // The order matters: in all states after Playing, the event is ending.
     enum class State : uint8_t
     {
         Stopped,
@@ -76,7 +77,7 @@ public:
         Playing,
         Releasing,      // the release envelopes of the event and its instruments play
         FadingOut,      // the instruments fade out within a block
-        WaitingForIdle, // effect tails ring out
+        WaitingForIdle, // only the tails of effects are still heard
         Finishing,      // waits until the host has got all its programmer sounds back
         StopPending     // stops in the next update
     };
@@ -111,13 +112,15 @@ public:
     uint32_t getPlaybackState() const;  // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();          // reads the clocks of the event and its instruments from the mixer
     ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
-    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group);
+    ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group); // from now on, the event plays into that group
     // Loads the sample data. They stay loaded as long as the event exists, so that a start doesn't have to wait for
     // them.
     ZIRK_RESULT preloadSoundData();
-    // After a live update. Nested events are updated by the instruments that play them.
+    // Called after a live update: applies the changed models. Nested events are updated by the instruments that play
+    // them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // The clock of the event at which all of its content will have ended. Used by the instrument that plays the event.
+    // Returns when all content of the event will have ended, on the event's own clock. Used by the instrument that
+    // plays the event.
     EndTime getEndTime();
     // Schedules a nested event up to that clock of its parent group. After that, getEndTime knows each end before that
     // clock.
@@ -129,7 +132,8 @@ public:
     bool isAboutToEnd() const;
     // Whether the event, or a parent of it, has been cut off, so that its successor plays now.
     bool hasBeenCut() const;
-    bool hasSuccessorBegun() const; // only for nested events
+    // For a nested event: whether the next event of the same instrument is already playing.
+    bool hasSuccessorBegun() const;
     // The clock of the parent group from which on this event may end by itself, even if its model says that it never
     // ends. 0 if not set.
     ClockTime earliestEndClock() const { return mEarliestEndClock; }
@@ -161,7 +165,7 @@ public:
     ZIRK_RESULT fadeOutAtStop();
     bool cancelStop(ClockTime clock);     // cancels an end that is planned after `clock`; false if this isn't possible
     ZIRK_RESULT crossfadeIntoSuccessor(); // the event fades out after its end, not before it
-    ZIRK_RESULT setVirtual(bool isVirtual);
+    ZIRK_RESULT setVirtual(bool isVirtual); // a virtual event is muted, but continues to play
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
     uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
@@ -188,7 +192,7 @@ public:
     ZIRK_RESULT applyMuteOfOutput() override;
     bool isClockStopped() const override;
     bool hasRelease() const;    // whether a release envelope of the event or of its instruments plays after a stop
-    bool isReleaseOver() const; // whether the release that the event waits for has ended; only for State::Releasing
+    bool isReleaseOver() const; // in State::Releasing: whether the event no longer has to wait for release envelopes
     bool isRoutedThrough(const BusInstance &bus) const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
@@ -233,7 +237,7 @@ public:
     // The level that the last update has estimated. Comparisons of events use this value and don't update it, because a
     // comparison must have no side effects.
     float audibility() const { return mAudibility; }
-    bool isAudibilityCurrent();
+    bool isAudibilityCurrent();     // whether audibility() is up to date
     ZIRK_RESULT updateAudibility(); // may call the host
     float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
@@ -331,8 +335,8 @@ private:
     // again.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
-    bool hasClockMoved() const;
-    bool isPausedAfterPass() const;
+    bool hasClockMoved() const;       // since the start
+    bool isPausedAfterPass() const;   // pauses take effect at the end of the update pass
     bool isCoolingDown() const;       // whether the last start of an instance is too recent for another one
     ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
     // Whether the limits let the event start. If a bus has reached its limit, `fullBus` describes this bus afterwards.
@@ -352,7 +356,7 @@ private:
     ZIRK_RESULT fadeOut();                  // begins State::FadingOut
     bool mayFadeAfterStop() const;
     ZIRK_RESULT fadeAfterStop(); // for immediate stops: the event counts as stopped while its last block fades out
-    ZIRK_RESULT stopByConditions(ClockTime clock);
+    ZIRK_RESULT stopByConditions(ClockTime clock); // for events with the flag StopsByConditions
     ZIRK_RESULT resetToStopped(bool isRestarting); // ends the event immediately, from any state
     void setState(State state);                    // also tells the shadow
     void updateInputBusList();                     // adds the event to the list of its input bus, or removes it
@@ -362,7 +366,7 @@ private:
     // Stops other events where a bus has reached its limit. `fullBus` is the result of mayStartOnBuses.
     ZIRK_RESULT makeRoomOnBuses(const FullBus &fullBus);
     ClockTime horizon(); // everything that begins before this clock of the event is scheduled in this pass
-    ZIRK_RESULT connectOutput(bool connected);
+    ZIRK_RESULT connectOutput(bool connected); // connects the master track to its parent group, or disconnects it
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();
@@ -375,7 +379,7 @@ private:
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT reset3DProperties();
-    bool hasMoved();
+    bool hasMoved(); // since the last update pass, relative to the listeners
     ZIRK_RESULT sendPosition(std::span<EffectInstance *const> effects) const;
     bool hasParentDoppler() const;
     ZIRK_RESULT updateDoppler();
@@ -437,7 +441,7 @@ private:
     ZIRK::DSPConnection *mOutputConnection = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
-    int mBusyScopes = 0; // number of BusyScopes
+    int mBusyScopes = 0; // number of BusyScopes that exist for this event and the events nested in it
     struct SeekInPass
     {
         uint32_t pass;
@@ -467,7 +471,7 @@ private:
     uint32_t mStartPass = 0;                               // 0: never started
     uint32_t mKeyOffPass = 0;                              // pass of the last key-off
     uint32_t mSampleDataWaitStart = 0;                     // time at which the wait for sample data began, in ms
-    ClockTime mParentClock = 0;                            // clock of the parent group
+    ClockTime mParentClock = 0;                            // clock of the parent group, as cacheClocks has read it
     ClockTime mStartClock = 0;                             // the event's own clock at its last start
     ClockTime mFadedOutClock = 0;                          // mixer clock at which the fade-out is over
     ClockTime mPlannedCutClock = 0, mEarliestEndClock = 0; // end of a nested event on its parent's clock; see setDelay
@@ -491,5 +495,5 @@ private:
     // Set by the host; below 0: not set.
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
     int32_t mChannelPriorityOverride = -1;
-    float mReverbLevels[kReverbInstances] = {};
+    float mReverbLevels[kReverbInstances] = {}; // how much of the event goes to each reverb of the engine
 };
