@@ -22,10 +22,10 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     if (index != PropertyIndex::Value)
         return ZIRK_OK;
     mValue = value;
-    const bool isSetCommand = command().mCommand == CommandInstrumentModel::SetParameter;
-    if (!isSetCommand && command().mCommand != CommandInstrumentModel::IncrementParameter)
+    const bool isSetCommand = commandModel().mCommand == CommandInstrumentModel::SetParameter;
+    if (!isSetCommand && commandModel().mCommand != CommandInstrumentModel::IncrementParameter)
         return ZIRK_OK;
-    const ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
+    const ParameterInstance *parameter = mEventInstance.findParameterByModel(commandModel().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
     // Rounds the value to a whole number, so that each whole number gets an equal part of the range from `lowest` to
@@ -49,8 +49,8 @@ ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 
 ZIRK_RESULT CommandInstrumentInstance::execute()
 {
-    ParameterInstance *parameter = mEventInstance.findParameterByModel(command().mTarget);
-    switch (command().mCommand)
+    ParameterInstance *parameter = mEventInstance.findParameterByModel(commandModel().mTarget);
+    switch (commandModel().mCommand)
     {
     case CommandInstrumentModel::StopEvent:
         return stopEvents(StopMode_AllowFadeOut);
@@ -67,7 +67,7 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
-    EventContainer *container = mSystem.findContainer(command().mTarget);
+    EventContainer *container = mSystem.findContainer(commandModel().mTarget);
     LocalArray<EventInstance *, 64> events; // copied, because the host may start other events in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
@@ -81,23 +81,23 @@ ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 
 ZIRK_RESULT CommandInstrumentInstance::startEvent()
 {
-    const EventContainer *container = mSystem.findContainer(command().mTarget);
+    const EventContainer *container = mSystem.findContainer(commandModel().mTarget);
     if (container && container->mInstanceCount >= kMaxInstances)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "CommandInstrumentInstance", "updateHook",
                  "%d instances of event already playing; ignoring Start Event command instrument\n", kMaxInstances);
         return ZIRK_OK;
     }
-    EventModel *model = mSystem.mLookup->find(Ref<EventModel>(command().mTarget));
+    EventModel *model = mSystem.mLookup->find(Ref<EventModel>(commandModel().mTarget));
     if (!model)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstanceFactory", "createCommand",
                  "Start command event model %s not found. Make sure a bank containing the event has been loaded.\n",
-                 IDText(command().mTarget).text);
+                 IDText(commandModel().mTarget).text);
         return ZIRK_OK;
     }
     EventInstance *newEvent;
-    ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &newEvent));
+    ZIRK_TRY(mSystem.createEventInstance(commandModel().mTarget, &newEvent));
     newEvent->release(); // the event plays to its end without an owner
     newEvent->set3DAttributes(mEventInstance.state3D().attributes);
     newEvent->setListenerMask(mEventInstance.state3D().listenerMask);

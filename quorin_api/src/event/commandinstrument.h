@@ -21,7 +21,7 @@ private:
     ZIRK_RESULT execute();
     ZIRK_RESULT stopEvents(StopMode mode);
     ZIRK_RESULT startEvent();
-    const CommandInstrumentModel &command() const { return static_cast<const CommandInstrumentModel &>(mModel); }
+    const CommandInstrumentModel &commandModel() const { return static_cast<const CommandInstrumentModel &>(mModel); }
 
     PlaybackSystem &mSystem;
     EventInstance &mEventInstance;

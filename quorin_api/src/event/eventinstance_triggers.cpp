@@ -91,7 +91,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStartPosition, mSystem.mRate);
     // An instrument that had ended when the timeline halted doesn't play again after the halt. But a jump may lead back
     // to a position where the instrument is heard.
-    constexpr int64_t kRounding = 1;
+    constexpr int64_t kRounding = 1; // samples
     const int64_t clocksIntoClip = int64_t(begin) - scheduler.mClipStart;
     const bool isAtOrAfterHalt = clocksIntoClip + kRounding >= int64_t(slotState.visit.end) - slotState.visit.clipStart;
     slotState = {{begin, TriggerState::Visit::kEndUnknown, scheduler.mClipStart}, slotState.visit};
@@ -134,7 +134,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
+        if (TriggerState::Slot &slotState = trigger->slots[kMainSlot]; trigger->isTimeLocked && slotState.isActive())
         {
             // An instrument that plays now may continue after the halt. But a command that has been carried out must
             // not be repeated.
@@ -145,12 +145,12 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             for (const InstrumentInstance *instance : trigger->instances)
                 hasInstance |= instance->isActive();
             const ClockTime remainingDelay = trigger->unquantizedStart - std::min(clock, trigger->unquantizedStart);
-            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.clipStart, isOver, hasInstance,
-                                                remainingDelay}}
-                          : TriggerState::Slot{};
+            slotState = isHalt ? TriggerState::Slot{{slotState.visit.begin, clock, slotState.visit.clipStart, isOver,
+                                                     hasInstance, remainingDelay}}
+                               : TriggerState::Slot{};
             // If an instrument begins in the last tick before the halt, its start and the halt may be rounded to the
             // same sample. The instrument must still begin, so it is stopped one sample after the halt.
-            result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
+            result.note(stopInstruments(*trigger, clock + (isHalt && slotState.visit.begin == clock), kMainSlot, true));
         }
     return result;
 }
@@ -160,10 +160,10 @@ void EventInstance::cancelHalt(ClockTime clock)
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // too late: the mixer may have reached the halt already
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
-            trigger->isTimeLocked && slot.visit.end == clock &&
+        if (TriggerState::Slot &slotState = trigger->slots[kMainSlot];
+            trigger->isTimeLocked && slotState.visit.end == clock &&
             mTimeLockedInstruments.cancelHalt(*trigger, kMainSlot, clock))
-            slot.visit.end = TriggerState::Visit::kEndUnknown;
+            slotState.visit.end = TriggerState::Visit::kEndUnknown;
 }
 
 // Called by a seek: nothing that was scheduled after `clock` will be heard.
@@ -187,20 +187,20 @@ void EventInstance::cancelPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slot = trigger->slots[kMainSlot], &sourceSlot = trigger->slots[kSourceSlot];
-        TriggerState::Visit &visit = slot.visit;
+        TriggerState::Slot &slotState = trigger->slots[kMainSlot], &sourceSlotState = trigger->slots[kSourceSlot];
+        TriggerState::Visit &visit = slotState.visit;
         // The following was scheduled, but won't happen any more: a transition that moves the instrument to
         // kSourceSlot, or a second visit of the timeline to the clip.
-        const bool isMoveCancelled = sourceSlot.movedAt && sourceSlot.movedAt >= clock;
-        const bool isReturnCancelled = visit.begin >= clock && slot.previous.end > clock;
+        const bool isMoveCancelled = sourceSlotState.movedAt && sourceSlotState.movedAt >= clock;
+        const bool isReturnCancelled = visit.begin >= clock && slotState.previous.end > clock;
         if (isMoveCancelled || isReturnCancelled)
         {
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-            slot = {isMoveCancelled ? std::exchange(sourceSlot, {}).visit : slot.previous};
+            slotState = {isMoveCancelled ? std::exchange(sourceSlotState, {}).visit : slotState.previous};
         }
         for (InstrumentInstance *instance : trigger->instances)
             instance->cancelPlannedTransition(clock);
-        if (!trigger->isOnTimeline || slot.isActive())
+        if (!trigger->isOnTimeline || slotState.isActive())
             continue;
         // The instrument has already played to its own end.
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;

@@ -74,7 +74,7 @@ EventInstrumentInstance::~EventInstrumentInstance()
 // The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
-    for (const EventInstrumentModel::ParameterValue &value : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &value : eventInstrumentModel().mParameterValues)
     {
         ParameterInstance *outer = mOuterEvent.findOwnParameter(value.parameter);
         ParameterInstance *inner = mInnerEvent->findOwnParameter(value.parameter);
@@ -100,7 +100,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &requested)
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInnerEvent->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
-    for (const EventInstrumentModel::ParameterValue &value : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &value : eventInstrumentModel().mParameterValues)
         ZIRK_TRY(resetProperty(value.index));
     ZIRK_TRY(innerEventGroup()->setPaused(false));
     const Ticks length = mInnerEvent->timeline().timelineModel().getLength();
@@ -291,7 +291,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
         return ZIRK_OK;
     if (index == PropertyIndex::Intensity)
         return mInnerEvent->setSnapshotIntensity(value);
-    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
         if (parameterValue.index == index)
         {
             ParameterInstance *parameter = mInnerEvent->findOwnParameter(parameterValue.parameter);
@@ -311,15 +311,15 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     result.note(SoundInstrumentInstance::hotswapModels(lookup));
-    const EventInstrumentModel *oldModel = lookup.oldVersion(eventInstrument());
-    if (oldModel && oldModel->mEvent != eventInstrument().mEvent)
+    const EventInstrumentModel *oldModel = lookup.oldVersion(eventInstrumentModel());
+    if (oldModel && oldModel->mEvent != eventInstrumentModel().mEvent)
         result.note(replaceInnerEvent());
     else if (mInnerEvent)
         result.note(mInnerEvent->hotswapModels(lookup));
     if (!oldModel || !mInnerEvent)
         return result;
     result.note(resetProperty(PropertyIndex::Intensity));
-    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrument().mParameterValues)
+    for (const EventInstrumentModel::ParameterValue &parameterValue : eventInstrumentModel().mParameterValues)
     {
         ParameterInstance *inner = mInnerEvent->findOwnParameter(parameterValue.parameter);
         if (inner && mModel.hasCurvesOrModulators(parameterValue.index))
@@ -341,8 +341,8 @@ ZIRK_RESULT EventInstrumentInstance::replaceInnerEvent()
         mInnerEvent->stop(StopMode_Immediate);
         mInnerEvent.reset();
     }
-    if (eventInstrument().mEvent)
-        ZIRK_TRY(createInnerEvent(mSystem, mOuterEvent, eventInstrument(), *mParent.group, &mInnerEvent));
+    if (eventInstrumentModel().mEvent)
+        ZIRK_TRY(createInnerEvent(mSystem, mOuterEvent, eventInstrumentModel(), *mParent.group, &mInnerEvent));
     if (!mInnerEvent)
         return ZIRK_OK;
     mInnerEvent->mInstrument = this;

@@ -74,7 +74,10 @@ private:
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
     ZIRK::ChannelGroup *innerEventGroup() const;
-    const EventInstrumentModel &eventInstrument() const { return static_cast<const EventInstrumentModel &>(mModel); }
+    const EventInstrumentModel &eventInstrumentModel() const
+    {
+        return static_cast<const EventInstrumentModel &>(mModel);
+    }
 
     PlaybackSystem &mSystem;
     EventInstance &mOuterEvent;

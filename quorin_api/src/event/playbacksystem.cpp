@@ -15,9 +15,9 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mSystem = settings.system;
     mEngine = settings.core;
     mLookup = settings.models;
-    ZIRK_ADVANCEDSETTINGS engine = {.cbSize = sizeof(engine)};
-    ZIRK_TRY(mSystem->getAdvancedSettings(&engine));
-    mRandom = Random(engine.randomSeed ^ 0xF55EED01);
+    ZIRK_ADVANCEDSETTINGS engineSettings = {.cbSize = sizeof(engineSettings)};
+    ZIRK_TRY(mSystem->getAdvancedSettings(&engineSettings));
+    mRandom = Random(engineSettings.randomSeed ^ 0xF55EED01);
 
     int rate;
     ZIRK_TRY(mSystem->getSoftwareFormat(&rate, nullptr, nullptr));
