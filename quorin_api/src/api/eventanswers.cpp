@@ -31,9 +31,9 @@ private:
             return;
         if (!mVisitsTimelines)
             return addEventInstruments(*timeline);
-        addClips(*timeline);
+        addInstrumentsOfClips(*timeline);
         for (const TransitionRegion &region : timeline->mTransitionRegions)
-            addClips(region.mTimeline);
+            addInstrumentsOfClips(region.mTimeline);
     }
     // For isOneshot: whether the event ends by itself depends on the nested events on its timeline, but not on the
     // other instruments there: only a nested event may continue forever after the end of its clip on the timeline.

@@ -18,18 +18,18 @@ public:
     template <class Visit> bool visitUntil(EventModel &event, Visit visit)
     {
         add(event);
-        for (int next = 0; next < mPending.count(); ++next)
+        for (int index = 0; index < mModelsToVisit.count(); ++index)
         {
-            ModelBase &model = *mPending[next];
+            ModelBase &model = *mModelsToVisit[index];
             if (visit(model))
                 return true;
-            if (const auto *inner = modelAs<EventModel>(&model))
-                addContent(*inner);
+            if (const auto *visitedEvent = modelAs<EventModel>(&model))
+                addContent(*visitedEvent);
             else if (const auto *playlist = modelAs<PlaylistInstrumentModel>(&model))
                 for (const PlaylistEntry &entry : playlist->mEntries)
                     add(entry.instrument);
-            else if (const auto *nested = modelAs<EventInstrumentModel>(&model))
-                addEventOf(*nested);
+            else if (const auto *eventInstrument = modelAs<EventInstrumentModel>(&model))
+                addEventOf(*eventInstrument);
         }
         return false;
     }
@@ -47,7 +47,7 @@ protected:
     void add(ModelBase &model)
     {
         if (std::exchange(model.mLastWalk, mWalkNumber) != mWalkNumber)
-            note(mPending.pushBack(&model));
+            note(mModelsToVisit.pushBack(&model));
     }
     void add(const Ref<InstrumentModel> &id)
     {
@@ -56,11 +56,12 @@ protected:
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
     }
-    template <class Timeline> void addClips(const Timeline &timeline) // a TimelineModel or a TransitionTimeline
+    // `Timeline` is TimelineModel or TransitionTimeline.
+    template <class Timeline> void addInstrumentsOfClips(const Timeline &timeline)
     {
-        for (const auto *triggers : {&timeline.triggered(), &timeline.timeLocked()})
-            for (const TriggerRecord &trigger : *triggers)
-                add(trigger.instrument);
+        for (const auto *clips : {&timeline.triggered(), &timeline.timeLocked()})
+            for (const TriggerRecord &clip : *clips)
+                add(clip.instrument);
     }
     void addInstrumentsOfParameters(const EventModel &event)
     {
@@ -76,6 +77,6 @@ protected:
 
 private:
     const uint32_t mWalkNumber;
-    LocalArray<ModelBase *, 64> mPending;
+    LocalArray<ModelBase *, 64> mModelsToVisit; // in this order. Those that were visited stay in the list
     FirstFailure mResult;
 };

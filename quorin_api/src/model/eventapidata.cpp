@@ -37,9 +37,9 @@ private:
             add(instrument);
         if (const TimelineModel *timeline = mModels.get(event.mTimeline))
         {
-            addClips(*timeline);
+            addInstrumentsOfClips(*timeline);
             for (const TransitionRegion &region : timeline->mTransitionRegions)
-                addClips(region.mTimeline);
+                addInstrumentsOfClips(region.mTimeline);
         }
         else
             note(ZIRK_ERR_INTERNAL_FAULT);

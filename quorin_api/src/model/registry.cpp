@@ -21,13 +21,13 @@ void BankModels::deleteUnregistered()
 {
     for (DynamicArray<ModelBase *> &models : mLists)
     {
-        int kept = 0;
+        int keptCount = 0;
         for (ModelBase *model : models)
             if (model->mBankCount || model->mIsInHotswapBank)
-                models[kept++] = model;
+                models[keptCount++] = model;
             else
                 PoolDelete()(model);
-        models.resize(kept);
+        models.resize(keptCount);
     }
 }
 
@@ -49,8 +49,8 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     uint32_t count = 0;
     s.serializeCount(count);
     // Reserves memory for `count` models, unless the file is too short to contain so many.
-    constexpr uint64_t kSmallestItem = 24;
-    s.require(s.mayHaveMoreBytes(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
+    constexpr uint64_t kMinimumModelSize = 24; // bytes in the file
+    s.require(s.mayHaveMoreBytes(count * kMinimumModelSize), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
         s.require(models.reserve(int(count)) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     while (count-- && s.mResult == ZIRK_OK)
@@ -136,17 +136,17 @@ void ModelRegistry::remove(BankModels &models)
     for (ModelType type : kRemovalOrder)
     {
         DynamicArray<ModelBase *> &list = models.mLists[int(type)];
-        int kept = 0;
+        int keptCount = 0;
         for (ModelBase *model : list)
             if (!release(model))
-                list[kept++] = model;
-        list.resize(kept);
+                list[keptCount++] = model;
+        list.resize(keptCount);
     }
 }
 
-// keepModelsStillNeeded leaves these types in their bank: events are looked up each time they start, and sample data
-// can't move to another file.
-static constexpr TypeSet kStaysInBank = {ModelType::Event, ModelType::BankWaveformResource};
+// keepModelsStillNeeded doesn't add models of these types to another bank: events are looked up each time they start,
+// and sample data can't move to another file.
+static constexpr TypeSet kTypesBoundToBank = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects the IDs of all models that `model` refers to: those that are written when the model is serialised.
 static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
@@ -173,7 +173,7 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
         for (const ZIRK_GUID &id : ids)
             for (ModelType type : kRemovalOrder)
             {
-                ModelBase *referenced = kStaysInBank.has(type) ? nullptr : mModels[int(type)].get(id);
+                ModelBase *referenced = kTypesBoundToBank.has(type) ? nullptr : mModels[int(type)].get(id);
                 if (!referenced || !mayAdd(*referenced))
                     continue;
                 ZIRK_TRY(bank.addRegistered(*referenced));
@@ -183,39 +183,41 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
     return result;
 }
 
-ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &unloading)
+ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
 {
     const auto isShared = [](const ModelBase &model) { return model.mBankCount + model.mIsInHotswapBank > 1; };
-    const auto isRemoved = [&](const ModelBase &model)
+    // Only for models of `bankToUnload`: whether the model would be removed, but may be added to another bank instead.
+    const auto canMoveToOtherBank = [&](const ModelBase &model)
     {
         // Buses of the mixer are removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
-        return !isShared(model) && !model.isA(kStaysInBank) && !(bus && bus->isGlobal());
+        return !isShared(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };
-    DynamicArray<ModelBase *> shared;
-    for (const DynamicArray<ModelBase *> &models : unloading.mLists)
+    DynamicArray<ModelBase *> sharedModels;
+    for (const DynamicArray<ModelBase *> &models : bankToUnload.mLists)
         for (ModelBase *model : models)
             if (isShared(*model))
-                ZIRK_TRY(shared.pushBack(model));
-    if (shared.isEmpty())
+                ZIRK_TRY(sharedModels.pushBack(model));
+    if (sharedModels.isEmpty())
         return ZIRK_OK;
-    Map<ZIRK_GUID, bool> removedIDs;
-    for (const DynamicArray<ModelBase *> &models : unloading.mLists)
+    Map<ZIRK_GUID, bool> movableIDs; // a set; the values have no meaning
+    for (const DynamicArray<ModelBase *> &models : bankToUnload.mLists)
         for (const ModelBase *model : models)
-            if (isRemoved(*model))
-                ZIRK_TRY(removedIDs.forceInsert(model->mID, true));
+            if (canMoveToOtherBank(*model))
+                ZIRK_TRY(movableIDs.forceInsert(model->mID, true));
 
     FirstFailure result;
     LocalArray<ZIRK_GUID, 64> ids;
-    for (ModelBase *model : shared)
+    for (ModelBase *model : sharedModels)
     {
         result.note(listReferences(*model, ids));
-        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return removedIDs.contains(id); }))
+        if (std::none_of(ids.begin(), ids.end(), [&](const ZIRK_GUID &id) { return movableIDs.contains(id); }))
             continue;
-        if (BankModels *other = mOwner->findOtherBank(*model, unloading))
+        if (BankModels *other = mOwner->findOtherBank(*model, bankToUnload))
             result.note(addReferencedModels(*model, *other,
-                                            [&](const ModelBase &referenced)
-                                            { return isRemoved(referenced) && unloading.has(referenced); }));
+                                            [&](const ModelBase &referenced) {
+                                                return canMoveToOtherBank(referenced) && bankToUnload.has(referenced);
+                                            }));
     }
     return result;
 }
@@ -267,19 +269,19 @@ void ModelRegistry::destroy(ModelBase *model)
 
 // --- Live updates
 
-ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+ZIRK_RESULT ModelRegistry::replace(BankModels &received, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                                    HotSwapLookup &lookup)
 {
     FirstFailure result; // a failure doesn't stop the update of the other models
     ModelComparison comparison;
     for (int i = int(std::size(kRemovalOrder)) - 1; i >= 0; --i)
         if (kRemovalOrder[i] != ModelType::BankWaveformResource) // sample data can't be updated
-            for (ModelBase *&model : incoming.mLists[int(kRemovalOrder[i])])
+            for (ModelBase *&model : received.mLists[int(kRemovalOrder[i])])
                 result.note(replaceModel(model, hotswapBank, hotswapBankModel, lookup, comparison));
-    incoming.deleteUnregistered();
-    incoming.mOwnsModels = false;
+    received.deleteUnregistered();
+    received.mOwnsModels = false;
     const auto isNotInHotswapBank = [](const ModelBase &model) { return !model.mIsInHotswapBank; };
-    for (const DynamicArray<ModelBase *> &models : incoming.mLists)
+    for (const DynamicArray<ModelBase *> &models : received.mLists)
         for (ModelBase *model : models)
             if (lookup.contains(*model))
                 result.note(addReferencedModels(*model, hotswapBank, isNotInHotswapBank));
@@ -303,11 +305,11 @@ ZIRK_RESULT ModelRegistry::replaceModel(ModelBase *&model, BankModels &hotswapBa
         ZIRK_REQUIRE(model->mIsInHotswapBank, ZIRK_ERR_NO_MEMORY);
         return hotswapBank.addRegistered(*model);
     }
-    Owned<ModelBase> duplicate(std::exchange(model, registered));
-    if (comparison.areEqual(*registered, *duplicate))
+    Owned<ModelBase> newVersion(std::exchange(model, registered));
+    if (comparison.areEqual(*registered, *newVersion))
         return ZIRK_OK;
     ZIRK_TRY(hotswapBank.addRegistered(*registered));
-    return lookup.replace(*registered, std::move(duplicate));
+    return lookup.replace(*registered, std::move(newVersion));
 }
 
 void ModelRegistry::removeHotswapBank(BankModels &hotswapBank)

@@ -128,9 +128,11 @@ public:
         // Called after the model was removed. If the host can have a handle to the model, the API lock must be held
         // from onModelUnload to the end of this call.
         virtual void afterModelUnload() {}
-        // Returns the models of a bank that contains the first argument. The bank whose models are the second argument
-        // doesn't count. Null if there is no other bank.
-        virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
+        // Returns a bank that contains `model`, but not the bank `excluded`. Null if no other bank contains the model.
+        virtual BankModels *findOtherBank(const ModelBase & /*model*/, const BankModels & /*excluded*/)
+        {
+            return nullptr;
+        }
 
     protected:
         ~Owner() = default;
@@ -162,15 +164,16 @@ public:
     // copy is deleted. After a failure, call `remove`.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay in the registry and may be
-    // playing. They may refer to models that only the unloaded bank contains. Adds such models to one of the other
-    // banks, so that they aren't removed.
-    ZIRK_RESULT keepModelsStillNeeded(const BankModels &unloading);
+    // playing. They may refer to models that only `bankToUnload` contains, and still need those. So this function adds
+    // the needed models to one of the other banks. Otherwise, they would be removed.
+    ZIRK_RESULT keepModelsStillNeeded(const BankModels &bankToUnload);
     // Removes the models of a bank. Models that other banks contain, too, stay in the registry and in `models`.
     void remove(BankModels &models);
-    // Applies a live update: adds new models, and moves the new data of changed models into the registered ones. All
-    // these models, and those that they refer to, are also added to the hotswap bank. So the changes are not lost when
-    // their own banks are unloaded and loaded again.
-    ZIRK_RESULT replace(BankModels &incoming, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
+    // Applies a live update: `received` are the models that the authoring tool has sent. Adds new models, and moves the
+    // new data of changed models into the registered ones. `lookup` gets the old data. All new and changed models, and
+    // those to which they refer, are also added to the hotswap bank. So the changes are not lost when the models' own
+    // banks are unloaded and loaded again.
+    ZIRK_RESULT replace(BankModels &received, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                         HotSwapLookup &lookup);
     // Removes the models that only the hotswap bank contains.
     void removeHotswapBank(BankModels &hotswapBank);
