@@ -40,10 +40,12 @@ public:
 
 protected:
     ~ContentWalk() = default;
+    // Calls `add` with the instruments of the event that the search covers.
     virtual void addContent(const EventModel &event) = 0;
-    // Adds the nested event that the instrument plays.
+    // Calls `add` with the nested event that the instrument plays, if the search covers it.
     virtual void addEventOf(const EventInstrumentModel &instrument) = 0;
 
+    // Adds an event or an instrument to the models that will be visited, unless it was added before.
     void add(ModelBase &model)
     {
         if (std::exchange(model.mLastWalk, mWalkNumber) != mWalkNumber)

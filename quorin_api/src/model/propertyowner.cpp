@@ -18,6 +18,7 @@ ZIRK_RESULT PropertyOwner::setProperty(uint32_t index, float value)
     return ZIRK_OK;
 }
 
+// Returns the index in `properties` of the property with this PropertyIndex, or where it must be inserted.
 static int findPosition(const DynamicArray<Owned<PropertyModel>> &properties, uint32_t index)
 {
     const auto isBefore = [](const Owned<PropertyModel> &property, uint32_t wanted)

@@ -15,7 +15,7 @@ enum : uint32_t
     Pitch = 1,               // semitones
     Value = 2,               // of a parameter, or the value that a command instrument sets
     Intensity = 3,           // of a snapshot, percent
-    Gain = 4,                // of an instrument: a linear factor, with which timelines fade it in and out
+    Gain = 4,                // of an instrument: a linear factor, which timelines use for fades
     Azimuth = 5,             // of an instrument in a playlist, as seen from the event; degrees
     Elevation = 6,           // degrees
     Distance = 7,            // of an instrument from the event; if not 0, the instrument has a 3D position of its own
@@ -25,20 +25,20 @@ enum : uint32_t
     StartOffsetPercent = 11, // of an instrument
     Phase = 11,              // of an LFO, degrees
     Amount = 12,             // of a modulator: how far it changes the property, on the slider scale
-    MappedAmount = 13,       // the same after the mapping (ModulatorModel::ValueMode::Mapped)
-    FirstLevel = 14,         // 14 to 17: initial, peak, sustain and final level of an envelope
-    FirstMappedLevel = 18,   // 18 to 21: the same after the mapping
+    MappedAmount = 13,       // like Amount, but in the property's unit (ModulatorModel::ValueMode::Mapped)
+    FirstLevel = 14,         // 14 to 17: initial, peak, sustain and final level of an envelope, on the slider scale
+    FirstMappedLevel = 18,   // 18 to 21: these four levels in the property's unit
     SpawnRate = 22,          // of a scatterer, percent
     FirstTime = 23,          // 23 to 26: attack, hold, decay and release time of an envelope, ms
-    Rate = 27,               // of an LFO
+    Rate = 27,               // of an LFO, see LFOModulatorModel::mRate
     Offset = 28,             // of an LFO, percent
     Length = 29,             // of a silence, ms
     MinimumDistance = 30,    // of an event
     MaximumDistance = 31,
-    SpawnCount = 32,      // of a scatterer
+    SpawnCount = 32,      // of a scatterer: how many sounds it starts
     SeekSpeed = 33,       // of a seek modulator: the largest change per second
     SeekSpeedDown = 34,   // the same for falling values
-    AnalysisMinimum = 35, // of a spectral side chain
+    AnalysisMinimum = 35, // 35 and 36: the limits of the frequency band that a spectral side chain analyses, Hz
     AnalysisMaximum = 36,
     Mix = 37,        // of an effect, percent
     WetLevel = 38,   // dB
@@ -57,10 +57,11 @@ enum Resolution : uint16_t
     Resolution_Additive,
     Resolution_Average,
     Resolution_Multiply,
-    Resolution_Override,
-    Resolution_Max = 7
+    Resolution_Override, // the last curve of the list sets the value
+    Resolution_Max = 7   // all numbers in banks are lower than this; 6 is not used
 };
 
+// Whether the values of curves and modulators are combined as decibels or as plain numbers.
 enum PropertyType : uint16_t
 {
     PropertyType_Normal,
@@ -73,11 +74,11 @@ class PropertyModel
 public:
     void serialize(BankStream &s);
 
-    uint32_t mIndex = 0;
+    uint32_t mIndex = 0;                    // a PropertyIndex
     uint16_t mMethod = Resolution_Additive; // a Resolution; playback fails for other numbers
-    uint16_t mType = PropertyType_Normal;
-    Ref<class MappingModel> mMapping; // null if curves and modulators work with the property's value itself
-    DynamicArray<Ref<class ControllerModel>> mAutomations;
+    uint16_t mType = PropertyType_Normal;   // a PropertyType
+    Ref<class MappingModel> mMapping;       // null if curves and modulators work with the property's value itself
+    DynamicArray<Ref<class ControllerModel>> mAutomations; // one controller for each curve that changes the property
     DynamicArray<Ref<class ModulatorModel>> mModulators;
     // False if the property isn't in the bank file. The loader has created it to convert an old bank, or for the value
     // of a snapshot's entry.
@@ -117,13 +118,14 @@ public:
     virtual bool getPropertyInfo(uint32_t index, float &value) const;
     // Sets the authored value. Fails with ZIRK_ERR_BAD_ARGUMENT if the model doesn't have this property.
     virtual ZIRK_RESULT setProperty(uint32_t index, float value);
-    // True for an effect whose plugin is missing, because its properties are unknown.
+    // Returns whether curves may refer to properties that the model doesn't have, which is otherwise a fault. This is
+    // so for effects whose plugin is missing, because nobody knows their properties.
     virtual bool allowsMissingProperties() const { return false; }
 
     // Like getPropertyInfo, but fails and logs if the model doesn't have this property.
     ZIRK_RESULT getDefaultValue(uint32_t index, float *value) const;
 
-    // Returns null if no curve or modulator changes the property.
+    // Returns the curves and modulators of a property. Null if the property has no PropertyModel.
     const PropertyModel *findProperty(uint32_t index) const
     {
         return const_cast<PropertyOwner *>(this)->findMutableProperty(index);
@@ -131,7 +133,7 @@ public:
     PropertyModel *findMutableProperty(uint32_t index);
     ZIRK_RESULT findOrCreateProperty(uint32_t index, PropertyModel **property);
     ZIRK_RESULT removeProperty(uint32_t index);
-    bool hasAutomation(uint32_t index) const;
+    bool hasAutomation(uint32_t index) const; // whether curves change the property; modulators don't count
     bool hasCurvesOrModulators(uint32_t index) const;
 
     DynamicArray<Owned<PropertyModel>> mProperties; // sorted by mIndex

@@ -158,7 +158,6 @@ static ZIRK_RESULT listReferences(ModelBase &model, DynamicArray<ZIRK_GUID> &ids
     return s.mResult;
 }
 
-// Adds all models that `model` refers to, directly or through other models, to `bank`.
 template <class Condition>
 ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
@@ -189,7 +188,7 @@ ZIRK_RESULT ModelRegistry::keepModelsStillNeeded(const BankModels &bankToUnload)
     // Only for models of `bankToUnload`: whether the model would be removed, but may be added to another bank instead.
     const auto canMoveToOtherBank = [&](const ModelBase &model)
     {
-        // Buses of the mixer are removed with their bank, even if tracks or other buses still play into them.
+        // Buses of the mixer are always removed with their bank, even if tracks or other buses still play into them.
         const BusModel *bus = modelAs<const BusModel>(&model);
         return !isShared(model) && !model.isA(kTypesBoundToBank) && !(bus && bus->isGlobal());
     };

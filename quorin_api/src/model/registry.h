@@ -87,7 +87,8 @@ public:
                      return model;
                  });
     }
-    // Like `read`, for a list of models of several classes. `readNext` creates the next model and reads it.
+    // Like `read`, for models of several classes that share a ModelType: the modulators. `readNext` creates the next
+    // model and reads it.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*readNext)(BankStream &));
 
     template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
@@ -95,24 +96,27 @@ public:
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // Adds a model of another bank, which then counts this bank in its mBankCount. Does nothing if this bank contains
-    // the model already.
+    // Adds a model that is in the registry already. The model's mBankCount (for the hotswap bank, its mIsInHotswapBank)
+    // then includes this bank. Does nothing if this bank contains the model already.
     ZIRK_RESULT addRegistered(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
     // Deletes all models that are not in the registry.
     void deleteUnregistered();
 
-    DynamicArray<ModelBase *> mLists[kModelTypes];
+    DynamicArray<ModelBase *> mLists[kModelTypes]; // one list for each ModelType
     // This is the hotswap bank: it has no file, and contains the models that live updates have added or changed.
     bool mIsHotswapBank = false;
-    bool mOwnsModels = true; // false after ModelRegistry::remove: models that are left belong to other banks, too
+    // The destructor deletes the models that are not in the registry. False after ModelRegistry::remove, because the
+    // models that are still in the lists then belong to other banks.
+    bool mOwnsModels = true;
 };
 
+// The models of all loaded banks.
 class ModelRegistry
 {
 public:
-    // The runtime that owns the registry. It is notified when models are added and removed. If it fails, the bank isn't
-    // loaded.
+    // The runtime that owns the registry. It is notified when models are added and removed. If onRegistered or
+    // onDuplicateModel fails, the bank isn't loaded.
     class Owner
     {
     public:
@@ -121,9 +125,9 @@ public:
         // Called when another bank with the same model is loaded. `duplicate` is the copy from that bank; it is deleted
         // after the call.
         virtual ZIRK_RESULT onDuplicateModel(ModelBase &model, ModelBase &duplicate, RuntimeBankModel &bank) = 0;
-        // Called before the model is removed, because the last bank with this model is unloaded. Instances that play
-        // the model must end, or keep a reference to it. An event that a live update has changed stays in the registry,
-        // but its instances must end, too.
+        // Called when the last bank with this model is unloaded, before the model is removed. Instances that play the
+        // model must end, or keep a reference to it. If a live update has changed an event, the event stays in the
+        // registry after this call, but its instances must end, too.
         virtual void onModelUnload(ModelBase &model) = 0;
         // Called after the model was removed. If the host can have a handle to the model, the API lock must be held
         // from onModelUnload to the end of this call.
@@ -160,8 +164,8 @@ public:
                     step(*static_cast<Kind *>(model->value));
     }
 
-    // Adds the models of a new bank. If the registry already has a model, `models` gets a pointer to it, and its own
-    // copy is deleted. After a failure, call `remove`.
+    // Adds `models`, the models of the new bank `bank`. If the registry already has a model with the same ID, that one
+    // replaces the copy in `models`, and the copy is deleted. After a failure, call `remove`.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
     // Call this before a bank is unloaded. Models that other banks contain, too, stay in the registry and may be
     // playing. They may refer to models that only `bankToUnload` contains, and still need those. So this function adds
@@ -177,12 +181,12 @@ public:
                         HotSwapLookup &lookup);
     // Removes the models that only the hotswap bank contains.
     void removeHotswapBank(BankModels &hotswapBank);
-    // Both remove a model, whichever banks contain it. `destroy` notifies the owner, which ends the instances that play
-    // the model. After `removeWithoutStopping`, these instances continue.
+    // Both functions remove a model even if loaded banks contain it. `destroy` notifies the owner, which ends the
+    // instances that play the model. After `removeWithoutStopping`, these instances continue.
     void destroy(ModelBase *model);
     void removeWithoutStopping(ModelBase &model);
 
-    // Adds a model that the runtime has created to convert an old bank. The model counts as part of this one bank.
+    // Adds a model that the runtime has created to convert an old bank. The model's mBankCount becomes 1.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
 
@@ -195,13 +199,16 @@ public:
 
 private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
+    // Applies a live update to one model. `model` is what the tool has sent; afterwards, it is the registered model.
     ZIRK_RESULT replaceModel(ModelBase *&model, BankModels &hotswapBank, RuntimeBankModel &hotswapBankModel,
                              HotSwapLookup &lookup, ModelComparison &comparison);
+    // Adds the models to which `model` refers, directly or through other models, to `bank`. `mayAdd(referenced)`
+    // returns false for a model that must not be added.
     template <class Condition>
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
     bool release(ModelBase *model); // returns true if the model was removed
 
     Owner *mOwner = nullptr;
-    mutable uint32_t mWalkCount = 0;
-    Map<ZIRK_GUID, ModelBase *> mModels[kModelTypes];
+    mutable uint32_t mWalkCount = 0;                  // number of searches that beginWalk has started
+    Map<ZIRK_GUID, ModelBase *> mModels[kModelTypes]; // for each ModelType, the models by ID
 };

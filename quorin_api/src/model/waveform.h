@@ -18,6 +18,7 @@ using BankTag = uint32_t;
 // Where a bank's file contains a waveform.
 struct WaveformSource
 {
+    // Stored instead of an index if the bank has no sample data for the waveform.
     static constexpr uint32_t kNotInBank = UINT32_MAX;
 
     class RuntimeBankModel *mBank = nullptr; // null after the bank was unloaded
@@ -27,7 +28,7 @@ struct WaveformSource
     bool isInBank() const { return mSoundBankIndex != kNotInBank && mSubsoundIndex != kNotInBank; }
     void serialize(BankStream &s) { s.serialize(mSoundBankIndex, mSubsoundIndex); }
 };
-BankTag getSourceBankTag(const WaveformSource &source);
+BankTag getSourceBankTag(const WaveformSource &source); // 0 after the bank was unloaded
 
 // The loaded sample data or the open streams of one waveform. A WaveformResourceModel has at most one such object, and
 // notifies it when the waveform can no longer be read.
@@ -53,8 +54,8 @@ public:
     static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource, ModelType::BankWaveformResource};
     static constexpr const char *kName = "WaveformResourceModel";
 
-    // Finds the waveform in the bank with this tag or, if it isn't there, in any other bank. Null if the waveform is a
-    // separate file.
+    // Finds the waveform in the bank with this tag or, if that bank doesn't contain it, in any other loaded bank.
+    // Returns null if no loaded bank contains it, or if the waveform is a separate file.
     virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
 
     WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;
@@ -71,7 +72,7 @@ public:
     static constexpr const char *kName = "LooseWaveformResourceModel";
     void serialize(BankStream &s) override;
 
-    String mPath;
+    String mPath;             // of the audio file
     uint32_t mLooseValue = 0; // unused, but stored in banks
 };
 
@@ -88,8 +89,8 @@ public:
     // Call this when another loaded bank also contains this waveform. `duplicate` is its copy from that bank, which the
     // caller deletes afterwards.
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &duplicate);
-    ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
+    ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank); // call this when `bank` is unloaded
 
-    WaveformSource mSource;                   // where the waveform is in the first bank that was loaded with it
+    WaveformSource mSource;                   // where the waveform is in the first loaded bank that contained it
     DynamicArray<WaveformSource> mSourceList; // where it is in all other loaded banks
 };
