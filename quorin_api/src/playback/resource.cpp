@@ -238,7 +238,7 @@ void WaveformStreams::remove(StreamResource &stream)
 // memory, they get a copy of their data.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
-    const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
+    const bool isBankInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
     const IDText id(mID), bankID(bank.mID);
     bool isReported = false;
     for (StreamResource *stream : mStreams)
@@ -250,7 +250,7 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
                      "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
                      bankID.text);
         stream->waitUntilOpen();
-        if (isInFile || stream->copyBankData() == ZIRK_OK)
+        if (isBankInFile || stream->copyBankData() == ZIRK_OK)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
                  "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
