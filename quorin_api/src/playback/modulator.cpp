@@ -81,8 +81,7 @@ void ModulatorManager::advance(ClockTime clock)
         mGlobalStop = toGlobal(mStop);
 }
 
-// Converts a time of the owner's clock to the global clock. Interpolates linearly between the readings of both clocks
-// in the last two update passes.
+// Interpolates linearly between the readings of both clocks in the last two update passes.
 ClockTime ModulatorManager::toGlobal(ClockTime clock) const
 {
     if (!mGlobalManager)

@@ -63,7 +63,7 @@ public:
 
 private:
     void setStopClock(ClockTime clock);
-    ClockTime toGlobal(ClockTime clock) const;
+    ClockTime toGlobal(ClockTime clock) const; // converts a time of the owner's clock to the global clock
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
     const uint32_t mRate; // sample rate of the mixer, Hz
@@ -118,7 +118,7 @@ public:
     ModulatorManager &modulatorManager() override { return mContext.manager; }
 
 protected:
-    // Calculates mValue for the present time.
+    // Called by update(): calculates mValue for the present time.
     virtual ZIRK_RESULT basicUpdate() = 0;
     // Calls onPropertyChangedFloat with the first value of each of the modulator's own properties, such as its rate.
     virtual ZIRK_RESULT createProperties() = 0;

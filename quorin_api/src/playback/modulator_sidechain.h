@@ -6,8 +6,8 @@
 
 class EffectInstance;
 
-// An envelope follower: converts what is measured into a value between two limits, and smooths it with attack and
-// release.
+// An envelope follower: converts a measurement, such as a level, into a value between two limits. Attack and release
+// smooth this value.
 class LevelFollower : public ModulatorInstance
 {
 public:

@@ -63,8 +63,8 @@ public:
     ZIRK_RESULT updateFromListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
-    // Called when the layout is created, before its event plays. A parameter that is destroyed detaches itself
-    // from its layouts.
+    // Called when the layout is created, before its event plays. A parameter that is destroyed detaches itself from
+    // its layouts.
     void addLayout(ParameterLayoutInstance &layout);
     bool isUsed() const { return !mLayouts.isEmpty(); } // whether any layout depends on the parameter
     // For a parameter of a nested event: from now on, a call of parent.setValue() also sets this parameter. `parent` is
@@ -99,7 +99,7 @@ private:
 
     PlaybackCore &mCore;
     const ParameterModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent; // null for a global parameter
     float mLastSetValue;        // last argument of setValue(), which can lie outside of the parameter's range
@@ -153,7 +153,7 @@ private:
     ZIRK_RESULT reevaluateInstruments(bool immediately);
 
     const ParameterLayoutModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
     ParameterInstance *mParameter = nullptr;
     PlayingEvent *const mEvent;                                   // null for a layout without an event
     IntrusiveList<ControllerInstance, InController> mControllers; // owned by the layout

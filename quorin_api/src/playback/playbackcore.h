@@ -104,10 +104,10 @@ public:
     Owned<ResourceLoader> mResourceLoader;
     // The properties that modulators change now.
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
-    // Limits how many instruments play. Events and playlists may contain each other, so a damaged or badly made bank
-    // could start them without end. Instruments beyond these limits don't start.
+    // Limits how many instruments play. Events and playlists can contain each other, so a damaged or badly made bank
+    // could start instruments without end. Instruments beyond these limits don't start.
     static constexpr int kMaxInstruments = 4096;
-    // For each event instance that the host has created, so many more instruments than kMaxInstruments can play.
+    // For each event instance that the host has created, the limit is higher than kMaxInstruments by this number.
     static constexpr int kInstrumentsPerHostEvent = 16;
     // Limits how many instruments start in one call, because each one may start others.
     static constexpr int kMaxStarts = 1024;
@@ -120,6 +120,7 @@ public:
     }
     int mInstrumentCount = 0; // number of instruments that play now
     int mHostEventCount = 0;  // number of event instances that the host has created
+    // Counts the starts that kMaxStarts limits.
     struct StartBudget
     {
         int busyScopes = 0; // how many EventInstance::BusyScopes are open; the first one resets instrumentStarts
@@ -138,7 +139,7 @@ public:
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
     // Removes a reference. A bus of the mixer without references is destroyed when it has become silent.
     void relinquishBusInstance(BusInstance *instance);
-    void destroyIdleBuses();
+    void destroyIdleBuses(); // destroys the buses in mReleasedBuses that are no longer heard
     // Called when a model is unloaded. Destroys the objects that play this model: the bus of the mixer, the VCA, or the
     // effects on all buses and tracks. Everything else continues without them. Tracks are destroyed with their event.
     void onBusUnload(const BusModel &bus);

@@ -1,4 +1,4 @@
-// Objects that play have properties: values such as volume and pitch, which curves, modulators and snapshots may
+// Objects that play have properties: values such as volume and pitch, which curves, modulators and snapshots can
 // change. A property's value passes through these steps before its owner, for example a bus, gets it:
 //
 //     authored value -> curves -> modulators -> snapshots -> onPropertyChangedFloat
@@ -39,7 +39,7 @@ struct TimelinePoint
     const TransitionRegion *region = nullptr; // the region whose transition timeline plays now, or null
     Ticks transitionPosition = 0;             // position on the transition timeline
     Ticks destination = 0;                    // where the playhead arrives on the event's timeline after the transition
-    Ticks position = 0; // position on the event's timeline; during a transition: where the playhead left it
+    Ticks position = 0; // position on the event's timeline; during a transition: where the transition began
 
     bool operator==(const TimelinePoint &) const = default;
 };
@@ -79,15 +79,17 @@ public:
     virtual bool isSnapshotTarget() const { return false; }
     virtual ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);
 
+    // Returns null for a property without curves, modulators and snapshots.
     PlaybackProperty *findProperty(uint32_t index) const;
     // Calculates a property again and gives the value to the owner. Called when the owner starts, and when its model
     // has changed.
     ZIRK_RESULT resetProperty(uint32_t index);
-    // Continues after a failure, and returns the first one.
+    // Calls resetProperty for each of the properties, also after a failure. Returns the first failure.
     ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices);
     // Like resetProperty, but calls onPropertyChangedFloat even if the value hasn't changed.
     ZIRK_RESULT reapplyProperty(uint32_t index);
-    // Called by the destructors of derived classes, while model() still works: a property's destructor may call it.
+    // Called by the destructors of derived classes, because the destructor of a property may call model(), which the
+    // derived class implements.
     void releaseProperties() { mProperties.clear(); }
 
     LocalArray<Owned<PlaybackProperty>, 2> mProperties;
@@ -99,7 +101,7 @@ class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // For seek modulators: the next value is taken immediately, not with a limited speed.
+    // For seek modulators: the property takes its next value immediately, not with a limited speed.
     virtual void reset() {}
     // Called when the property's value begins to change, before the first update.
     virtual void prepare() {}
@@ -196,7 +198,7 @@ private:
     ZIRK_RESULT setAutomationValue(float value, ClockTime changeClock);
     ZIRK_RESULT setModulatedValue(float value, ClockTime changeClock);
     ZIRK_RESULT setValue(float value, ClockTime changeClock);
-    bool hasActiveInputs() const;
+    bool hasActiveInputs() const; // whether modulators or curves change the property now
     bool isAlreadyDelivered(float value, float deliveredValue, ClockTime changeClock) const;
 
     PlaybackCore &mCore;
@@ -204,8 +206,8 @@ private:
     const PropertyModel *mModel;
     SharedPtr<const MappingModel> mMapping;
     IntrusiveList<PropertyModulator, InProperty> mModulators; // in the order of the model; the property owns them
-    AutomationDistributor *mDistributor = nullptr;
-    float mValue = 0;           // the final value
+    AutomationDistributor *mDistributor = nullptr;            // see setAutomationDistributor()
+    float mValue = 0;                                         // the final value
     float mAutomationValue = 0; // the value with curves, but without modulators and snapshots
     // False if the model has no authored value for the property, for example because a plugin is missing. The owner
     // then gets no value.
@@ -223,7 +225,7 @@ public: // used by SnapshotManager
 float decibelsToLevel(float decibels);
 // Adds two levels in decibels. If one of them is silent (-80 dB or below), so is the sum.
 float addDecibels(float sum, float decibels);
-// Clamps the product, which may be too large for a float because hosts can set any level.
+// Multiplies two linear levels. Hosts can set any level, so the product is limited to the range of a float.
 inline float multiplyLevels(float a, float b)
 {
     return float(std::clamp(double(a) * double(b), -double(FLT_MAX), double(FLT_MAX)));

@@ -149,8 +149,8 @@ public:
     void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
     void remove(StreamResource &stream);
 
-    WaveformResourceModel *mModel;
-    const ZIRK_GUID mID;
+    WaveformResourceModel *mModel; // null after the waveform was unloaded
+    const ZIRK_GUID mID;           // ID of the waveform
     IntrusiveList<StreamResource> mStreams;
 };
 

@@ -12,8 +12,8 @@ class PlaybackCore;
 class PlayingEvent;
 class ProgrammerInstrumentModel;
 
-// What an instrument needs to know about the sound that it will play. Lengths and positions are in samples of
-// one channel.
+// What an instrument needs to know about the sound that it will play. Lengths and positions are in samples of one
+// channel.
 struct ResourceInfo
 {
     ZIRK::Sound *sound = nullptr; // null for effects
@@ -41,8 +41,8 @@ public:
     virtual ~PlayedResource() = default;
 
     // Starts to load the sound. The first argument is the position where it will begin to play, to which a stream
-    // seeks. The second is the event's bank, whose sample data are preferred. Called again after a failure, and to play
-    // the sound once more.
+    // seeks. The second is the event's bank: if several banks contain the sound, the sound is loaded from this one.
+    // Called again after a failure, and to play the sound once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
     // `ready` becomes true when the sound is loaded. If loading has failed, returns the failure; call beginLoad again
     // if canRetryLoad is true.
@@ -61,7 +61,7 @@ public:
     // Only for effects, after the instrument was stopped: whether the channel can end now. An effect whose sound ends
     // by itself first plays to this end.
     virtual bool isReadyToStop() const { return false; }
-    // Whether this is a programmer sound that the host has created from `memory`, and still reads it.
+    // Whether this is a programmer sound that the host has created from `memory`, and that still needs this memory.
     virtual bool readsFromMemory(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; } // the ID of the waveform; 0 for programmer sounds and effects
     // Key under which memory tracking counts the sample data.
@@ -70,7 +70,8 @@ public:
     const Type mType;
 };
 
-// Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains the waveform.
+// Creates the resource for an instrument that plays a waveform. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank
+// contains the waveform.
 ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform,
                                    Owned<PlayedResource> *resource);
 // Asks the host for the sound. `resource` stays null, without an error, if the host provides none.

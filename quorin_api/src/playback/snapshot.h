@@ -43,11 +43,11 @@ private:
 
     SnapshotManager &mManager;
     const SnapshotModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
     PlayingEvent &mEvent;
     DynamicArray<AutomatedValue> mAutomatedValues;
     float mInstrumentIntensity = 100; // percent; set by the event instrument that plays the snapshot
-    float mIntensityProperty = 100;   // percent; the snapshot's own property, which may be automated
+    float mIntensityProperty = 100;   // percent; the snapshot's own property, which curves and modulators can change
     bool mIsActive = false;
 };
 
@@ -86,15 +86,16 @@ private:
     };
     static Target getTarget(const PlaybackProperty &property);
 
-    // The steps in which snapshots are applied to a property: reset, blendIn for each snapshot, finish. applyGroup
-    // applies the average of snapshots with the same priority.
+    // The steps in which snapshots are applied to a property. `reset` begins with the value without snapshots, blendIn
+    // applies one snapshot, and `finish` gives the result to the property's owner. applyGroup applies the average of
+    // snapshots with the same priority.
     static void reset(PlaybackProperty &property);
     static ZIRK_RESULT blendIn(PlaybackProperty &property, const SnapshotInstance &snapshot,
                                const SnapshotEntry &entry);
     static void applyGroup(PlaybackProperty &property);
     static ZIRK_RESULT finish(PlaybackProperty &property);
 
-    Map<Target, PlaybackProperty *> mTargets;
+    Map<Target, PlaybackProperty *> mTargets; // all properties that snapshots can change
     IntrusiveList<PlaybackProperty, InSnapshots> mDirtyProperties;
     IntrusiveList<SnapshotInstance> mNewSnapshots; // activated since the last update
     IntrusiveList<SnapshotInstance> mSnapshots;    // sorted by priority, then by the order of their starts

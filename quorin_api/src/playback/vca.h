@@ -23,8 +23,8 @@ public:
     ZIRK_RESULT acquireParents();
 
     VCAModel &vcaModel() const { return mModel; }
-    // The factor by which the VCA scales volumes: the host's volume with automation, multiplied with those of all
-    // parents.
+    // Returns the factor by which the VCA scales volumes: the product of the volume that the host has set, the
+    // automated volume, and the volumes of all parents.
     float getVolume() const
     {
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
@@ -46,12 +46,12 @@ public:
 
 private:
     ZIRK_RESULT addParent(const Ref<VCAModel> &id);
-    ZIRK_RESULT updateParentGain();
+    ZIRK_RESULT updateParentGain(); // calculates mParentGain again after the volume of a parent has changed
     bool isControlledBy(const VCAInstance &other) const; // directly, or through other VCAs
 
     PlaybackCore &mCore;
     VCAModel &mModel;
-    const ModelReference mModelReference{&mModel};
+    const ModelReference mModelReference{&mModel}; // keeps mModel in memory if its bank is unloaded
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
     DynamicArray<VCAInstance *> mControllingVCAs; // the parents; this VCA has a reference to each
