@@ -27,8 +27,8 @@ public:
     void onStopped(EventInstance &event);
     ZIRK_RESULT update();
     ZIRK_RESULT cacheClocks();
-    // For a limit that makes events virtual: makes the least audible instances beyond the limit virtual, and all others
-    // real.
+    // For a limit that makes events virtual: if more instances play than the limit allows, the least audible ones
+    // become virtual. All others become real.
     ZIRK_RESULT refreshVirtualEvents();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // applies the limit again, because it may have changed
 

@@ -110,7 +110,7 @@ bool EventInstance::isPausedAfterPass() const
 
 EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
 {
-    if (!event.mSystem.mStartBudget.busyScopes) // the limit on instrument starts counts anew in each outermost scope
+    if (!event.mSystem.mStartBudget.busyScopes) // the limit on instrument starts applies to each outermost scope
         event.mSystem.mStartBudget.instrumentStarts = 0;
     changeCounts(1);
 }
@@ -129,9 +129,9 @@ void EventInstance::BusyScope::changeCounts(int change)
 
 // --- Starting.
 
-// The start waits until all host calls of the frame are known. So the order of the calls matters neither for the
-// settings with which the event begins, nor for limits. If the host calls start in a callback, only a busy event has to
-// wait.
+// The start waits until all host calls of the frame are known. So neither the settings with which the event begins nor
+// the decisions of limits depend on the order of the calls. If the host calls start in a callback, only a busy event
+// has to wait.
 ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusyScopes == 0)
@@ -213,7 +213,7 @@ ZIRK_RESULT EventInstance::startNow()
         isStartReported = true;
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
     }
-    if (mState == State::StopPending) // the host has stopped the event in one of these callbacks
+    if (mState == State::StopPending) // the host has stopped the event in a callback of this start
     {
         ZIRK_TRY(resetToStopped(!isStartReported));
         return isStartReported ? ZIRK_OK : refuseStart();
@@ -243,7 +243,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
         ZIRK_TRY(volume->deliverUnmodulated()); // the event may have faded out to silence when it last played
-    refreshEstimatedAudibility(); // must come after the parameters have set the levels, but before a fade-in
+    refreshEstimatedAudibility();               // after the parameters have set the levels, but before a fade-in begins
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
@@ -256,9 +256,9 @@ bool EventInstance::isCoolingDown() const
 {
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
-    const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
+    const float cooldownSeconds = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
     return clocksBetween(mContainer->mLastStartClock, nextStartClock()) <
-           saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
+           saturate<uint64_t>(double(cooldownSeconds) * mSystem.mRate.hz);
 }
 
 ClockTime EventInstance::nextStartClock() const
@@ -338,7 +338,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline && trigger->hasConditions)
             trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
-    FirstFailure result; // an instrument that fails is left out; the event plays without it
+    FirstFailure result; // if an instrument can't start, the event plays without that instrument
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;

@@ -21,8 +21,8 @@ public:
     bool isReached() const { return mRivalCount >= mMaximum; }
     // By how many events the limit is exceeded if `newEvents` more events start.
     int excess(int newEvents) const { return mRivalCount + newEvents - std::max(mMaximum, 0); }
-    // The event that has to stop when a new one starts. Null if there is still room, or no event that the limit may
-    // stop.
+    // The event that has to stop when a new one starts. Null if there is still room, or if the limit may stop none of
+    // the events.
     EventInstance *victim() const { return isReached() ? mLeastImportant : nullptr; }
     // Whether the limit lets this event begin.
     bool admits(EventInstance &event) const;

@@ -29,7 +29,8 @@ public:
     // Called first in each pass: reads the clocks of the mixer and of all playing events, so that the host's commands
     // already use the clocks of this pass.
     ZIRK_RESULT cacheMasterClock();
-    // Called after the host's commands: carries out the starts, seeks and key-offs that had to wait for all of them.
+    // Called when all commands of the host are executed: carries out the starts, seeks and key-offs that had to wait
+    // until then.
     ZIRK_RESULT applyDeferredCalls();
     // `timer` measures the time that the event runtime takes, so it is paused while the engine's own update runs. It
     // may be null.
@@ -45,8 +46,8 @@ public:
             step(*container->value);
     }
     ZIRK_RESULT getOrCreateContainer(const EventModel &model, EventContainer **container);
-    void releaseAllEvents();      // also stops them
-    void destroyReleasedEvents(); // only those that have stopped
+    void releaseAllEvents();      // also stops all events
+    void destroyReleasedEvents(); // except for those that still play
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped immediately; their last block still fades out
     IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
@@ -59,8 +60,8 @@ public:
         for (const BusInstance *input : bus.inputs())
             eachEventThrough(*input, step);
     }
-    // Compares the number of events that play through the bus with the bus's limit. `newcomer` is an event that is
-    // about to start, and is not counted. It may be null.
+    // Counts the events that play through the bus, for the bus's limit. `newcomer` is an event that is about to start,
+    // and is not counted. It may be null.
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer);
     // Lists the events that play through the bus, and those that will play through it and are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
@@ -120,7 +121,9 @@ public:
     // Then onModelUnload is called for each model. Events are destroyed with their model. Everything else plays on
     // without the part that the model described.
     void onModelUnload(ModelBase &model);
-    ZIRK_RESULT onBankLoaded(); // connects everything to parts that were missing and are in this bank
+    // Called after a bank was loaded. Objects that play may lack a bus, effect or parameter whose bank was not loaded,
+    // and are now connected to it if this bank contains it.
+    ZIRK_RESULT onBankLoaded();
 
     // For a playlist whose order all events share; see SequentialPlaylistOrder.
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
