@@ -108,16 +108,16 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
-        shadow.mSeekPosition = int(ticks() / kTicksPerMs);
+        shadow.mSeekPosition = int(positionTicks() / kTicksPerMs);
         ++shadow.mPendingSeeks.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)
     {
         return executePending(shadow, &Shadow::mPendingSeeks,
-                              [&](EventInstance &event) { return event.seekForHost(ticks()); });
+                              [&](EventInstance &event) { return event.seekForHost(positionTicks()); });
     }
-    Ticks ticks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
+    Ticks positionTicks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
 };
 
 // --- Sound
@@ -290,8 +290,8 @@ ZIRK_RESULT setPlayingParameter(const ShadowParameter &parameter, float value)
 {
     EventInstance *event = parameter.instance->playingInstance();
     ZIRK_REQUIRE(event, ZIRK_ERR_BAD_HANDLE);
-    ParameterInstance *playing = event->findParameterByModel(parameter.model->mID);
-    return playing ? playing->setValue(false, value) : ZIRK_OK;
+    ParameterInstance *playingParameter = event->findParameterByModel(parameter.model->mID);
+    return playingParameter ? playingParameter->setValue(false, value) : ZIRK_OK;
 }
 
 struct GetParameter : Command<"EventInstance::getParameter", Kind::ParameterInstance>

@@ -13,12 +13,12 @@ ZIRK_QUORIN_PARAMETER_ID publicID(const ParameterModel &model)
     return {id.data1, id.data2};
 }
 
-ParameterInstance *findGlobal(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
+ParameterInstance *findGlobalParameter(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
 {
     return manager.mPlayback->findGlobalParameter(ParameterModel::PublicID{id.data1, id.data2});
 }
 
-ParameterInstance *findGlobal(Manager &manager, const char *name)
+ParameterInstance *findGlobalParameter(Manager &manager, const char *name)
 {
     constexpr const char kPathPrefix[] = "parameter:";
     if (strncasecmp(name, kPathPrefix, sizeof(kPathPrefix) - 1) != 0)
@@ -35,7 +35,7 @@ ParameterModel &modelOf(const ParameterInstance &parameter)
 
 template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *value, float *finalValue)
 {
-    const ParameterInstance *parameter = findGlobal(manager, key);
+    const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = parameter->parameterModel();
     return giveBoth(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
@@ -50,20 +50,20 @@ struct GlobalParameters
     static uint32_t handleOf(const Manager &manager) { return manager.handle(); }
     static ZIRK_RESULT find(Manager &manager, const char *name, ID *id)
     {
-        const ParameterInstance *parameter = findGlobal(manager, name);
+        const ParameterInstance *parameter = findGlobalParameter(manager, name);
         ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
         *id = publicID(parameter->parameterModel());
         return ZIRK_OK;
     }
     static ZIRK_RESULT getLabelValue(Manager &manager, ID id, const char *label, float *value)
     {
-        const ParameterInstance *parameter = findGlobal(manager, id);
+        const ParameterInstance *parameter = findGlobalParameter(manager, id);
         return parameter ? parameter->parameterModel().getLabelIndex(label, value) : ZIRK_ERR_NOT_FOUND;
     }
     static ZIRK_RESULT check(Manager &manager, ID id, float value)
     {
         ZIRK_REQUIRE(std::isfinite(value), ZIRK_ERR_BAD_FLOAT);
-        const ParameterInstance *parameter = findGlobal(manager, id);
+        const ParameterInstance *parameter = findGlobalParameter(manager, id);
         ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
         if (!parameter->parameterModel().isReadOnly(false))
             return ZIRK_OK;
@@ -74,13 +74,13 @@ struct GlobalParameters
     static ZIRK_RESULT store(Manager &manager, ID id, float &value)
     {
         ZIRK_TRY(check(manager, id, value));
-        ParameterModel &model = modelOf(*findGlobal(manager, id));
+        ParameterModel &model = modelOf(*findGlobalParameter(manager, id));
         model.mAPIValue = value = model.clampValue(value);
         return ZIRK_OK;
     }
     static ZIRK_RESULT applyInUpdatePass(Manager &manager, ID id, float value, bool ignoreSeekSpeed)
     {
-        ParameterInstance *parameter = findGlobal(manager, id);
+        ParameterInstance *parameter = findGlobalParameter(manager, id);
         return parameter ? parameter->setValue(ignoreSeekSpeed, value) : ZIRK_OK;
     }
 };
@@ -90,7 +90,7 @@ using SetByIDs = SetParametersByIDs<"System::setParametersByIDs", GlobalParamete
 using SetByName = SetParameterByName<"System::setParameterByName", GlobalParameters>;
 using SetByNameWithLabel = SetParameterByNameWithLabel<"System::setParameterByNameWithLabel", GlobalParameters>;
 
-ZIRK_RESULT describeGlobal(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
+ZIRK_RESULT describeGlobalParameter(const ParameterInstance *parameter, ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     return describeParameter(parameter->parameterModel(), publicID(parameter->parameterModel()), true, description);
@@ -99,7 +99,7 @@ ZIRK_RESULT describeGlobal(const ParameterInstance *parameter, ZIRK_QUORIN_PARAM
 template <class Key>
 ZIRK_RESULT getParameterDescription(Manager &manager, Key key, ZIRK_QUORIN_PARAMETER_DESCRIPTION &parameter)
 {
-    return describeGlobal(findGlobal(manager, key), parameter);
+    return describeGlobalParameter(findGlobalParameter(manager, key), parameter);
 }
 
 using GetParameterDescriptionCount = CountCommand<"System::getParameterDescriptionCount">;
@@ -118,7 +118,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
     ZIRK_ASSERT(capacity > 0, ZIRK_ERR_BAD_ARGUMENT);
     for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
         if (count < capacity)
-            ZIRK_TRY(describeGlobal(parameter, array[count++]));
+            ZIRK_TRY(describeGlobalParameter(parameter, array[count++]));
     return addToCaptures<GetParameterDescriptionList>(manager.handle(), capacity, count);
 }
 
@@ -126,7 +126,7 @@ template <class Key>
 ZIRK_RESULT getParameterLabel(Manager &manager, Key key, int labelIndex, char *label, int size, int *retrieved)
 {
     ZIRK_TRY(checkBuffer(label, size));
-    const ParameterInstance *parameter = findGlobal(manager, key);
+    const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     return parameter->parameterModel().getLabel(labelIndex, label, size, retrieved);
 }

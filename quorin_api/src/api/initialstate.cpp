@@ -7,7 +7,7 @@ void printInitialState(Manager &manager, AsyncCommandPrinter &printer)
     printer.startFrame(true);
     printer.printComment("# Printing initial instance state\n");
     manager.eachBank([&](const ShadowBank &bank) { printState(printer, bank); });
-    printLoadedSamples(printer, manager);
+    printFlushSampleLoading(printer, manager);
     printListeners(printer, manager);
     printGlobalParameters(printer, manager);
     manager.mModels.each<EventModel>(

@@ -4,7 +4,7 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
-void printLoadedSamples(CommandPrinter &printer, const Manager &manager); // the host's calls of loadSampleData
+void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager); // the host's calls of loadSampleData
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
 // Also writes those events, buses and VCAs of the bank for which the host has a handle.

@@ -9,10 +9,10 @@ ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, Sha
     Owned<ModelShadow> &shadow = event.mAPIData->mShadow;
     if (!shadow)
     {
-        Owned<ShadowEventDescription> made = make<ShadowEventDescription>(manager, event);
-        ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(manager.mHandles.add(*made));
-        shadow = std::move(made);
+        Owned<ShadowEventDescription> newDescription = make<ShadowEventDescription>(manager, event);
+        ZIRK_ASSERT_TEXT(newDescription, "_memory", ZIRK_ERR_NO_MEMORY);
+        ZIRK_TRY(manager.mHandles.add(*newDescription));
+        shadow = std::move(newDescription);
     }
     *description = static_cast<ShadowEventDescription *>(shadow.get());
     return ZIRK_OK;
@@ -153,11 +153,11 @@ ZIRK_RESULT ShadowEventDescription::hasSustainPoint(bool &sustainPoint)
 
 // --- Parameters
 
-ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobal,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description)
 {
     uint32_t flags = 0;
-    flags |= model.isReadOnly(!isGlobal) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
+    flags |= model.isReadOnly(!canSetGlobal) ? ZIRK_QUORIN_PARAMETER_READONLY : 0;
     flags |= model.mKind ? ZIRK_QUORIN_PARAMETER_AUTOMATIC : 0;
     flags |= model.isGlobal() ? ZIRK_QUORIN_PARAMETER_GLOBAL : 0;
     flags |= model.mFlags & ParameterModel::Discrete ? ZIRK_QUORIN_PARAMETER_DISCRETE : 0;
@@ -264,9 +264,9 @@ ZIRK_RESULT ShadowEventDescription::getUserPropertyCount(int &count)
 
 ZIRK_RESULT ShadowEventDescription::getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY &property)
 {
-    const int floats = mEvent.mFloatUserProperties.count();
-    ZIRK_REQUIRE(index >= 0 && index < floats + mEvent.mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
-    if (index < floats)
+    const int floatCount = mEvent.mFloatUserProperties.count();
+    ZIRK_REQUIRE(index >= 0 && index < floatCount + mEvent.mStringUserProperties.count(), ZIRK_ERR_BAD_ARGUMENT);
+    if (index < floatCount)
     {
         const UserProperty<float> &found = mEvent.mFloatUserProperties[index];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT, {}};
@@ -274,7 +274,7 @@ ZIRK_RESULT ShadowEventDescription::getUserPropertyByIndex(int index, ZIRK_QUORI
     }
     else
     {
-        const UserProperty<String> &found = mEvent.mStringUserProperties[index - floats];
+        const UserProperty<String> &found = mEvent.mStringUserProperties[index - floatCount];
         property = {found.name.text(), ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING, {}};
         property.value.stringvalue = found.value.text();
     }

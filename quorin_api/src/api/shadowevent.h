@@ -30,7 +30,7 @@ public:
 
     // To create an instance, the host's call only adds its shadow. The next pass creates the playing instance.
     ZIRK_RESULT addInstance(uint32_t *handle);
-    ZIRK_RESULT createPlayingInstance(uint32_t instance);
+    ZIRK_RESULT createPlayingInstance(uint32_t handle);
     // Creates the shadow of an instance that another event has started.
     ZIRK_RESULT addStartedInstance(EventInstance &instance, uint32_t *handle);
 
@@ -189,5 +189,5 @@ inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_S
     return result;
 }
 
-ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool isGlobal,
+ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobal,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description);

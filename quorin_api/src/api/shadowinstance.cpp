@@ -202,25 +202,26 @@ ZIRK_RESULT ShadowEventInstance::getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, f
 
 ZIRK_RESULT ShadowEventInstance::getMinMaxDistance(float *minimum, float *maximum)
 {
-    const auto overrideOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
-    const float largest =
-        overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
-                   mPlayingInstance ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
-    const float smallest =
-        overrideOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
-                   mPlayingInstance ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
-    return giveBoth(std::min(smallest, largest), largest, minimum, maximum);
+    const auto hostValueOr = [](float setByHost, float authored) { return setByHost >= 0 ? setByHost : authored; };
+    const float maximumDistance =
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE],
+                    mPlayingInstance ? float(mPublishedValues.maximumDistance) : mDescription.event().mMaximumDistance);
+    const float minimumDistance =
+        hostValueOr(mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE],
+                    mPlayingInstance ? float(mPublishedValues.minimumDistance) : mDescription.event().mMinimumDistance);
+    return giveBoth(std::min(minimumDistance, maximumDistance), maximumDistance, minimum, maximum);
 }
 
 ZIRK_RESULT ShadowEventInstance::readParameter(int index, float *value, float *finalValue) const
 {
     ZIRK_REQUIRE(index >= 0 && index < mParameters.count(), ZIRK_ERR_NOT_FOUND);
     const ShadowParameter &parameter = mParameters[index];
-    ParameterInstance *playing =
+    ParameterInstance *playingParameter =
         mPlayingInstance ? mPlayingInstance->findParameterByModel(parameter.model->mID) : nullptr;
-    const float effective = playing ? playing->effectiveValue() : parameter.value;
-    const bool isSetByHost = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
-    return giveBoth(isSetByHost || !playing ? parameter.value : playing->value(), effective, value, finalValue);
+    const float effectiveValue = playingParameter ? playingParameter->effectiveValue() : parameter.value;
+    const bool canHostSet = !parameter.model->isGlobal() && !parameter.model->isBuiltInKind();
+    return giveBoth(canHostSet || !playingParameter ? parameter.value : playingParameter->value(), effectiveValue,
+                    value, finalValue);
 }
 
 ZIRK_RESULT ShadowEventInstance::getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalValue)

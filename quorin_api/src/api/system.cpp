@@ -205,7 +205,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 }
 } // namespace
 
-void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
+void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager)
 {
     if (!manager.isLoadingSamples()) // makes a replay wait for the samples, too, before it continues
         print<FlushSampleLoading>(printer, manager.handle());
