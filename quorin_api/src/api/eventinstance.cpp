@@ -40,7 +40,8 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-// Calls `step` with the playing instance, and counts the pending call as executed.
+// Executes a pending call of the host: calls `step` with the playing instance. Then the call no longer counts as
+// pending.
 template <class Step> ZIRK_RESULT executePending(Shadow &shadow, Shadow::PendingCalls Shadow::*pendingCalls, Step step)
 {
     Manager &manager = shadow.description().manager();
@@ -132,7 +133,7 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    // The volume may be slightly below 0, for example at the end of a fade that the host calculates.
+    // A negative volume counts as 0. For example, a host that calculates a fade-out can end slightly below 0.
     ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
 };
 
@@ -226,6 +227,7 @@ struct SetListenerMask : Command<"EventInstance::setListenerMask">
 
 // --- Parameters
 
+// What the commands of parametercommands.h need to know of the parameters of an event instance.
 struct EventParameters
 {
     using Owner = Shadow;
@@ -270,6 +272,7 @@ using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParame
 // --- Commands that only older captures contain. They set parameters by their index in the event, or by handles that
 // belonged to the parameters.
 
+// The parameter gets its handle when the capture first asks for it.
 ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
 {
     ShadowParameter &parameter = shadow.mParameters[index];
@@ -349,10 +352,11 @@ struct SetParameterValuesByIndices : Command<"EventInstance::setParameterValuesB
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
+        // The first round only checks all parameters, and the second one stores their values.
         for (const bool isStoring : {false, true})
             for (auto &[index, value] : parameters)
             {
-                if (index == -1)
+                if (index == -1) // means: skip this value
                     continue;
                 ZIRK_TRY(checkIndex(shadow, index));
                 ZIRK_REQUIRE(!shadow.mParameters[index].model->isBuiltInKind(), ZIRK_ERR_BAD_ARGUMENT);
@@ -401,6 +405,7 @@ ZIRK_RESULT getSystemOf(Shadow &shadow, Quorin::System *&system)
 }
 } // namespace
 
+// Replays find a command only if Queued<> is instantiated for it. No exported method does so for these old commands.
 template struct Queued<GetParameter>;
 template struct Queued<GetParameterByIndex>;
 template struct Queued<SetParameterValue>;
@@ -431,6 +436,7 @@ void printState(CommandPrinter &printer, Shadow &instance)
             print<SetProperty>(printer, handle, i, instance.mProperties[i]);
 
     const EventInstance &event = *instance.playingInstance();
+    // A restart begins at position 0, so the current position doesn't matter then.
     const bool willRestart = !event.isStopped() && instance.mWasStartLast && instance.mPendingStartsAndStops.count > 0;
     const int position = int(event.timelinePosition() / kTicksPerMs);
     if (position > 0 && !willRestart)
@@ -573,7 +579,7 @@ ZIRK_RESULT Quorin::EventInstance::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMET
 ZIRK_RESULT Quorin::EventInstance::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                       bool ignoreseekspeed)
 {
-    const float *constValues = values;
+    const float *constValues = values; // without `const`, the call would treat `values` as a result and clear it
     return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count,
                                ignoreseekspeed);
 }

@@ -7,6 +7,7 @@
 
 namespace
 {
+// Returns the ID by which the host knows the parameter.
 ZIRK_QUORIN_PARAMETER_ID publicID(const ParameterModel &model)
 {
     const ParameterModel::PublicID id = model.calculatePublicID();
@@ -18,6 +19,7 @@ ParameterInstance *findGlobalParameter(Manager &manager, ZIRK_QUORIN_PARAMETER_I
     return manager.mPlayback->findGlobalParameter(ParameterModel::PublicID{id.data1, id.data2});
 }
 
+// A name that begins with "parameter:" is a path.
 ParameterInstance *findGlobalParameter(Manager &manager, const char *name)
 {
     constexpr const char kPathPrefix[] = "parameter:";
@@ -33,15 +35,18 @@ ParameterModel &modelOf(const ParameterInstance &parameter)
     return const_cast<ParameterModel &>(parameter.parameterModel());
 }
 
+// `Key` is ByID or ByName, which are defined below.
 template <class Key> ZIRK_RESULT getParameter(Manager &manager, Key key, float *value, float *finalValue)
 {
     const ParameterInstance *parameter = findGlobalParameter(manager, key);
     ZIRK_REQUIRE(parameter, ZIRK_ERR_NOT_FOUND);
     const ParameterModel &model = parameter->parameterModel();
+    // The runtime calculates built-in parameters. The host has set all others.
     return giveBoth(model.isBuiltInKind() ? parameter->value() : model.apiValue(), parameter->effectiveValue(), value,
                     finalValue);
 }
 
+// What the commands of parametercommands.h need to know of global parameters.
 struct GlobalParameters
 {
     using Owner = Manager;
@@ -116,6 +121,7 @@ ZIRK_RESULT getParameterDescriptionList(Manager &manager, ZIRK_QUORIN_PARAMETER_
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(capacity > 0, ZIRK_ERR_BAD_ARGUMENT);
+    // `count` is 0 here: CALL clears each result before it calls a getter.
     for (const ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
         if (count < capacity)
             ZIRK_TRY(describeGlobalParameter(parameter, array[count++]));
@@ -131,6 +137,7 @@ ZIRK_RESULT getParameterLabel(Manager &manager, Key key, int labelIndex, char *l
     return parameter->parameterModel().getLabel(labelIndex, label, size, retrieved);
 }
 
+// How the host identifies a parameter.
 using ByID = ZIRK_QUORIN_PARAMETER_ID;
 using ByName = const char *;
 } // namespace
@@ -162,7 +169,7 @@ ZIRK_RESULT Quorin::System::setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID i
 ZIRK_RESULT Quorin::System::setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                                bool ignoreseekspeed)
 {
-    const float *constValues = values;
+    const float *constValues = values; // without `const`, the call would treat `values` as a result and clear it
     return call<SetByIDs::set>(HOST_CALL(ids, values, count, ignoreseekspeed), ids, constValues, count,
                                ignoreseekspeed);
 }

@@ -4,7 +4,8 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
-void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager); // the host's calls of loadSampleData
+// Makes a replay wait until the sample data are loaded. Writes nothing if the runtime itself is still loading some.
+void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
 // Also writes those events, buses and VCAs of the bank for which the host has a handle.

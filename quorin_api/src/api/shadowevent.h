@@ -11,9 +11,9 @@ class ShadowEventInstance;
 // A parameter of one event instance. Only captures of older versions refer to parameters by handles.
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
-    ShadowEventInstance *instance = nullptr;
-    SharedPtr<const ParameterModel> model; // shared, because its bank may be unloaded before the event's
-    float value = 0;
+    ShadowEventInstance *instance = nullptr; // the instance that has this parameter
+    SharedPtr<const ParameterModel> model;   // shared, because its bank may be unloaded before the event's bank
+    float value = 0;                         // what the host has set, or the default value
 };
 
 class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
@@ -28,7 +28,8 @@ public:
     const EventModel &event() const { return mEvent; }
     Manager &manager() const { return mManager; }
 
-    // To create an instance, the host's call only adds its shadow. The next pass creates the playing instance.
+    // When the host creates an instance, its call only adds a shadow. The next update pass creates the playing instance
+    // for that shadow.
     ZIRK_RESULT addInstance(uint32_t *handle);
     ZIRK_RESULT createPlayingInstance(uint32_t handle);
     // Creates the shadow of an instance that another event has started.
@@ -57,11 +58,11 @@ public:
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelIndex, char *label, int size, int *retrieved);
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelIndex, char *label, int size,
                                       int *retrieved);
-    // Return the index of the parameter in the event, or -1. Upper and lower case are the same in names. A name that
-    // begins with "parameter:" is a path.
+    // Both functions return the index of the parameter in the event, or -1. Upper and lower case are the same in names.
+    // A name that begins with "parameter:" is a path.
     int findParameter(ZIRK_QUORIN_PARAMETER_ID id) const;
     int findParameter(const char *name) const;
-    const ParameterModel *parameterAt(int index) const;
+    const ParameterModel *parameterAt(int index) const; // null if no loaded bank contains the parameter
     ZIRK_QUORIN_PARAMETER_ID parameterID(int index) const
     {
         const ParameterModel::PublicID id = mEvent.mParameterIds[index];
@@ -75,6 +76,7 @@ public:
     // Like everything in this class, guarded by the API lock.
     IntrusiveList<ShadowEventInstance> mInstances; // owned, the oldest first
     int mInstanceCount = 0;
+    // Each new instance gets a copy of the callback, its mask and the user data.
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
     uint32_t mCallbackMask = 0;
     void *mUserData = nullptr;
@@ -94,20 +96,22 @@ public:
         std::fill(std::begin(mProperties), std::end(mProperties), -1.0f);
     }
     ~ShadowEventInstance();
-    ZIRK_RESULT init();
+    ZIRK_RESULT init();          // copies the settings that the event has for new instances
     ZIRK_RESULT hotswapModels(); // called when a live update has changed the event's parameters
 
     ShadowEventDescription &description() const { return mDescription; }
     // Null until a pass has created the playing instance.
     EventInstance *playingInstance() const { return mPlayingInstance; }
-    void link(EventInstance &instance);
+    void link(EventInstance &instance); // connects the shadow with its new playing instance
 
-    // --- Called by the playing instance.
+    // --- Called by the playing instance. The base classes explain these functions.
     uint32_t handle() const override { return mHandle; }
     void setPlaybackState(uint32_t state) override { mState = state; }
     void unlink() override;
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }
+    // Calls the host's callback, or defers the call until the host's next System::update. executeCallback() never
+    // defers it.
     ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) override;
     ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                       int *subsound) override;
@@ -136,12 +140,14 @@ public:
     ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Calls of the host that the pass hasn't executed yet. `count` is guarded by the API lock; only the pass uses
-    // `executing`.
+    // Counts the calls of the host that the update pass hasn't finished yet. `count` is guarded by the API lock. Only
+    // the thread of the update pass uses `executing`.
     struct PendingCalls
     {
-        int count = 0;     // includes those that the pass is executing now
-        int executing = 0; // in a callback from these calls, getters already return the new state
+        int count = 0; // all pending calls
+        // The calls that the pass is executing now. If such a call leads to a callback, getters in that callback
+        // already return the new state.
+        int executing = 0;
     };
     PendingCalls mPendingStartsAndStops;
     bool mWasStartLast = false; // whether the newest of these calls is a start, not a stop
@@ -152,7 +158,7 @@ public:
     float mReverbLevels[kReverbInstances] = {};
     float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1 while the host has set none: the event's own value is used
     ZIRK_3D_ATTRIBUTES m3DAttributes = kDefaultPosition;
-    uint32_t mListenerMask = UINT32_MAX;
+    uint32_t mListenerMask = UINT32_MAX;       // one bit for each listener that can hear the event
     DynamicArray<ShadowParameter> mParameters; // in the event's order
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
     Relaxed<uint32_t> mCallbackMask = 0u; // the pass reads it without the lock
@@ -165,7 +171,8 @@ private:
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
 };
 
-// Sets the callback of an instance, or the one that an event gives to its future instances.
+// Sets the callback of an event instance (ShadowEventInstance), or the callback for all future instances of an event
+// (ShadowEventDescription).
 template <class Shadow>
 ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
 {
@@ -181,7 +188,8 @@ template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
     return shadow ? shadow->playingInstance() : nullptr;
 }
 
-// A getter that fails sets its result to 0. For a loading state, 0 means "unloading". Changes it to "unloaded".
+// A getter that fails sets its result to 0. For a loading state, 0 means "unloading". This function replaces it by
+// "unloaded".
 inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
@@ -189,5 +197,7 @@ inline ZIRK_RESULT correctLoadingState(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_S
     return result;
 }
 
+// `canSetGlobal` is true if the host asks System for the description, and false if it asks an event. A single event
+// can't set a global parameter, and so the description calls the parameter read-only there.
 ZIRK_RESULT describeParameter(const ParameterModel &model, ZIRK_QUORIN_PARAMETER_ID id, bool canSetGlobal,
                               ZIRK_QUORIN_PARAMETER_DESCRIPTION &description);

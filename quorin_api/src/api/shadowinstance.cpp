@@ -44,6 +44,7 @@ ZIRK_RESULT ShadowEventInstance::hotswapModels()
             }
     }
     std::swap(mParameters, parameters);
+    // `parameters` is the old list now. A handle that is still in it belongs to a parameter that the event has lost.
     for (ShadowParameter &unused : parameters)
         mDescription.manager().mHandles.remove(unused);
     return ZIRK_OK;
@@ -89,10 +90,10 @@ ZIRK_RESULT ShadowEventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     if (!(mCallbackMask & type))
         return ZIRK_OK;
-    constexpr uint32_t kDeferred =
+    constexpr uint32_t kDeferrableTypes =
         ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     Manager &manager = mDescription.manager();
-    if (!(manager.mFlags & ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS) || !(type & kDeferred))
+    if (!(manager.mFlags & ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS) || !(type & kDeferrableTypes))
     {
         const AsyncManager::HostLockScope lock(*manager.mAsyncManager);
         return lock.result() == ZIRK_OK ? executeCallback(type, parameter) : lock.result();
