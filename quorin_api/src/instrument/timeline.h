@@ -23,7 +23,8 @@
 #include "playback/controller.h"
 #include "playback/playbackcore.h"
 
-// Says how the cursor moves from the record's clock on, until the clock of the next record.
+// What the cursor does from the clock of this record until the clock of the next one: it moves on from `position`, or
+// stands still there.
 struct CursorRecord : TimelineAnchor
 {
     enum Kind : uint8_t
@@ -32,7 +33,7 @@ struct CursorRecord : TimelineAnchor
         Sustain,         // halts at a sustain point
         WaitForNextPass, // stands still until the next scheduling pass, because this pass had too many jumps
         ResumeAfterWait, // moves again after WaitForNextPass
-        Transition,      // the cursor stands still here while a transition plays
+        Transition,      // stands still while a transition plays
     };
 
     Kind kind = Play;
@@ -54,18 +55,21 @@ public:
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
     // --- Start and update. Everything that begins before the clock `horizon` is scheduled now.
+    // Starts at the cursor's position. `clock`: the event's present clock. The first sample is heard scheduleDelay
+    // later; nested events have no such delay.
     ZIRK_RESULT start(ClockTime clock);
     // The first scheduling after a start: begins at the start position.
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(Arrival::Start, horizon); }
+    // Continues where the last scheduling has ended.
     ZIRK_RESULT scheduleAhead(ClockTime horizon) { return performScheduling(mArrival, horizon); }
-    ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT update(ClockTime clock, ClockTime horizon); // called in each update pass, unless the event is paused
     // The next two functions are called by update. While the event is paused, they are called without update.
     //
     // Repeats a seek that is not heard yet, if the seek can now be heard earlier than planned.
     ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
     // Moves the cursor to where it is at that clock, and calls the host's callbacks for markers that it has passed.
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
-    void reset();
+    void reset(); // called when the event has stopped: the cursor returns to position 0
 
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mUnusedKeyOffs = 0; }
@@ -76,7 +80,7 @@ public:
     // Called after a live update. The event must already know all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
-    // --- Queries.
+    // --- Getters.
     Ticks currentPosition() const { return mPublishedPosition; } // may be called from any thread
     bool isStopPending() const;                                  // whether the timeline has played past its end
     bool isSustaining() const { return mRecords.isEmpty() && mCurrentRecord.kind == CursorRecord::Sustain; }
@@ -91,7 +95,7 @@ public:
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mCurrentRecord.clock; } // only valid right after the start
     ClockTime playedUpTo() const; // the timeline has played everything that lies before this clock
-    // The clock at which the position up to which instruments are scheduled is heard.
+    // Instruments are scheduled up to this clock.
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     // The clock at which the end of the timeline is heard, if the timeline doesn't jump before then.
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
@@ -152,13 +156,17 @@ private:
 
     // --- Cursor.
     const CursorRecord &latestRecord() const { return mRecords.isEmpty() ? mCurrentRecord : mRecords.last(); }
-    ZIRK_RESULT addRecord(const CursorRecord &record);
+    ZIRK_RESULT addRecord(const CursorRecord &record); // adds a record after the latest one
     // For a jump or a seek: the cursor continues at the anchor's position.
     ZIRK_RESULT addSeekRecord(const TimelineAnchor &anchor);
+    // A new section begins at the anchor's clock. Removes the sections that were to begin later.
     ZIRK_RESULT addSection(const TimelineAnchor &anchor);
     // Returns the index in mSections of the section that is heard at that clock.
     int sectionAt(ClockTime clock) const;
+    // Removes the scheduled jumps, halts and callbacks after that clock.
     void clearRecordsAfter(ClockTime clock);
+    // Returns the cursor's position at a clock for which `record` says what the cursor does. `transitionPosition` gets
+    // the position on the transition's own timeline, or 0 if no transition plays then.
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
     ZIRK_RESULT refreshControllers(); // tells the controllers the cursor's position
     void publishPosition() { mPublishedPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
@@ -169,6 +177,7 @@ private:
     ZIRK_RESULT performScheduling(Arrival arrival, ClockTime horizon);
     ZIRK_RESULT scheduleToNextJump(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
+    // Called after too many jumps in one pass. `destinationName`: the marker of the last jump, for the log.
     ZIRK_RESULT waitForNextPass(Pass &pass, const char *destinationName);
     // Finds the next position in the window where the timeline jumps or halts. `includesStart`: see JumpSearch.
     Jump getNextLogicMarker(const TickWindow &window, bool includesStart);
@@ -194,6 +203,7 @@ private:
         NotTaken, // doesn't fire in this window, but may fire in a later one
         Failed    // isn't tried again while the cursor is in the region
     };
+    // `position` gets the position where the region fires.
     Roll rollProbability(const TransitionRegion &region, const TickWindow &window, bool hasFailedBefore,
                          Ticks *position);
     bool hasJumpAt(Ticks position) const; // whether a transition region without a length lies at that position
@@ -230,7 +240,9 @@ private:
     };
     ZIRK_RESULT addSplice(const Ref<InstrumentModel> &nextInstrument, ClockTime clock, Ticks offset,
                           DynamicArray<Splice> &splices);
+    // Crossfades from the instruments that end at one of the splices to those that start there.
     ZIRK_RESULT crossfadeSplices(DynamicArray<Splice> &splices);
+    // The same for a jump to `destination` at that clock.
     ZIRK_RESULT crossfadeInto(Ticks destination, ClockTime clock);
     // Stops the instruments that don't continue to play after a jump from the anchor's position to `destination`.
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
@@ -249,10 +261,10 @@ private:
         } state = Ahead;
         Ticks position() const { return addTicks(base, offset); }
     };
-    struct TransitionPlan
+    struct TransitionPlan // how much of a transition is scheduled already
     {
-        const TransitionRegion *region = nullptr;
-        Ticks scheduledUpTo = 0; // position on the transition's own timeline
+        const TransitionRegion *region = nullptr; // null: no transition is being scheduled
+        Ticks scheduledUpTo = 0;                  // position on the transition's own timeline
         Lead source, destination;
     };
     struct TransitionSegment // part of a transition in which neither source nor destination jumps
@@ -267,6 +279,8 @@ private:
     ZIRK_RESULT scheduleTransitionSegment(const TransitionSegment &segment);
     // Called when the whole transition is scheduled. Scheduling continues at the destination.
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
+    // Schedules the next `length` ticks of the source or destination. `jump`: the region that jumps at their end, or
+    // null.
     ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &segmentStart, Ticks length, const TransitionRegion *jump,
                              TimelineSlot slot, bool entersMidClip);
     // Stops the instruments of the source where the lead-in ends.
@@ -300,6 +314,7 @@ private:
     ZIRK_RESULT hotswapInstruments(const DynamicArray<TriggerRecord> &oldClips,
                                    const DynamicArray<TriggerRecord> &clips, bool isTimeLocked);
     ZIRK_RESULT hotswapControllers(const HotSwapLookup &lookup);
+    // Correct the instrument of a clip that a live update has added or moved.
     ZIRK_RESULT moveTimeLockedClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     ZIRK_RESULT moveTriggeredClip(const TriggerRecord &oldClip, const TriggerRecord &clip);
     // Starts the instrument of a clip at that position. Also schedules its end, if the end lies in scheduledWindow.
@@ -316,7 +331,7 @@ private:
     EventContext &mEvent;
     const TimelineModel &mModel;
     const ModelReference mModelReference{&mModel};
-    Ticks mLength = 0;
+    Ticks mLength = 0;                                            // kMaxTicks: no end
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
 
     Arrival mArrival = Arrival::Start;

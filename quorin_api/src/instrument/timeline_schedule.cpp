@@ -38,7 +38,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(Arrival arrival, ClockTime horiz
         const Ticks ticksBefore = pass.ticksLeft;
         const ZIRK_RESULT result = mTransitionPlan.region ? scheduleTransition(pass) : scheduleToNextJump(pass);
         failure.note(result);
-        // The timeline itself has failed, not just an instrument on it.
+        // If the pass makes no progress, the timeline itself has failed, not just an instrument. Another try would
+        // fail, too.
         if (result != ZIRK_OK && pass.ticksLeft == ticksBefore)
             break;
     }
@@ -60,7 +61,7 @@ ZIRK_RESULT TimelineInstance::scheduleToNextJump(Pass &pass)
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
     updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
 
-    const bool isInstant = next.region && end == pass.start;
+    const bool isInstant = next.region && end == pass.start; // no time passes before the jump
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
@@ -303,8 +304,8 @@ Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks from
     return addTicks(marker->position, region.relativeOffset() ? calculateDestinationOffset(region, *marker, from) : 0);
 }
 
-// A relative jump keeps its distance: the cursor lands as far after the destination marker as it was after the start of
-// the region. The distance is measured in bars if there is a tempo, else in ticks.
+// A relative jump keeps its distance: the cursor arrives as far after the destination marker as it was after the start
+// of the region. The distance is measured in bars if there is a tempo, else in ticks.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks from) const
 {
