@@ -456,15 +456,15 @@ ZIRK_RESULT TimelineInstance::crossfadeSplices(DynamicArray<Splice> &splices)
     const InstrumentInstanceManager &manager = mEvent.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
-        const ClockTime stop = instance->getStopTime();
-        if (!stop)
+        const ClockTime stopClock = instance->getStopTime();
+        if (!stopClock)
             continue;
         const Splice sameContent = {contentOf(instance->instrumentModel()), 0, 0, nullptr};
         const auto [firstMatch, lastMatch] =
             std::equal_range(splices.begin(), splices.end(), sameContent, isContentBefore);
-        const auto isEnd = [&](const Splice &splice)
-        { return manager.toInstrumentClock(*instance, splice.clock) == stop; };
-        if (const Splice *splice = std::find_if(firstMatch, lastMatch, isEnd); splice != lastMatch)
+        const auto startsAtStop = [&](const Splice &splice)
+        { return manager.toInstrumentClock(*instance, splice.clock) == stopClock; };
+        if (const Splice *splice = std::find_if(firstMatch, lastMatch, startsAtStop); splice != lastMatch)
             ZIRK_TRY(instance->crossfadeIntoSuccessor(isFadedByTransition ? nullptr : splice->nextInstrument,
                                                       splice->offset));
     }
