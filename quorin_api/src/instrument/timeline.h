@@ -69,7 +69,7 @@ public:
     ZIRK_RESULT applyPendingSeekEarlier(ClockTime clock, ClockTime horizon);
     // Moves the cursor to where it is at that clock, and calls the host's callbacks for markers that it has passed.
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
-    void reset(); // called when the event has stopped: the cursor returns to position 0
+    void reset(); // removes everything that is scheduled, and moves the cursor to position 0
 
     ZIRK_RESULT keyOff(ClockTime horizon);
     void clearKeyOffs() { mUnusedKeyOffs = 0; }

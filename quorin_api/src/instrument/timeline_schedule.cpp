@@ -336,7 +336,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     if (length != 0 && mModel.timeToBars(destination.position, length, &barsInDestination) == ZIRK_OK &&
         barsInDestination > 0)
     {
-        constexpr double kNegligible = 1.1920928955078125e-7;
+        constexpr double kNegligible = 1.1920928955078125e-7; // smaller remainders are only rounding errors
         const double wholeRepeats = std::trunc(bars / barsInDestination);
         const double remainder = bars - wholeRepeats * barsInDestination;
         bars = remainder < kNegligible && wholeRepeats > 0 ? barsInDestination : remainder;
@@ -345,7 +345,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     }
     if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
         return 0;
-    // Both positions are whole ticks, so an offset that is meant to be on the beat may miss it by a tick or two.
+    // Both positions are rounded to whole ticks. So a jump that should arrive on a beat may miss the beat by 1 or 2
+    // ticks. The cursor then arrives exactly on the beat.
     constexpr Ticks kRoundingTicks = 2;
     const Ticks destinationPosition = Ticks(destination.position) + offset;
     uint64_t beat;

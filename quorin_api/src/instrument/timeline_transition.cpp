@@ -72,8 +72,7 @@ TimelineInstance::TransitionSegment TimelineInstance::findNextTransitionSegment(
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isPartlyScheduled = source.offset > 0});
-        // A jump exactly at the end of this pass is taken now, because the next pass could miss
-        // that jump.
+        // A jump exactly at the end of this pass is taken now, because the next pass could miss that jump.
         if (const Ticks ticksToJump = jump.position - from;
             mayJump && jump.isFound() && ticksToJump <= next.length && ticksToJump < timeline.mLeadIn - scheduled)
             next = {ticksToJump, jump.region};

@@ -97,8 +97,8 @@ public:
     MasterBusModel *mMasterBus = nullptr;
 
 private:
-    ZIRK_RESULT initServices();
-    void close(); // releases everything that this object owns
+    ZIRK_RESULT initServices(); // creates the update thread, the playback and the bank loader
+    void close();               // releases everything that this object owns
 
     // ModelRegistry::Owner. model/registry.h explains these functions.
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) override;
@@ -108,17 +108,19 @@ private:
     BankModels *findOtherBank(const ModelBase &model, const BankModels &excluded) override;
 
     ZIRK_RESULT updateBanks(); // handles all loads and unloads that have ended since the last update pass
-    ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank);
-    ZIRK_RESULT registerBank(RuntimeBankModel &bank);
+    ZIRK_RESULT finishLoadBank(RuntimeBankModel &bank); // called when the loader has read the bank
+    ZIRK_RESULT registerBank(RuntimeBankModel &bank);   // makes the bank's models available to the host and to events
     // Converts the models of an old bank to the newest version, see manager/bankfixups.h.
     ZIRK_RESULT fixUp(RuntimeBankModel &bank, const HotSwapLookup *liveUpdate = nullptr);
     ZIRK_RESULT initEffects(RuntimeBankModel &bank); // fails if the bank needs a plugin that is missing
     static ZIRK_RESULT checkEventParameterIDs(const EventModel &event); // fails if two parameters have the same ID
+    // Creates those global parameters of the bank that don't exist yet.
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result); // stores the result of a load in the shadow
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
-    ZIRK_RESULT finishUnload(ShadowBank &shadow); // called when no thread reads the host's memory any more
+    ZIRK_RESULT finishUnload(ShadowBank &shadow); // tells the host that the bank is unloaded, and deletes the shadow
     ShadowBank *findBankWithoutReaders() const;   // returns a bank whose unload can be finished now, or null
+    // Removes the bank's models, except for those that other banks also contain.
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isBeingRead(const RuntimeBankModel &bank) const; // whether other threads may still read data of the bank
     // The same question for the bank of a shadow, but sounds whose release was postponed after the unload don't count.
@@ -129,16 +131,18 @@ private:
     bool isLoaded(const ZIRK_GUID &id) const;
     void applySettingsDefaults();
 
+    // Called when the loader has read a bank that a tool has sent. Applies the changes.
     void finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT result);
-    ZIRK_RESULT checkLiveUpdateBank(const RuntimeBankModel &bank);
-    ZIRK_RESULT hotswapModels(RuntimeBankModel &bank);
+    ZIRK_RESULT checkLiveUpdateBank(const RuntimeBankModel &bank); // fails if the bank can't be applied during playback
+    ZIRK_RESULT hotswapModels(RuntimeBankModel &bank); // replaces the loaded models, also in everything that plays
     // Updates mDeletedModelIDs: adds the models that the live update deletes, and removes those that it restores.
     ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
-    void excludeDeletedModels(RuntimeBankModel &bank) const; // call this before the bank's models are registered
-    void removeUnchangedWaveforms(RuntimeBankModel &bank) const;
-    void releaseHotswapBank();
+    // Removes models that an author has deleted. Call this before the bank's models are registered.
+    void excludeDeletedModels(RuntimeBankModel &bank) const;
+    void removeUnchangedWaveforms(RuntimeBankModel &bank) const; // removes those that a loaded bank has, too
+    void releaseHotswapBank(); // deletes mHotswapBank and the models that no other bank contains
 
     int mMaxChannels = 0;
     BankLoader mBankLoader;
