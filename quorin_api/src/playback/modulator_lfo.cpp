@@ -108,12 +108,12 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 // the next.
 float LFOModulatorInstance::sampleNoise()
 {
-    const double halfCycles = mPhase * 2, halfCycle = std::floor(halfCycles);
+    const double phaseInHalfCycles = mPhase * 2, halfCycle = std::floor(phaseInHalfCycles);
     if (std::exchange(mHalfCycle, halfCycle) != halfCycle)
         mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
     if (lfoModel().mShape == LFOModulatorModel::Noise)
         return mPreviousNoise;
-    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(halfCycles - halfCycle);
+    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(phaseInHalfCycles - halfCycle);
 }
 
 ZIRK_RESULT LFOModulatorInstance::refresh()
