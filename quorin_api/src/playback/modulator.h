@@ -105,7 +105,7 @@ public:
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
     virtual void cancelStop() {}
     virtual bool hasRelease() const { return false; }
-    // Whether the owner may end now. Only envelopes return false: the owner waits until their release is over.
+    // Whether the owner can end now. Only envelopes return false: the owner waits until their release is over.
     virtual bool isFinished() const { return true; }
 
     PlaybackProperty &modulatedProperty() const { return mContext.property; }
@@ -122,7 +122,8 @@ protected:
     virtual ZIRK_RESULT basicUpdate() = 0;
     // Calls onPropertyChangedFloat with the first value of each of the modulator's own properties, such as its rate.
     virtual ZIRK_RESULT createProperties() = 0;
-    // Does the same for the modulator's amount, which says how much it changes the property.
+    // Calls onPropertyChangedFloat with the modulator's amount, which says how strongly the modulator changes the
+    // property.
     ZIRK_RESULT applyAmount();
     // Converts a value of the property to the slider scale of its mapping. Without a mapping, returns `value`.
     float toSliderScale(float value) const;

@@ -29,7 +29,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
 ZIRK_RESULT AHDSRModulatorInstance::start()
 {
     mState = State::Idle;
-    // Reads the attack time again, because it may have modulators of its own, which have just started.
+    // Reads the attack time again, because it can have modulators of its own, which have just started.
     ZIRK_TRY(resetProperty(PropertyIndex::FirstTime));
     mOrigin = elapsedTime();
     mTime = 0;

@@ -75,12 +75,12 @@ float LFOModulatorInstance::phase() const
 ZIRK_RESULT LFOModulatorInstance::start()
 {
     mIsRunning = false;
-    // Reads the initial phase again, because it may have modulators of its own, which have just started.
+    // Reads the initial phase again, because it can have modulators of its own, which have just started.
     ZIRK_TRY(resetProperty(PropertyIndex::Phase));
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {
-        // Instruments are scheduled ahead, so they may start at a later position than the present one.
+        // Instruments are scheduled ahead, so their first position on the timeline can be later than the present one.
         const TimelinePoint *start = mContext.property.owner().automationContext();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
@@ -96,7 +96,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    // A stop may be scheduled ahead. When its time has come, the LFO keeps its value.
+    // A stop can be scheduled ahead. When its time has come, the LFO keeps its value.
     mIsRunning &= !mContext.manager.hasStopped();
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastUpdateTime), 1);

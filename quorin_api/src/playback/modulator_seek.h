@@ -32,5 +32,5 @@ private:
     // The present position on the slider scale of the property's mapping (see MappingModel), as a double. mValue alone
     // could be too coarse for the small step of one update pass, and would never move.
     double mPosition = 0;
-    bool mIsSeeking = false; // mValue hasn't reached its target yet; only then is mPosition valid
+    bool mIsSeeking = false; // mValue hasn't reached its target yet. mPosition is only valid while this is true
 };

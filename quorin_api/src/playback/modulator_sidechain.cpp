@@ -74,7 +74,8 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMutedOrBypassed())
             continue;
-        // The side chain enables metering itself, but only if its modulators were loaded when it started.
+        // A side chain enables metering when it starts, but only if its modulators are loaded by then. For modulators
+        // that were loaded later, metering is enabled here.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)

@@ -19,7 +19,7 @@ float PlaybackCore::random(float minimum, float maximum)
 {
     if (!ZIRK_CHECK(minimum <= maximum))
         return 0;
-    // The largest float below 1 is the limit, because the conversion to float may round up to 1.
+    // The largest float below 1 is the limit, because the conversion to float can round up to 1.
     const float fraction = std::min(float(mRandom() & 0x7FFFFFFF) * 0x1p-31f, 0x1.fffffep-1f);
     return std::fma(fraction, maximum - minimum, minimum);
 }
@@ -54,7 +54,7 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     Owned<BusInstance> created = make<BusInstance>(*this, *model, event);
     ZIRK_ASSERT_TEXT(created, "_memory", ZIRK_ERR_NO_MEMORY);
     const BusKey key = {bus, created->eventSerial()};
-    ZIRK_TRY(mBuses.insert(key, created.get())); // before init, because the bus's effects may search for this bus
+    ZIRK_TRY(mBuses.insert(key, created.get())); // before init, because the bus's effects can search for this bus
     ZIRK_RESULT result;
     {
         // Memory tracking counts the memory of a mixer bus for that bus, not for the event that was the first to need

@@ -109,7 +109,7 @@ public:
     static constexpr int kMaxInstruments = 4096;
     // For each event instance that the host has created, the limit is higher than kMaxInstruments by this number.
     static constexpr int kInstrumentsPerHostEvent = 16;
-    // Limits how many instruments start in one call, because each one may start others.
+    // Limits how many instruments start in one call, because each one can start others.
     static constexpr int kMaxStarts = 1024;
     bool hasRoomForInstrument()
     {

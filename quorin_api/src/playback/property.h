@@ -88,7 +88,7 @@ public:
     ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices);
     // Like resetProperty, but calls onPropertyChangedFloat even if the value hasn't changed.
     ZIRK_RESULT reapplyProperty(uint32_t index);
-    // Called by the destructors of derived classes, because the destructor of a property may call model(), which the
+    // Called by the destructors of derived classes, because the destructor of a property can call model(), which the
     // derived class implements.
     void releaseProperties() { mProperties.clear(); }
 

@@ -14,7 +14,7 @@
 
 namespace
 {
-// Sets `ready` if the engine has opened the sound. Fails if it couldn't.
+// Sets `ready` to whether the engine has opened the sound. Fails if the sound couldn't be opened.
 ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 {
     ZIRK_OPENSTATE state;
@@ -37,7 +37,7 @@ void waitUntilOpen(ZIRK::Sound *sound)
         ZIRK_OS_Time_Sleep(1);
 }
 
-// Also waits for a stream that is open but still seeks.
+// Like waitUntilOpen, but also waits for a stream that is open but still seeks.
 void waitUntilReady(ZIRK::Sound *sound)
 {
     const DiskLoan loan; // as in waitUntilOpen()
@@ -147,7 +147,7 @@ public:
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
     ZIRK_RESULT waveformSourceDestroyed() override;
     void modelMoved(WaveformResourceModel &model) override { mModel = &model; }
-    void remove(StreamResource &stream);
+    void remove(StreamResource &stream); // with the last stream, also deletes this object
 
     WaveformResourceModel *mModel; // null after the waveform was unloaded
     const ZIRK_GUID mID;           // ID of the waveform

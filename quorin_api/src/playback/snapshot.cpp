@@ -85,7 +85,7 @@ SnapshotManager::Target SnapshotManager::getTarget(const PlaybackProperty &prope
 
 ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
-    // A live update may create a new effect before it destroys the old one. So the map may still contain the old
+    // A live update can create a new effect before it destroys the old one. Then the map still contains the old
     // effect's property, which is replaced here.
     ZIRK_TRY(mTargets.forceInsert(getTarget(property), &property));
     property.mIsAddedForSnapshots = true;

@@ -19,7 +19,7 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // Connects parents; called again after a bank was loaded, because some may have been missing.
+    // Connects the VCA to its parents. Called again after a bank was loaded, which can contain missing parents.
     ZIRK_RESULT acquireParents();
 
     VCAModel &vcaModel() const { return mModel; }
