@@ -221,7 +221,7 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 bool EventInstrumentInstance::isOuterReleaseOver() const
 {
-    for (const SoundInstrumentInstance *instrument = this; instrument; instrument = instrument->playlistAround())
+    for (const SoundInstrumentInstance *instrument = this; instrument; instrument = instrument->parentPlaylist())
         if (instrument->state() == State::Releasing || instrument->state() == State::Idle)
             return instrument->state() == State::Idle || instrument->haveModulatorsFinished();
     return mOuterEvent.state() != EventInstance::State::Releasing || mOuterEvent.isReleaseOver();

@@ -92,10 +92,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     const InstrumentModel *oldModel = lookup.oldVersion(mModel);
     if (oldModel && oldModel->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
-        mActualStart.loopCount = mModel.mLoopCount;
+        mStartSettings.loopCount = mModel.mLoopCount;
         mEnd.invalidate();
         if (mChannel)
-            result.note(ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount)));
+            result.note(ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount)));
     }
     return result;
 }
@@ -107,14 +107,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     if (instrument.mWaveform)
         ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
     const double seconds = mInfo.defaultFrequency > 0 ? double(currentTiming().position) / mInfo.defaultFrequency : 0;
-    if (std::exchange(mHasSentSoundPlayed, false))
+    if (std::exchange(mHasReportedSoundPlayed, false))
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
     mChannel = nullptr;
     mSeekClock = 0;
     mInfo = {};
     mEnd.invalidate();
-    mSuccessorClock = 0;
+    mNextSoundClock = 0;
     if (!resource)
     {
         cancel();
@@ -125,12 +125,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         return ZIRK_OK;
     if (mSourceState == SourceState::Playing)
     {
-        mActualStart.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond)); // at most kMaxTicks
-        mActualStart.percent = 0;
+        mStartSettings.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond)); // at most kMaxTicks
+        mStartSettings.percent = 0;
         mStart = std::max(mStart, mParentClock);
     }
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mEvent.rootEvent().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().bankTag()));
     return startChannelIfReady();
 }
 

@@ -24,12 +24,13 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 {
     const float minimum = parameter.parameterModel().mMinimum;
     const float range = mModel.mAutoPitchReference - minimum;
-    const float lowest = mModel.mAutoPitchAtMinimum;
-    mAutoPitchMultiplier = range != 0 ? std::max(lowest + (newValue - minimum) / range * (1 - lowest), 0.0f) : 1;
+    const float pitchAtMinimum = mModel.mAutoPitchAtMinimum;
+    mAutoPitchMultiplier =
+        range != 0 ? std::max(pitchAtMinimum + (newValue - minimum) / range * (1 - pitchAtMinimum), 0.0f) : 1;
     return applyPitch();
 }
 
-constexpr ClockTime kMaxBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
+constexpr ClockTime kMaxClocksBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
 // Properties change at clocks of the event. The parent's clock is a different one if a track or playlist has a pitch.
 ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime eventClock) const
@@ -111,7 +112,7 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
     const ClockTime changeClock = std::max(mParentClock, clock), start = firstAudibleClock();
-    const ClockTime previousChange = std::exchange(mLastVolumeClock, changeClock);
+    const ClockTime previousChange = std::exchange(mLastChangeClock, changeClock);
     bool isScheduled;
     if (changeClock > start)
     {
@@ -124,7 +125,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         const ClockTime sincePreviousChange =
             previousChange > start && previousChange < changeClock ? changeClock - previousChange : 0;
         if (isScheduled || sincePreviousChange <= kFadeClocks ||
-            sincePreviousChange > std::min(clocksPerPass + kFadeClocks, kMaxBetweenPasses))
+            sincePreviousChange > std::min(clocksPerPass + kFadeClocks, kMaxClocksBetweenPasses))
             return ZIRK_OK;
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sincePreviousChange, volume)));
         return ignoreIfEnded(target.removeFadePoints(rampEnd, rampEnd));
@@ -160,12 +161,12 @@ bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) con
         const auto &curves = property->mAutomations;
         return !property->mModulators.isEmpty() || std::any_of(curves.begin(), curves.end(), isOnTimeline);
     };
-    const bool isItself = next.mID == mModel.mID;
+    const bool isSameInstrument = next.mID == mModel.mID;
     const bool hasSameSettings = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() &&
                                  mModel.mProperties.isEmpty() && next.mConditions.isEmpty();
-    // A start in the middle of a sound fades in.
-    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0;
-    return (isItself || hasSameSettings) && !beginsInItsMiddle && next.mTriggerProbability >= 100 &&
+    // A sound that starts in its middle fades in.
+    const bool startsInMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0;
+    return (isSameInstrument || hasSameSettings) && !startsInMiddle && next.mTriggerProbability >= 100 &&
            next.mMaximumDelayMs <= 0 && !next.mQuantization &&
            std::none_of(next.mProperties.begin(), next.mProperties.end(), isAutomated);
 }
@@ -176,7 +177,7 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     const PlaybackProperty *const gain = mParentClock > mStart ? timelineGain() : nullptr;
     if (!gain)
         return ZIRK_OK;
-    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMaxBetweenPasses);
+    const TimelinePoint point = mEvent.timeline().getContextAtTime(mEvent.clock() + kMaxClocksBetweenPasses);
     float value;
     ZIRK_TRY(gain->automationAt(&point, &value));
     if (value == mGain)
@@ -195,10 +196,10 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         return ZIRK_OK;
     FirstFailure result;
     const ClockTime now = mEvent.clock(),
-                    parentClocks = eventToParentClock(now + kMaxBetweenPasses) - eventToParentClock(now);
-    const double eventClocksPerParentClock = parentClocks ? double(kMaxBetweenPasses) / double(parentClocks) : 0;
+                    parentClocks = eventToParentClock(now + kMaxClocksBetweenPasses) - eventToParentClock(now);
+    const double eventClocksPerParentClock = parentClocks ? double(kMaxClocksBetweenPasses) / double(parentClocks) : 0;
     const bool hasBegun = mParentClock > mStart;
-    const auto volumeAfter = [&](ClockTime clocks)
+    const auto volumeAfterFrom = [&](ClockTime clocks) // the volume at the clock `from` + `clocks`
     {
         const double eventOffset =
             double(clocks + from - (hasBegun ? mParentClock : mStart)) * eventClocksPerParentClock;
@@ -206,7 +207,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
             mEvent.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(eventOffset + 0.5));
         float value = 0;
         result.note(gain->automationAt(&point, &value));
-        return volumeAt(value);
+        return volumeForGain(value);
     };
     const auto addPoint = [&](ClockTime clocks, float volume)
     { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
@@ -214,7 +215,7 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     constexpr ClockTime kSegment = 8 * kFadeClocks;
     float volumes[9]; // the volumes where two segments meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
-        volumes[i] = volumeAfter(i * kSegment);
+        volumes[i] = volumeAfterFrom(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
     const bool hasJumped = hasBegun && volumes[0] != volume();
     *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
@@ -227,9 +228,9 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         const ClockTime begin = (i - 1) * kSegment;
         // Adds points inside the segment if the curve isn't straight there.
         const float interpolated = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
-        if (std::abs(volumeAfter(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
+        if (std::abs(volumeAfterFrom(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
             for (ClockTime pointOffset = kFadeClocks; pointOffset < kSegment; pointOffset += kFadeClocks)
-                addPoint(begin + pointOffset, volumeAfter(begin + pointOffset));
+                addPoint(begin + pointOffset, volumeAfterFrom(begin + pointOffset));
         addPoint(i * kSegment, volumes[i]);
     }
     return result;

@@ -19,7 +19,7 @@ public:
 
     const BusInstance *track() const override { return mParent.track; }
     // The playlist that plays this instrument, or null.
-    const SoundInstrumentInstance *playlistAround() const { return mParent.playlist; }
+    const SoundInstrumentInstance *parentPlaylist() const { return mParent.playlist; }
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setPositioned(bool is3D) override;
@@ -40,8 +40,9 @@ protected:
 
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
-    float volume() const { return volumeAt(mGain); }
-    // Changes the volume at a clock: with a short ramp, unless nothing has been heard yet.
+    float volume() const { return volumeForGain(mGain); }
+    // Changes the volume of the instrument's channel or channel group at `clock`. If the sound is heard already, the
+    // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT applyUpcomingFade();
     bool startsAtSameLevel(const InstrumentModel &next) const;
@@ -51,7 +52,8 @@ protected:
     bool mIs3D = false;
 
 private:
-    float volumeAt(float gain) const
+    // The volume that the instrument has when the timeline's fade is at `gain`.
+    float volumeForGain(float gain) const
     {
         constexpr float kLoudest = 100; // a limit, because curves may give any value, even NaN
         const float product = mVolume * gain * mFadeVolume;
@@ -63,8 +65,9 @@ private:
 
     // Factors of the volume: the instrument's own volume, fades on the event's timeline, and the fade of a transition.
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
-    ClockTime mLastVolumeClock = 0;
-    bool mHasFadeIn = false; // the gain has differed from 1 at some time, so the instrument fades in at its start
+    ClockTime mLastChangeClock = 0; // clock of the latest change that addVolumePoint has set
+    bool mHasFadeIn = false;        // mGain has differed from 1 at some time, so the instrument fades in at its start
+    // Factors of the pitch: the instrument's own pitch, and that of the parameter which the pitch follows.
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };

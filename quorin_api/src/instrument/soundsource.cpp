@@ -56,7 +56,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &start)
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
-    mActualStart = start;
+    mStartSettings = start;
     mEnd.request(start.stop, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(beginLoad());
@@ -65,7 +65,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
-    ZIRK_TRY(mResource->beginLoad(mActualStart.offset, mEvent.rootEvent().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mStartSettings.offset, mEvent.rootEvent().bankTag()));
     waitIfOffline();
     return ZIRK_OK;
 }
@@ -83,7 +83,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     bool isReady = false;
     if (const ZIRK_RESULT result = mResource->isReady(&isReady))
     {
-        if (mActualStart.loopCount == kEndless && mResource->canRetryLoad())
+        if (mStartSettings.loopCount == kEndless && mResource->canRetryLoad())
         {
             retryLoopLater();
             return ZIRK_OK;
@@ -131,7 +131,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
-    if (mInfo.sound && !std::exchange(mHasSentSoundPlayed, true))
+    if (mInfo.sound && !std::exchange(mHasReportedSoundPlayed, true))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
     return mResource->play(*mCore.mSystem, mParent.group, int(mEvent.channelPriority()), &mChannel);
 }
@@ -155,22 +155,22 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
 // timeline count, because the instrument's own start offsets take no time on the timeline.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
-    const uint64_t length = SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
-    if (mInfo.length == 0 || mActualStart.loopCount == kEndless || sample <= length)
+    const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
+    if (mInfo.length == 0 || mStartSettings.loopCount == kEndless || sample <= length)
         return 0;
-    const ClockTime lateness = mActualStart.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
+    const ClockTime lateness = mStartSettings.staysInSync ? clocksBetween(requestedStart().start, mStart) : 0;
     return std::min(double(sample - length) * clocksPerSample(),
                     double(mCore.mRate.toClocks(requestedStart().offset) + lateness));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
-    const uint64_t percentOffset = saturate<uint64_t>(double(mInfo.length) * mActualStart.percent * 0.01);
-    const uint64_t offset = sampleAt(mActualStart.offset) + percentOffset;
+    const uint64_t percentOffset = saturate<uint64_t>(double(mInfo.length) * mStartSettings.percent * 0.01);
+    const uint64_t offset = sampleAt(mStartSettings.offset) + percentOffset;
     if (offset == 0)
-        return ignoreIfEnded(mChannel->setLoopCount(mActualStart.loopCount));
+        return ignoreIfEnded(mChannel->setLoopCount(mStartSettings.loopCount));
     mClocksPastEnd = clocksPastEnd(offset);
-    const SoundTiming start = SoundTiming::atOffset(mInfo, offset, mActualStart.loopCount);
+    const SoundTiming start = SoundTiming::atOffset(mInfo, offset, mStartSettings.loopCount);
     ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(start.loopCount)));
     // A stream that has played before may still be seeking back to its start. It would refuse another seek now, and the
     // host's error callback would report that.
@@ -185,7 +185,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 // reached.
 
 // Whether another sound of the event starts on the same clock.
-bool SoundSourceInstrumentInstance::startsWithOthers() const
+bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
 {
     if (mIsPlaylistChild)
         return false;
@@ -198,7 +198,7 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
 
 // Whether a late sound that started from its beginning would still play when the next sounds on the timeline begin.
 // That happens to sections of music after a long stall of the disk.
-bool SoundSourceInstrumentInstance::overlapsNextSounds() const
+bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
     const Ticks lateness = mCore.mRate.toTicks(clocksBetween(mStart, mParentClock)), maxLateness = kTicksPerSecond / 2;
@@ -207,10 +207,10 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
     if (mIsPlaylistChild || lateness <= maxLateness || ownClip == timeline.triggered().end())
         return false;
     const uint64_t lateEnd = ownClip->end() + lateness - maxLateness;
-    const auto beginsAnyBetween = [&](uint64_t from, uint64_t to)
+    const auto anyClipBeginsBetween = [&](uint64_t from, uint64_t to)
     {
-        const auto isThere = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
-        return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
+        const auto beginsBetween = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
+        return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), beginsBetween);
     };
     // Whether the timeline will jump to a sound that begins too early, for example at the end of a loop.
     const auto jumpsToNextSound = [&](const TransitionRegion &region)
@@ -219,15 +219,15 @@ bool SoundSourceInstrumentInstance::overlapsNextSounds() const
         const NamedMarker *const marker = timeline.findMarker(region.mDestination);
         return jumpPosition <= region.mEnd && jumpPosition < lateEnd && marker && region.mTimeline.mLength == 0 &&
                region.mProbability >= 100 && region.mConditions.evaluateParameters(mEvent) &&
-               beginsAnyBetween(marker->position, marker->position + lateEnd - jumpPosition);
+               anyClipBeginsBetween(marker->position, marker->position + lateEnd - jumpPosition);
     };
-    return beginsAnyBetween(ownClip->end(), lateEnd) ||
+    return anyClipBeginsBetween(ownClip->end(), lateEnd) ||
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), jumpsToNextSound);
 }
 
-// By how many clocks the mixer may have moved on when the commands of this pass reach it. 0 for a sound that hasn't
-// waited for its data: it is late only if its start is already over.
-ClockTime SoundSourceInstrumentInstance::mixerLead() const
+// Returns how many clocks the mixer may still play before the commands of this pass reach it. 0 for a sound that hasn't
+// waited for its data: such a sound is late only if the clock of its start has already passed.
+ClockTime SoundSourceInstrumentInstance::clocksUntilMixerReacts() const
 {
     return mHasWaitedForData && !mCore.mEngine->mMixesInUpdate ? mEvent.scheduleDelay(Change::Cut) : 0;
 }
@@ -235,7 +235,7 @@ ClockTime SoundSourceInstrumentInstance::mixerLead() const
 // Whether the mixer may pass the sound's start before the commands of this pass reach it.
 bool SoundSourceInstrumentInstance::isLate() const
 {
-    return mStart && mParentClock + mixerLead() > mStart;
+    return mStart && mParentClock + clocksUntilMixerReacts() > mStart;
 }
 
 // Chooses a new start for a late sound. Returns false if the sound would be over by then.
@@ -250,31 +250,32 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
             IDText(mModel.mID).text, double(mCore.mRate.toSeconds(mParentClock - mStart)) * 1000,
             double(mCore.mRate.toSeconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
-    if (!mActualStart.staysInSync && !mRetryClock && !(isStream && (startsWithOthers() || overlapsNextSounds())))
+    if (!mStartSettings.staysInSync && !mRetryClock &&
+        !(isStream && (startsTogetherWithOthers() || wouldOverlapNextSounds())))
     {
         // The sound plays from its beginning. This is right for a gunshot or a line of dialogue.
         mStart = std::max(mStart, mParentClock);
         return true;
     }
-    mActualStart.staysInSync = true; // also for later attempts, because the other sounds may be over by then
+    mStartSettings.staysInSync = true; // also for later attempts, because the other sounds may be over by then
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
-    const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), mixerLead());
+    const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), clocksUntilMixerReacts());
     // This start can certainly be heard, however short the host's schedule delay is.
     const ClockTime start = mParentClock + seekDuration + startDelay;
     const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
-    mActualStart.offset = addTicks(mActualStart.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
+    mStartSettings.offset = addTicks(mStartSettings.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
     mStart = start;
-    const uint64_t sample = sampleAt(mActualStart.offset);
+    const uint64_t sample = sampleAt(mStartSettings.offset);
     mClocksPastEnd = clocksPastEnd(sample);
-    if (mActualStart.loopCount == kEndless)
+    if (mStartSettings.loopCount == kEndless)
         return !mEnd.requestedClock() || mStart < mEnd.requestedClock();
-    return mInfo.length == 0 || sample < SoundTiming{0, mActualStart.loopCount}.samplesLeft(mInfo);
+    return mInfo.length == 0 || sample < SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 {
-    return mSourceState == SourceState::Playing && mActualStart.loopCount == kEndless && !mEnd.requestedClock() &&
+    return mSourceState == SourceState::Playing && mStartSettings.loopCount == kEndless && !mEnd.requestedClock() &&
            mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
            (mResource->isDataAvailable() || mResource->canRetryLoad());
 }
@@ -284,8 +285,9 @@ void SoundSourceInstrumentInstance::retryLoopLater()
     // The next pass knows which loops are audible, and starts them again. But if all loops are audible, and there are
     // too few channels, the loops steal channels from each other. So the pause between two attempts grows.
     const ClockTime clocksPerSecond = mCore.mRate.hz, now = mCore.mMasterClock;
-    const bool hasPlayedOn = !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, clocksPerSecond / 4);
-    mRetryInterval = hasPlayedOn ? 0 : std::clamp(2 * mRetryInterval, clocksPerSecond, 64 * clocksPerSecond);
+    const bool hasPlayedForAWhile =
+        !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, clocksPerSecond / 4);
+    mRetryInterval = hasPlayedForAWhile ? 0 : std::clamp(2 * mRetryInterval, clocksPerSecond, 64 * clocksPerSecond);
     mRetryClock = now + mRetryInterval + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
@@ -336,7 +338,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     mParentClock = std::max(mParentClock, now);
     mIsPlaying = false;
     const bool isChannelGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
-    if (isChannelGone && std::exchange(mHasSentSoundPlayed, false))
+    if (isChannelGone && std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (!mIsPlaying && isUnfinishedLoop()) // its channel was stolen, or one of several banks with its data was unloaded
     {
@@ -363,7 +365,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         if (mParentClock >= mEnd.requestedClock() && mResource->isReadyToStop())
             cancel();
         else
-            ZIRK_TRY(playOut());
+            ZIRK_TRY(playToOwnEnd());
     }
     return ZIRK_OK;
 }
@@ -393,9 +395,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 // off, or where the next sound follows, it fades out there.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
-    if (mSuccessorClock > mParentClock)
+    if (mNextSoundClock > mParentClock)
     {
-        const ClockTime cutClock = std::exchange(mSuccessorClock, 0) + kFadeClocks;
+        const ClockTime cutClock = std::exchange(mNextSoundClock, 0) + kFadeClocks;
         if (!mEnd.isCut() || mEnd.requestedClock() > cutClock)
             mEnd.request(cutClock, true);
     }
@@ -466,16 +468,17 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::calculateEnd()
 {
     if (!mEnd.isCalculated())
-        mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mActualStart.remainder,
+        mEnd.calculate(mParentClock > mStart ? double(mParentClock) : double(mStart) + mStartSettings.remainder,
                        currentTiming(), mInfo, clocksPerSample());
 }
 
-// Called in each pass after a stop, until the sound has ended.
-ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
+// Called in each pass after a stop that isn't a cut, until the sound has ended by itself. An endless loop finishes its
+// present repetition.
+ZIRK_RESULT SoundSourceInstrumentInstance::playToOwnEnd()
 {
-    if (mActualStart.loopCount == kEndless && mParentClock >= mEnd.requestedClock())
+    if (mStartSettings.loopCount == kEndless && mParentClock >= mEnd.requestedClock())
     {
-        mActualStart.loopCount = 0; // the last repetition of the loop has begun
+        mStartSettings.loopCount = 0; // the last repetition of the loop has begun
         mEnd.invalidate();
         ZIRK_TRY(ignoreIfEnded(mChannel->setLoopCount(0)));
     }
@@ -487,8 +490,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool cut
     const bool isCut = cutsOff || isCutAtStop();
     if (isCut)
         clock = earliestPossibleCut(clock);
-    // A repetition that is already mixed can't be the last one.
-    else if (mActualStart.loopCount == kEndless && hasBeenHeard())
+    // The mixer may already have begun the next repetition of an endless loop. Then this repetition is the last one, so
+    // the stop is moved to a clock that isn't mixed yet.
+    else if (mStartSettings.loopCount == kEndless && hasBeenHeard())
         clock =
             std::max(clock, mParentClock + (mCore.mEngine->mMixesInUpdate ? 0 : mEvent.scheduleDelay(Change::Seek)));
     if (mEnd.requestedClock() && mEnd.requestedClock() <= clock && isCut == mEnd.isCut())
@@ -516,12 +520,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::crossfadeIntoSuccessor(const Instrume
     if (!mChannel || !mEnd.isCutBeforeNaturalEnd())
         return ZIRK_OK;
     const uint64_t sample = sampleAt(saturate<Ticks>(double(offset) * playbackSpeed()));
-    const bool isSeamless = mEnd.isRequestAtLoopEnd() && SoundTiming::atOffset(mInfo, sample, kEndless).position == 0 &&
-                            next && startsAtSameLevel(*next);
-    if (offset == 0 && !isSeamless)
+    const bool needsNoFade = mEnd.isRequestAtLoopEnd() &&
+                             SoundTiming::atOffset(mInfo, sample, kEndless).position == 0 && next &&
+                             startsAtSameLevel(*next);
+    if (offset == 0 && !needsNoFade)
         return ZIRK_OK;
     ZIRK_TRY(ignoreIfEnded(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
-    if (isSeamless)
+    if (needsNoFade)
     {
         mEnd.skipFade();
         return ZIRK_OK;
@@ -534,7 +539,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool skipsReleasing)
 {
     if (skipsReleasing && isReleasing())
         return ZIRK_OK;
-    if (std::exchange(mHasSentSoundPlayed, false))
+    if (std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (mChannel)
         return ignoreIfEnded(mChannel->setMute(true));
@@ -562,9 +567,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // than planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mActualStart.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
+    const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
     const ClockTime stop = endsByItself ? 0 : mEnd.stopClock();
-    return mSuccessorClock && (!stop || mSuccessorClock < stop) ? mSuccessorClock : stop;
+    return mNextSoundClock && (!stop || mNextSoundClock < stop) ? mNextSoundClock : stop;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
@@ -579,7 +584,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     if (!mChannel || mSourceState == SourceState::Loading)
         return {EndTime::Unknown, 0};
     calculateEnd();
-    if (!mEnd.requestedClock() && (mActualStart.loopCount == kEndless || !mResource->isFinite()))
+    if (!mEnd.requestedClock() && (mStartSettings.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};
     return mEnd.endTime();
 }
@@ -590,7 +595,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
 {
     if (!getEndTime().isNoLaterThan(clock))
         return ZIRK_OK;
-    mSuccessorClock = clock;
+    mNextSoundClock = clock;
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
@@ -614,7 +619,7 @@ void SoundSourceInstrumentInstance::stopNow()
 
 SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
 {
-    if (mHasSentSoundPlayed)
+    if (mHasReportedSoundPlayed)
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
         mChannel->stop(); // this stops without a fade, so that a sound that has just ended stops on its sample

@@ -63,10 +63,10 @@ private:
 
     ZIRK_RESULT beginLoad();
     void waitIfOffline();
-    ZIRK_RESULT startChannelIfReady();
-    bool startsWithOthers() const;
-    bool overlapsNextSounds() const;
-    ClockTime mixerLead() const;
+    ZIRK_RESULT startChannelIfReady(); // does nothing while the sound is being loaded
+    bool startsTogetherWithOthers() const;
+    bool wouldOverlapNextSounds() const;
+    ClockTime clocksUntilMixerReacts() const;
     bool isLate() const;
     bool chooseLateStart();
     bool isUnfinishedLoop() const;
@@ -79,7 +79,7 @@ private:
     double clocksPastEnd(uint64_t sample) const;
     ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
     ClockTime channelStop() const;
-    ZIRK_RESULT playOut();
+    ZIRK_RESULT playToOwnEnd();
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const;
     void calculateEnd();
@@ -94,18 +94,18 @@ private:
     bool mIsPlaying = false; // the last pass found the channel playing
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    // How the sound begins, with all offsets. A late start changes this, and so does the last repetition of an endless
-    // loop.
-    InstrumentStart mActualStart;
-    bool mHasWaitedForData = false; // the clock has moved on while the data were loaded
+    // How the sound begins: loop count and offsets, including the offsets that the instrument adds. If the sound starts
+    // late, its offset grows. When an endless loop is stopped, its loop count becomes 0.
+    InstrumentStart mStartSettings;
+    bool mHasWaitedForData = false; // time has passed since the start was requested, for example to load the data
     ClockTime mSeekClock = 0;       // when the channel was told to seek to its start offset; 0: not yet
     SoundEnd mEnd;
-    double mClocksPastEnd = 0;     // number of clocks by which the start offset lies after the sound's end
-    ClockTime mSuccessorClock = 0; // clock at which another sound follows the end of this one; 0: none
+    double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
+    ClockTime mNextSoundClock = 0; // when the sound begins that follows this one without a gap; 0: none
     // The next two are for an endless loop that has lost its channel, or found no memory. They are on the master clock.
-    ClockTime mRetryClock = 0;        // when the loop tries to play again; 0: it has never stopped
-    ClockTime mRetryInterval = 0;     // time between two attempts
-    bool mHasSentSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
+    ClockTime mRetryClock = 0;            // when the loop tries to play again; 0: it has never stopped
+    ClockTime mRetryInterval = 0;         // time between two attempts
+    bool mHasReportedSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;
 };

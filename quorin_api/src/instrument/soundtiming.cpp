@@ -13,13 +13,14 @@ SoundTiming SoundTiming::atOffset(const ResourceInfo &info, uint64_t offset, int
     const uint64_t lastSample = info.length - 1;
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, lastSample)), loopCount};
-    const uint64_t loop = info.loopLength(), loopOffset = offset - info.loopStart;
+    const uint64_t loopLength = info.loopLength(), loopOffset = offset - info.loopStart;
     if (loopCount != InstrumentModel::kEndless &&
-        loopOffset >= (uint64_t(loopCount) + 1) * loop) // the loop has played all its repetitions
-        return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, lastSample)), 0};
-    return {uint32_t(info.loopStart + loopOffset % loop), loopCount == InstrumentModel::kEndless
-                                                              ? InstrumentModel::kEndless
-                                                              : loopCount - int32_t(loopOffset / loop)};
+        loopOffset >= (uint64_t(loopCount) + 1) * loopLength) // the loop has played all its repetitions
+        return {uint32_t(std::min(loopOffset - (uint64_t(loopCount) + 1) * loopLength + info.loopEnd + 1, lastSample)),
+                0};
+    return {uint32_t(info.loopStart + loopOffset % loopLength), loopCount == InstrumentModel::kEndless
+                                                                    ? InstrumentModel::kEndless
+                                                                    : loopCount - int32_t(loopOffset / loopLength)};
 }
 
 uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
@@ -33,8 +34,8 @@ void SoundEnd::calculate(double clock, const SoundTiming &timing, const Resource
     const bool isKnown = info.length != 0 && clocksPerSample > 0;
     mIsCalculated = true;
     mClocksPerSample = clocksPerSample;
-    mFinalEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
-    mLoopEnd = mFinalEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
+    mEarliestEnd = isKnown ? clock + double(timing.samplesLeft(info)) * clocksPerSample : kNever;
+    mLoopEnd = mEarliestEnd - (double(info.length) - info.loopEnd - 1) * clocksPerSample;
     mLoopClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
@@ -42,10 +43,11 @@ void SoundEnd::calculate(double clock, const SoundTiming &timing, const Resource
 double SoundEnd::naturalEnd() const
 {
     if (mLoopClocks == 0)
-        return mFinalEnd;
+        return mEarliestEnd;
     if (!mRequestedClock || mIsCut)
         return kNever;
-    return mFinalEnd + std::max(std::ceil((double(mRequestedClock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
+    return mEarliestEnd +
+           std::max(std::ceil((double(mRequestedClock) - 1 - mLoopEnd) / mLoopClocks), 0.0) * mLoopClocks;
 }
 
 constexpr double kNegligible = 1e-3; // fraction of a sample
@@ -82,9 +84,9 @@ bool SoundEnd::isCutBeforeNaturalEnd() const
 
 bool SoundEnd::isRequestAtLoopEnd() const
 {
-    const double passed = double(mRequestedClock) - mLoopEnd; // clocks since the end of the first repetition
-    return mLoopClocks > 0 && passed >= -double(kRounding) &&
-           std::fabs(std::remainder(passed, mLoopClocks)) <= kRounding;
+    const double clocksAfterLoopEnd = double(mRequestedClock) - mLoopEnd;
+    return mLoopClocks > 0 && clocksAfterLoopEnd >= -double(kRounding) &&
+           std::fabs(std::remainder(clocksAfterLoopEnd, mLoopClocks)) <= kRounding;
 }
 
 EndTime SoundEnd::endTime() const

@@ -28,7 +28,7 @@ public:
     {
         mRequestedClock = clock;
         mIsCut = cutsOff;
-        mIsSeamless = false;
+        mSkipsFade = false;
     }
     ClockTime requestedClock() const { return mRequestedClock; } // 0: no end is requested
     bool isCut() const { return mRequestedClock && mIsCut; }
@@ -47,9 +47,9 @@ public:
     // The clock at which the channel stops; 0: not yet known, or never.
     ClockTime stopClock() const;
     bool isCutBeforeNaturalEnd() const;
-    bool isRequestAtLoopEnd() const;        // the requested end is also the end of a repetition of the endless loop
-    void skipFade() { mIsSeamless = true; } // the next sound continues this one without a fade
-    bool needsFade() const { return isCutBeforeNaturalEnd() && !mIsSeamless; }
+    bool isRequestAtLoopEnd() const;       // the requested end is also the end of a repetition of the endless loop
+    void skipFade() { mSkipsFade = true; } // called if the next sound continues this one at the same level
+    bool needsFade() const { return isCutBeforeNaturalEnd() && !mSkipsFade; }
     // Returns when the next sound may follow: EndTime::Unknown if the end is not known yet, or if the sound never ends.
     EndTime endTime() const;
 
@@ -57,12 +57,14 @@ private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
     double naturalEnd() const;
 
-    ClockTime mRequestedClock = 0;
-    bool mIsCut = false;
-    bool mIsSeamless = false;
-    bool mIsCalculated = false;
+    ClockTime mRequestedClock = 0; // 0: no end is requested
+    bool mIsCut = false;           // the sound is cut off at the requested end
+    bool mSkipsFade = false;       // the sound is cut off without a fade-out
+    bool mIsCalculated = false;    // the following values are valid
     double mClocksPerSample = 0;
-    double mFinalEnd = kNever; // the sound's own end, if an endless loop doesn't repeat any more
-    double mLoopEnd = 0;       // end of the loop's present repetition
-    double mLoopClocks = 0;    // length of each repetition of an endless loop; 0: there is no endless loop
+    // The clock at which the sound ends by itself. An endless loop ends there if its present repetition is the last
+    // one.
+    double mEarliestEnd = kNever;
+    double mLoopEnd = 0;    // clock at which the loop's present repetition ends
+    double mLoopClocks = 0; // length of each repetition of an endless loop; 0: there is no endless loop
 };
