@@ -24,8 +24,8 @@ private:
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
 
     float mLengthMs = 0;    // below 0: until the instrument is stopped
-    ClockTime mStop = 0;    // requested end; 0: none
+    ClockTime mStop = 0;    // requested stop; 0: none
     double mNaturalEnd = 0; // clock at which mLengthMs is over; 0: never
     bool mIsPlaying = false;
-    bool mIsCutAtStop = false;
+    bool mIsCutAtStop = false; // the silence ends at mStop, even if mNaturalEnd is later
 };

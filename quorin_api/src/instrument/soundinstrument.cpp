@@ -18,8 +18,8 @@ ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
     return onParameterValueChanged(*parameter, parameter->effectiveValue(), parameter->effectiveValue());
 }
 
-// The pitch follows the parameter in a straight line: from mAutoPitchAtMinimum at the parameter's minimum to 1 at the
-// reference value, and beyond.
+// The pitch is a linear function of the parameter's value: mAutoPitchAtMinimum at the parameter's minimum, and 1 at the
+// value mAutoPitchReference.
 ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &parameter, float, float newValue)
 {
     const float minimum = parameter.parameterModel().mMinimum;
@@ -32,7 +32,8 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 
 constexpr ClockTime kMaxClocksBetweenPasses = 2048; // the longest time that is expected between two passes, in samples
 
-// Properties change at clocks of the event. The parent's clock is a different one if a track or playlist has a pitch.
+// Properties change at clocks of the event. The clock of the parent's channel group differs from the event's clock if a
+// track or playlist has a pitch.
 ClockTime SoundInstrumentInstance::eventToParentClock(ClockTime eventClock) const
 {
     if (eventClock == 0)
@@ -130,8 +131,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sincePreviousChange, volume)));
         return ignoreIfEnded(target.removeFadePoints(rampEnd, rampEnd));
     }
-    // Nothing has been heard yet. The first volume point lies before the start, so that a fade-out can begin there if
-    // the end is near.
+    // Nothing has been heard yet. The first volume point lies before the start. So even the fade-out of a very short
+    // sound begins after this point.
     const ClockTime firstPoint = changeClock - std::min(changeClock, kFadeClocks);
     const float level = mHasFadeIn ? 0 : volume;
     // Removes all later volume points first, as setFadePointRamp does.
@@ -143,14 +144,14 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     return scheduleFade(target, start, &isScheduled);
 }
 
-// The property by which timelines fade the instrument. Null if there is none, or if modulators move it.
+// Returns the property through which curves on the timeline fade the instrument. Null if the instrument has no such
+// property, or if modulators change the property, too.
 PlaybackProperty *SoundInstrumentInstance::timelineGain() const
 {
     PlaybackProperty *const gain = findProperty(PropertyIndex::Gain);
     return gain && !gain->hasModulators() ? gain : nullptr;
 }
 
-// Whether the next instrument certainly starts without a delay, and at the same level as this one.
 bool SoundInstrumentInstance::startsAtSameLevel(const InstrumentModel &next) const
 {
     const auto &timelineCurves = mEvent.timeline().timelineModel().mControllers;
@@ -186,8 +187,8 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
     return applyVolume();
 }
 
-// Sets volume points ahead of time where curves of the timeline fade the instrument, because a short fade may be over
-// before the next pass. The points reach beyond the next pass, which then sets them again.
+// If curves on the timeline will fade the instrument soon after the clock `from`, sets the volume points of this fade.
+// `isScheduled` then becomes true. The points cover more time than there is until the next pass, which sets them again.
 ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
 {
     *isScheduled = false;
@@ -226,7 +227,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     for (ClockTime i = 1; i < std::size(volumes); ++i)
     {
         const ClockTime begin = (i - 1) * kSegment;
-        // Adds points inside the segment if the curve isn't straight there.
+        // Adds points inside the segment if the curve isn't a straight line there. To find out, compares the curve with
+        // this line at 3/8 of the segment. A symmetric S-curve would meet the line in the middle.
         const float interpolated = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
         if (std::abs(volumeAfterFrom(begin + kSegment * 3 / 8) - interpolated) > 1e-3f)
             for (ClockTime pointOffset = kFadeClocks; pointOffset < kSegment; pointOffset += kFadeClocks)

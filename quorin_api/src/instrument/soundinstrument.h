@@ -4,6 +4,7 @@
 #include "instrument/instrument.h"
 #include "playback/parameter.h"
 
+// An instrument that is heard, or that plays silence. It observes the parameter that its pitch may follow.
 class SoundInstrumentInstance : public InstrumentInstance, public ParameterObserver
 {
 public:
@@ -14,7 +15,7 @@ public:
     }
     // Called after creation: lets the pitch follow the model's auto-pitch parameter.
     ZIRK_RESULT attachAutoPitchParameter();
-    ZIRK_RESULT setupChannelFormat();
+    ZIRK_RESULT setupChannelFormat(); // mixes the instrument's channels to those of the track or playlist
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
     const BusInstance *track() const override { return mParent.track; }
@@ -30,13 +31,14 @@ protected:
     // Send the present pitch or volume to the instrument's channel or channel group.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyVolume() = 0;
-    virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
+    virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; } // called when mIs3D has changed
+    // Called when a property has changed that only this kind of instrument has. See onPropertyChangedFloat.
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) = 0;
-    virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
+    virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0; // the channel layout of the instrument's sound
     // If `matrix` is null, the engine uses its own panning.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
     virtual ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) = 0; // called when a live update has changed the track
-    ZIRK_SPEAKERMODE parentSpeakerMode() const;
+    ZIRK_SPEAKERMODE parentSpeakerMode() const;                     // the channel layout of the track or playlist
 
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
@@ -45,11 +47,12 @@ protected:
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT applyUpcomingFade();
+    // Whether the instrument `next` certainly starts without a delay, and at the level that this one has now.
     bool startsAtSameLevel(const InstrumentModel &next) const;
 
     InstrumentParent mParent;
-    ClockTime mVolumeClock = 0; // when the latest volume change is heard; 0: now
-    bool mIs3D = false;
+    ClockTime mVolumeClock = 0; // when the present value of volume() must be heard; 0: now
+    bool mIs3D = false;         // the instrument has a 3D position of its own; see setPositioned
 
 private:
     // The volume that the instrument has when the timeline's fade is at `gain`.

@@ -1,5 +1,6 @@
-// One sound on one channel. Its parent is the track or playlist that it plays into, and all clocks are those of the
-// parent, unless stated otherwise. Its successor is the instrument that begins where the sound ends.
+// Plays one sound on one channel. The parent of the sound is the track or playlist that it plays into. All clocks are
+// those of the parent's channel group, unless stated otherwise. The successor is the instrument that begins where the
+// sound ends.
 #include "instrument/soundsource.h"
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -151,8 +152,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::configureChannel()
     return ZIRK_OK;
 }
 
-// By how many clocks `sample` lies after the end of the sound; 0 if it doesn't. Only offsets that come from the
-// timeline count, because the instrument's own start offsets take no time on the timeline.
+// Returns by how many clocks the position `sample` lies after the end of the sound; 0 if it doesn't. The result is not
+// more than the time that has passed since the sound should have begun. The instrument's own start offsets don't count,
+// because no time passes on the timeline while they are skipped.
 double SoundSourceInstrumentInstance::clocksPastEnd(uint64_t sample) const
 {
     const uint64_t length = SoundTiming{0, mStartSettings.loopCount}.samplesLeft(mInfo);
@@ -179,10 +181,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     return ignoreIfEnded(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
-// --- Late sounds and lost channels. Layers of music must stay in sync. So a late sound that belongs to other sounds
-// starts at the position that it would have reached by then. An endless loop plays as long as its event. If it loses
-// its channel or its bank, or if there is no memory, it starts again later, also at the position that it would have
-// reached.
+// --- Late sounds and lost channels. Layers of music must stay in sync. So if a sound starts late, and belongs to the
+// same music as other sounds, it starts at the position that it would have reached by then. An endless loop plays as
+// long as its event. If the loop loses its channel or its bank, or if there is no memory, it starts again later, also
+// at the position that it would have reached.
 
 // Whether another sound of the event starts on the same clock.
 bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
@@ -238,7 +240,7 @@ bool SoundSourceInstrumentInstance::isLate() const
     return mStart && mParentClock + clocksUntilMixerReacts() > mStart;
 }
 
-// Chooses a new start for a late sound. Returns false if the sound would be over by then.
+// Chooses a new start for a late sound. Returns false if the sound would have ended before this start.
 bool SoundSourceInstrumentInstance::chooseLateStart()
 {
     const ClockTime delay = mEvent.scheduleDelay();
@@ -282,8 +284,8 @@ bool SoundSourceInstrumentInstance::isUnfinishedLoop() const
 
 void SoundSourceInstrumentInstance::retryLoopLater()
 {
-    // The next pass knows which loops are audible, and starts them again. But if all loops are audible, and there are
-    // too few channels, the loops steal channels from each other. So the pause between two attempts grows.
+    // The next pass starts this loop again if it is audible. But if there are more audible loops than channels, the
+    // loops steal channels from each other. So the time between two attempts grows.
     const ClockTime clocksPerSecond = mCore.mRate.hz, now = mCore.mMasterClock;
     const bool hasPlayedForAWhile =
         !mRetryClock || now > mRetryClock + std::max(2 * mRetryInterval, clocksPerSecond / 4);
@@ -313,14 +315,15 @@ bool SoundSourceInstrumentInstance::canGetChannel() const
     return isRetryTime && victimIndex >= 0 && engine.mChannel[victimIndex].mPriority >= int(mEvent.channelPriority());
 }
 
-// An inaudible loop leaves the channels to other sounds, and starts again as soon as it is audible.
+// Called in each pass for a loop that has lost its channel. An inaudible loop gets no channel, so that other sounds can
+// play. It starts again as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::resumeIfAudible()
 {
     float audibility = 0;
     if (mEnd.requestedClock() && mParentClock >= mEnd.requestedClock())
         cancel();
     else if (mEvent.isClockStopped() || mParent.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
-        mRetryClock = 1; // no pause before the next attempt; not 0, because the loop has stopped
+        mRetryClock = 1; // the next pass tries again. 0 would mean that the loop has never stopped
     else if (canGetChannel())
     {
         mSourceState = SourceState::Loading;
@@ -340,7 +343,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isChannelGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isChannelGone && std::exchange(mHasReportedSoundPlayed, false))
         ZIRK_TRY(notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (!mIsPlaying && isUnfinishedLoop()) // its channel was stolen, or one of several banks with its data was unloaded
+    // Either the loop's channel was stolen, or its bank was unloaded while another bank still has the same sample data.
+    if (!mIsPlaying && isUnfinishedLoop())
     {
         mCore.mLostLoops += mResource->isDataAvailable();
         retryLoopLater();
@@ -410,7 +414,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
     const float currentVolume = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
-        // Of all volumes that lie in the past, only the last one counts.
+        // Of all volumes whose clock has passed, only the last one is needed.
         while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mParentClock)
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeClock)
@@ -458,7 +462,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
     return ignoreIfEnded(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
-// --- The end; see SoundEnd. Effects that don't report a finite length are always cut off.
+// --- The end of the sound; see SoundEnd. Effects that don't end by themselves are always cut off.
 
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
@@ -510,7 +514,7 @@ bool SoundSourceInstrumentInstance::cancelStop(ClockTime clock)
         return false;
     mEnd.request(0, false);
     mState = State::Playing;
-    // The new volume points replace the fade at the old end.
+    // The new volume points remove the fade-out that was planned for the old end.
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
@@ -551,7 +555,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    calculateEnd(); // must come first, because only a calculation at the start is exact
+    // This function runs when the channel starts. Only a calculation at that moment is exact.
+    calculateEnd();
     if (mEnd.isCut() && mEnd.requestedClock() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -563,8 +568,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     return fadeOutAtStop();
 }
 
-// The clock at which the mixer stops the channel. 0 for a sound that ends by itself, because it may have begun later
-// than planned.
+// Returns the clock at which the mixer stops the channel. 0 for a sound that ends by itself: if it has begun later than
+// planned, it also ends later.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
     const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
@@ -589,8 +594,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     return mEnd.endTime();
 }
 
-// The sound may end between two samples of the mixer. The second sample then belongs to the next sound, so the channel
-// stops before it. A sound that a scatterer has started may be longer, and plays on.
+// The sound may end between two samples of the mixer. The second of these samples then belongs to the successor, so the
+// channel stops before this sample. A sound that is longer, as in a scatterer, continues to play.
 ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clock)
 {
     if (!getEndTime().isNoLaterThan(clock))
@@ -599,8 +604,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// Fades out what is still heard. After this call the channel needs no sample data any more, so they may be freed
-// immediately.
+// The channel fades out. It needs no sample data any more when this function returns, so they may be freed immediately.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;
@@ -622,5 +626,5 @@ SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
     if (mHasReportedSoundPlayed)
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
-        mChannel->stop(); // this stops without a fade, so that a sound that has just ended stops on its sample
+        mChannel->stop(); // without a fade, because a sound that has just ended must end on its exact sample
 }

@@ -1,4 +1,5 @@
-// One sound on one channel: a waveform, a programmer sound, or an effect that generates sound.
+// An instrument that plays one sound on one channel: a waveform, a programmer sound (which the host provides), or an
+// effect that generates sound.
 #pragma once
 #include "instrument/soundinstrument.h"
 #include "instrument/soundtiming.h"
@@ -12,7 +13,7 @@ public:
     {
     }
     ~SoundSourceInstrumentInstance() override;
-    // For effects, which are made after their instrument.
+    // Called for an effect, which is created after its instrument.
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
@@ -40,9 +41,9 @@ private:
         Loading,
         Playing,
         Waiting, // an endless loop has lost its channel, and waits until it can play again
-        Missed   // ended before its data were loaded; its playlist continues from that end
+        Missed   // the sound was loaded only after the time at which it should have ended
     };
-    struct VolumePoint // a volume that was set before the sound had a channel
+    struct VolumePoint // a volume that was set before the sound began to play
     {
         ClockTime clock;
         float volume;
@@ -52,7 +53,7 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
-    void cutChannel();
+    void cutChannel(); // stops the channel, with a short fade
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime changeClock, float value) override;
@@ -69,19 +70,19 @@ private:
     ClockTime clocksUntilMixerReacts() const;
     bool isLate() const;
     bool chooseLateStart();
-    bool isUnfinishedLoop() const;
+    bool isUnfinishedLoop() const; // an endless loop that should play until it is stopped
     void retryLoopLater();
     bool canGetChannel() const;
     ZIRK_RESULT resumeIfAudible();
     ZIRK_RESULT createChannel();
     ZIRK_RESULT configureChannel();
-    ZIRK_RESULT applyStartOffset();
+    ZIRK_RESULT applyStartOffset(); // seeks to the position where the sound begins to play
     double clocksPastEnd(uint64_t sample) const;
     ZIRK_RESULT setDelaysIfReady(); // tells the channel at which clocks it starts and stops
     ClockTime channelStop() const;
     ZIRK_RESULT playToOwnEnd();
     ZIRK_RESULT fadeOutAtStop();
-    bool isCutAtStop() const;
+    bool isCutAtStop() const; // each stop cuts off this sound, even if the caller doesn't ask for a cut
     void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
     double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still

@@ -1,5 +1,5 @@
-// How long a sound lasts, and when it ends. A sound on a timeline should fill its clip there: the span from its start
-// to its planned end.
+// Calculates how long a sound lasts, and when it ends. On a timeline, a sound should fill its clip, which is the span
+// from its start to its planned end.
 #include "instrument/soundtiming.h"
 #include "model/instrument.h"
 #include "runtime/convert.h"
@@ -39,7 +39,6 @@ void SoundEnd::calculate(double clock, const SoundTiming &timing, const Resource
     mLoopClocks = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * clocksPerSample : 0;
 }
 
-// When the sound ends if it is not cut off.
 double SoundEnd::naturalEnd() const
 {
     if (mLoopClocks == 0)
@@ -58,9 +57,9 @@ static ClockTime clockAfter(double end)
     return saturate<uint64_t>(std::ceil(end - kNegligible));
 }
 
-// A clip ends on a whole tick. So even if a sound fills its clip exactly, the two ends may differ by half a tick. The
-// end of the clip is also rounded down to a whole sample. If the sound then ends a sample too early, the channel
-// repeats its last frame.
+// The largest difference between the end of a sound and the end of its clip, in samples, if the sound fills the clip
+// exactly. A clip ends on a whole tick, so the two ends may differ by half a tick. The end of the clip is also rounded
+// down to a whole sample. If the sound then ends a sample too early, the channel repeats its last frame.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isNaturalEndAtRequest() const

@@ -12,9 +12,10 @@ struct SoundTiming
     uint32_t position = 0;
     int32_t loopCount = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
 
-    // The position after `offset` samples have been played, including repetitions of the loop.
+    // Returns the position that a sound reaches when `offset` samples have been played from its beginning. Repetitions
+    // of the loop count.
     static SoundTiming atOffset(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
-    // Samples to the sound's own end. An endless loop counts as if it didn't repeat any more.
+    // Number of samples until the sound ends by itself. An endless loop counts as if it didn't repeat any more.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 
@@ -24,6 +25,7 @@ struct SoundTiming
 class SoundEnd
 {
 public:
+    // Requests an end at `clock`, or removes the request if `clock` is 0.
     void request(ClockTime clock, bool cutsOff)
     {
         mRequestedClock = clock;
@@ -37,7 +39,7 @@ public:
     // While the sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated
     // when the sound starts. It is valid until `clocksPerSample` changes.
     void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
-    void invalidate() { mIsCalculated = false; }
+    void invalidate() { mIsCalculated = false; } // called when the loop count or the sound has changed
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
     bool isCalculated() const { return mIsCalculated; }
 
@@ -55,7 +57,7 @@ public:
 
 private:
     static constexpr double kNever = std::numeric_limits<double>::infinity();
-    double naturalEnd() const;
+    double naturalEnd() const; // the clock at which the sound ends if it isn't cut off
 
     ClockTime mRequestedClock = 0; // 0: no end is requested
     bool mIsCut = false;           // the sound is cut off at the requested end
