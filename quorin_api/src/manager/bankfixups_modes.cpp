@@ -22,9 +22,9 @@ void setTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBu
     for (const EventModel *event : bank.mModels.all<EventModel>())
     {
         MasterBusModel *track = models.find(event->mMasterTrack);
-        const BusModel *from = event->mInputBus ? static_cast<BusModel *>(models.find(event->mInputBus)) : track;
-        if (track && from)
-            track->mOutput.speakerMode = from->mSpeakerMode;
+        const BusModel *modeSource = event->mInputBus ? static_cast<BusModel *>(models.find(event->mInputBus)) : track;
+        if (track && modeSource)
+            track->mOutput.speakerMode = modeSource->mSpeakerMode;
     }
     if (bank.mHasGlobalMasterBus)
         masterBus.mOutput.speakerMode = masterBus.mSpeakerMode;
