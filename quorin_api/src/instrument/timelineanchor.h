@@ -17,6 +17,7 @@ struct TimelineAnchor
         const int64_t parts = partsTo(targetPosition, rate);
         return int64_t(clock) + parts / kParts - (parts % kParts < 0);
     }
+    // Like signedClockAt, but never below 0.
     ClockTime clockAt(Ticks targetPosition, MixerRate rate) const
     {
         return ClockTime(std::max<int64_t>(signedClockAt(targetPosition, rate), 0));
@@ -47,7 +48,8 @@ private:
     }
 };
 
-struct TickWindow // `end` is the first tick after the window
+// A part of a timeline. `end` is the first tick after it.
+struct TickWindow
 {
     Ticks start = 0;
     Ticks end = 0;

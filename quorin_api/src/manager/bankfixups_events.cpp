@@ -27,6 +27,7 @@ class TrackOwners
 public:
     explicit TrackOwners(const OldBank &old) : mOld(old) {}
 
+    // Call this for all events before the first call of addTrack.
     ZIRK_RESULT addEvent(EventModel &event)
     {
         const MasterBusModel *masterTrack = mOld.bank.mModels.find(event.mMasterTrack);
@@ -34,6 +35,7 @@ public:
         ZIRK_TRY(mEvents.insert(event.mMasterTrack, &event));
         return ZIRK_OK;
     }
+    // Adds the track, and all tracks between it and the master track, to the mTrackBuses of its event.
     ZIRK_RESULT addTrack(const BusModel &start)
     {
         if (start.isGlobal())
@@ -52,6 +54,7 @@ public:
     }
 
 private:
+    // Replaces `track` by the track into which it plays. Fails if that is missing or was visited already.
     ZIRK_RESULT followOutput(const BusModel **track, uint32_t walkNumber) const
     {
         BusModel *parentTrack = mOld.bank.mModels.find((*track)->mOutput.bus);

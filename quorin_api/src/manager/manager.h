@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
-    // --- Called in the update pass; command/runtime.h explains these functions.
+    // --- Runtime. command/runtime.h explains these functions.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
     ZIRK_RESULT applyDeferredCalls() override { return mPlayback->applyDeferredCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
@@ -38,8 +38,8 @@ public:
     // other functions run in the update pass.
     ZIRK_RESULT addBank(uint32_t *handle);
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
-    ZIRK_RESULT unloadBank(ShadowBank &shadow); // may only queue the unload, if the bank is still in use
-    ZIRK_RESULT unloadAll();
+    ZIRK_RESULT unloadBank(ShadowBank &shadow);          // may only queue the unload, if the bank is still in use
+    ZIRK_RESULT unloadAll();                             // unloads all banks, and ends all events first
     template <class Step> void eachBank(Step step) const // calls `step` with each bank whose load has begun
     {
         for (ShadowBank *shadow : mBanks)
@@ -55,7 +55,7 @@ public:
     // --- Lookups. The caller must hold the API lock.
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID &id, char *path, int size, int *retrieved);
-    // `key`: the name of a sound for the host, as the author has set it.
+    // `key`: the name of an entry in an audio table, whose sounds the host plays itself.
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     // --- Settings. Any thread, also before init.
@@ -84,8 +84,8 @@ public:
     struct ShadowListener
     {
         ZIRK_3D_ATTRIBUTES attributes = kDefaultPosition;
-        ZIRK_VECTOR attenuationPosition = {};
-        float weight = 1;
+        ZIRK_VECTOR attenuationPosition = {}; // the distances to events are measured from here
+        float weight = 1;                     // 0 to 1: how much the listener counts
     };
     int mNumListeners = 1;
     ShadowListener mListeners[kMaxListeners];

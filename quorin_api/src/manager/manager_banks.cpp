@@ -61,7 +61,7 @@ ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source,
     ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
     if (bank)
         result = bank->mFile.setSource(source, isEncrypted ? mEncryptionKey.text() : nullptr);
-    else
+    else // no bank has taken over the copies of the host's data
         BankSource(source).freeCopies();
     if (result == ZIRK_OK)
     {
