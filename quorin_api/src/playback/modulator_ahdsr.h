@@ -66,8 +66,8 @@ private:
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &envelopeModel() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
-    float mLevels[kLevelCount] = {};
-    float mTimes[kTimeCount] = {}; // seconds
+    float mLevels[kLevelCount] = {}; // on the slider scale of the property's mapping, like mValue
+    float mTimes[kTimeCount] = {};   // seconds
     State mState = State::Idle;
     Segment mSegment;
     float mReleaseStartLevel = 0; // level of the envelope when its release began

@@ -53,7 +53,7 @@ public:
     // value.
     ZIRK_RESULT restoreLastSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mLastSetValue); }
     ZIRK_RESULT setState(State state);
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the parameter to its model after a live update
     // Called in each update pass: changes the value by ParameterModel::mVelocity.
     ZIRK_RESULT update(float elapsedSeconds);
     // Calculates the value of a built-in parameter from the 3D position of the event.
@@ -131,6 +131,7 @@ public:
     // Null after the parameter's bank was unloaded. The event continues without the parameter.
     ParameterInstance *parameter() const { return mParameter; }
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
+    // Adapts the layout to its model after a live update. `factory` creates the curves that the model has gained.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls refreshControllers(), updateControllers() and start() in this order when it starts.

@@ -18,7 +18,7 @@ public:
     VCAInstance(PlaybackCore &core, VCAModel &model) : mCore(core), mModel(model) {}
     ~VCAInstance() override;
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // adapts the VCA to its model after a live update
     // Connects the VCA to its parents. Called again after a bank was loaded, which can contain missing parents.
     ZIRK_RESULT acquireParents();
 
