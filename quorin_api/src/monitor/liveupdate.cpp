@@ -45,7 +45,7 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
 {
     ZIRK_RESULT result = ZIRK_OK;
     if (packet->subtype == Introduction)
-        result = readInitPacket(*packet, client);
+        result = readIntroduction(*packet, client);
     else if (client == mControllingClient)
         result = readCommand(*packet);
     else if (!mControllingClient)
@@ -59,23 +59,23 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
     return mProfile->disconnectClient(client);
 }
 
-ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client)
+ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client)
 {
     ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
-    const void *const id = client;
+    const void *const clientAddress = client;
     const auto version = readAt<uint32_t>(packet, 21);
     if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection, but the runtime hasn't requested any
         return ZIRK_OK;
     if (packet.version < 2)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
-                 "Received obsolete init message, rejecting client %p\n", id);
+                 "Received obsolete init message, rejecting client %p\n", clientAddress);
         return rejectTool(client);
     }
     if (mControllingClient)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "LiveUpdate", "readPacket",
-                 "Received init message while in state %s, rejecting client %p\n", "Syncing", id);
+                 "Received init message while in state %s, rejecting client %p\n", "Syncing", clientAddress);
         return rejectTool(client);
     }
     if ((version ^ ZIRK_VERSION) >> 8)
@@ -85,7 +85,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
                  ZIRK_VERSION);
         return rejectTool(client);
     }
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "readPacket", "Accepting init message for client %p\n", id);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "LiveUpdate", "readPacket", "Accepting init message for client %p\n", clientAddress);
     mMaxCommandID = readAt<uint32_t>(packet, 12);
     mToolMasterBus = readAt<ZIRK_GUID>(packet, 25);
     mIsOldTool = packet.version < 3;
@@ -174,15 +174,15 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 
 ZIRK_RESULT LiveUpdate::addBankPath(const char *path, uint32_t length)
 {
-    const auto isSame = [&](const String &other)
+    const auto isSamePath = [&](const String &other)
     { return std::strlen(other.text()) == length && std::memcmp(other.text(), path, length) == 0; };
-    if (mBankPaths.count() >= kMaxBankPaths || std::any_of(mBankPaths.begin(), mBankPaths.end(), isSame))
+    if (mBankPaths.count() >= kMaxBankPaths || std::any_of(mBankPaths.begin(), mBankPaths.end(), isSamePath))
         return ZIRK_OK;
-    String *added;
-    ZIRK_TRY(mBankPaths.pushBack(&added));
-    ZIRK_TRY(added->resize(int(length)));
+    String *addedPath;
+    ZIRK_TRY(mBankPaths.pushBack(&addedPath));
+    ZIRK_TRY(addedPath->resize(int(length)));
     if (length)
-        std::memcpy(added->data(), path, length);
+        std::memcpy(addedPath->data(), path, length);
     return ZIRK_OK;
 }
 
@@ -236,15 +236,15 @@ void LiveUpdate::notifyHost(uint32_t connection)
 
 void LiveUpdate::executeRequests()
 {
-    Map<ZIRK_GUID, bool> &metered = mManager.mPlayback->mMeteredEffects;
+    Map<ZIRK_GUID, bool> &meteredEffects = mManager.mPlayback->mMeteredEffects;
     for (auto each = mMeterChanges.begin(); each.isValid(); each.advance())
         if (!each->value)
         {
-            ZIRK_CHECK(metered.remove(each->key) == ZIRK_OK);
+            ZIRK_CHECK(meteredEffects.remove(each->key) == ZIRK_OK);
             Monitoring::MeteringBuilder::stopMeteringEffect(mManager, each->key);
         }
-        else if (metered.count() < kMaxMeteredEffects)
-            ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);
+        else if (meteredEffects.count() < kMaxMeteredEffects)
+            ZIRK_CHECK(meteredEffects.forceInsert(each->key, true) == ZIRK_OK);
     for (const String &path : mBankPaths)
         if (mSynced)
             ZIRK_CHECK(mManager.receiveLiveUpdateBank(path.text()) == ZIRK_OK);
@@ -256,18 +256,18 @@ void LiveUpdate::executeRequests()
 // is new if its tag is higher than mLastHashedBank, because each loaded bank gets a higher tag than those before.
 void LiveUpdate::sendNewHashes()
 {
-    BankTag newest = 0;
+    BankTag newestBank = 0;
     mManager.eachBank(
         [&](const ShadowBank &bank)
         {
             if (!bank.mBank->mIsRegistered)
                 return;
-            newest = std::max(newest, bank.mBank->mBankTag);
+            newestBank = std::max(newestBank, bank.mBank->mBankTag);
             if (bank.mBank->mBankTag > mLastHashedBank)
                 ZIRK_CHECK(sendBankHash(bank.mBank->mID, bank.mBank->mBankTag) == ZIRK_OK);
         });
-    if (mLastHashedBank == UINT32_MAX || newest > mLastHashedBank)
-        mLastHashedBank = newest;
+    if (mLastHashedBank == UINT32_MAX || newestBank > mLastHashedBank)
+        mLastHashedBank = newestBank;
 }
 
 // Sends the hashes of the bank with this tag, or of all banks if `tag` is 0.
@@ -276,18 +276,19 @@ ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag tag)
     if (mMaxCommandID <= BankHash)
         return ZIRK_OK;
     uint32_t count = 0;
-    const auto eachHashList = [&](auto step)
+    const auto forEachHashList = [&](auto visit)
     {
         mManager.eachBank(
             [&](const ShadowBank &bank)
             {
                 if (bank.mBank->mIsRegistered && (!tag || bank.mBank->mBankTag == tag))
-                    step(bank.mBank->mHashes);
+                    visit(bank.mBank->mHashes);
             });
     };
-    eachHashList([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes) { count += uint32_t(hashes.count()); });
+    forEachHashList([&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
+                    { count += uint32_t(hashes.count()); });
     mPayload.put(uint32_t(BankHash), id, count);
-    eachHashList(
+    forEachHashList(
         [&](const DynamicArray<RuntimeBankModel::ModelHash> &hashes)
         {
             for (const RuntimeBankModel::ModelHash &hash : hashes)

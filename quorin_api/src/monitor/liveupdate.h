@@ -37,7 +37,7 @@ public:
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
-    ZIRK_RESULT readInitPacket(const ProfilePacketHeader &packet, ProfileClient *client);
+    ZIRK_RESULT readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client);
     ZIRK_RESULT readCommand(const ProfilePacketHeader &packet);
     ZIRK_RESULT sendIntroduction(ProfileClient *client);
     ZIRK_RESULT rejectTool(ProfileClient *client);

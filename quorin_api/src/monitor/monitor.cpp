@@ -34,8 +34,8 @@ private:
     Module mModule;
     ProfileQuorinGroups mGroups;
     LiveUpdate mLiveUpdate;
-    Builder mPlayingObjects;
-    MeteringBuilder mMeters;
+    Builder mPlayingObjectsBuilder;
+    MeteringBuilder mMetersBuilder;
     CaptureDSP mOutputCapture;
     const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager
     PacketStream mPayload;
@@ -85,12 +85,12 @@ void Monitor::update()
     }
     if (mModule.isRequested(PlayingObjects))
     {
-        mPlayingObjects.build(mManager, mPayload);
+        mPlayingObjectsBuilder.build(mManager, mPayload);
         send(PlayingObjects);
     }
     if (mModule.isRequested(Meters))
     {
-        mMeters.build(mManager, mPayload);
+        mMetersBuilder.build(mManager, mPayload);
         send(Meters);
         mIsMetering = true;
     }
@@ -110,20 +110,20 @@ void Monitor::updateCommandCapture()
 {
     if (mModule.isRequested(CapturedCommands) == bool(mCommandPrinter))
         return;
-    AsyncManager &commands = *mManager.mAsyncManager;
+    AsyncManager &asyncManager = *mManager.mAsyncManager;
     if (mCommandPrinter)
     {
-        commands.removePrinter(std::exchange(mCommandPrinter, nullptr));
+        asyncManager.removePrinter(std::exchange(mCommandPrinter, nullptr));
         return;
     }
     Owned<AsyncCommandStreamPrinter> printer = make<AsyncCommandStreamPrinter>(mManager, mModule);
-    const AsyncManager::HostLockScope lock(commands);
+    const AsyncManager::HostLockScope lock(asyncManager);
     if (!printer || lock.result() != ZIRK_OK || printer->printHeader() != ZIRK_OK)
         return;
     printInitialState(mManager, *printer);
-    const CommandPrinter *const added = printer.get();
-    if (commands.addPrinter(std::move(printer)) == ZIRK_OK)
-        mCommandPrinter = added;
+    const CommandPrinter *const addedPrinter = printer.get();
+    if (asyncManager.addPrinter(std::move(printer)) == ZIRK_OK)
+        mCommandPrinter = addedPrinter;
 }
 
 void Monitor::send(Subtype subtype)
@@ -155,16 +155,16 @@ void Monitor::putStatistics()
     mPayload.putCompactSigned(settings.quorinupdateperiod * 1000);
 
     ZIRK_CPU_USAGE cpu = {};
-    float ownCpu = 0;
+    float updatePassUsage = 0;
     mManager.mSystem->getCPUUsage(&cpu);
-    mManager.mAsyncManager->getCPUUsage(&ownCpu);
-    mPayload.put(cpu.dsp, cpu.stream, cpu.geometry, cpu.convolution1, cpu.convolution2, cpu.update, ownCpu);
+    mManager.mAsyncManager->getCPUUsage(&updatePassUsage);
+    mPayload.put(cpu.dsp, cpu.stream, cpu.geometry, cpu.convolution1, cpu.convolution2, cpu.update, updatePassUsage);
 
     int64_t samples, streams, others;
     mManager.mSystem->getFileUsage(&samples, &streams, &others);
-    const int64_t usage[] = {others, samples, streams};
+    const int64_t bytesRead[] = {others, samples, streams};
     for (int i = 0; i < 3; ++i)
-        mPayload.put(uint64_t(usage[i] - std::exchange(mFileUsage[i], usage[i])));
+        mPayload.put(uint64_t(bytesRead[i] - std::exchange(mFileUsage[i], bytesRead[i])));
     const ZIRK_QUORIN_MEMORY_USAGE memory = mManager.memoryUsage();
     mPayload.put(uint32_t(memory.exclusive), uint32_t(memory.inclusive), uint32_t(memory.sampledata));
 }

@@ -39,7 +39,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
         mParameterValues.records.put(parameter->value());
         ++mParameterValues.count;
     }
-    const uint32_t globalParameters = mParameterIDs.count = mParameterValues.count;
+    const uint32_t globalParameterCount = mParameterIDs.count = mParameterValues.count;
     playback.eachContainer([this](EventContainer &event) { addEvent(event); });
     for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses})
         for (const BusInstance *bus : *buses)
@@ -51,31 +51,31 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(uint32_t(0)); // number of instruments: the packet lists none
     mBuses.appendTo(payload);
     mProperties.appendTo(payload);
-    payload.put(globalParameters);
+    payload.put(globalParameterCount);
 }
 
 void Builder::addEvent(EventContainer &event)
 {
     const EventModel &model = event.eventModel();
-    const uint32_t playing = uint32_t(event.mPlaying.count());
+    const uint32_t playingInstances = uint32_t(event.mPlaying.count());
     PacketStream &record = mEvents.records;
     ++mEvents.count;
     record.put(model.mID);
     record.putCompact(model.mSnapshot ? 1 : 0);
     record.putCount(uint32_t(event.mInstanceCount));
-    record.putCount(playing);
-    if (!playing)
+    record.putCount(playingInstances);
+    if (!playingInstances)
         return;
 
-    mParameters.removeAll();
+    mEventParameters.removeAll();
     for (const Ref<ParameterLayoutModel> &id : model.mParameterLayouts)
         if (const ParameterLayoutModel *layout = mManager->mModels.get(id))
-            mParameters.pushBack(layout->mParameter);
+            mEventParameters.pushBack(layout->mParameter);
     record.putCount(mInstances.count); // index of the event's first instance
-    record.putCount(uint32_t(mParameters.count()));
+    record.putCount(uint32_t(mEventParameters.count()));
     record.putCount(mParameterIDs.count); // index of the first parameter's ID
-    mParameterIDs.records.putBytes(mParameters.data(), uint32_t(mParameters.count() * sizeof(ZIRK_GUID)));
-    mParameterIDs.count += uint32_t(mParameters.count());
+    mParameterIDs.records.putBytes(mEventParameters.data(), uint32_t(mEventParameters.count() * sizeof(ZIRK_GUID)));
+    mParameterIDs.count += uint32_t(mEventParameters.count());
     event.mPlaying.each([this](EventInstance *instance) { addInstance(*instance); });
 }
 
@@ -148,21 +148,21 @@ void Builder::addInstance(EventInstance &instance)
     record.putCount(channels.real);
     record.putCount(channels.total);
 
-    record.putCount(mParameters.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
-    for (const ZIRK_GUID &id : mParameters)
+    record.putCount(mEventParameters.isEmpty() ? 0 : mParameterValues.count); // index of the first parameter's value
+    for (const ZIRK_GUID &id : mEventParameters)
     {
         const ParameterInstance *const parameter = instance.findParameterByModel(id);
         mParameterValues.records.put(parameter ? parameter->value() : 0.0f);
     }
-    mParameterValues.count += uint32_t(mParameters.count());
+    mParameterValues.count += uint32_t(mEventParameters.count());
     if (parent)
         record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
 
-    uint32_t exclusive = 0, inclusive = 0;
+    uint32_t mixerExclusive = 0, mixerInclusive = 0;
     if (!instance.isVirtual() && state != ZIRK_QUORIN_PLAYBACK_STOPPED)
-        const_cast<BusInstance &>(track).getMixerTime(&exclusive, &inclusive);
-    record.putCompact(inclusive);
-    record.putCompact(exclusive);
+        const_cast<BusInstance &>(track).getMixerTime(&mixerExclusive, &mixerInclusive);
+    record.putCompact(mixerInclusive);
+    record.putCompact(mixerExclusive);
 
     PropertyRange properties = addProperties(instance);
     const SnapshotInstance *const snapshot = instance.snapshot();
@@ -179,7 +179,7 @@ void Builder::addInstance(EventInstance &instance)
 void Builder::addBus(const BusInstance &bus)
 {
     mEffects.clear();
-    uint32_t index = 0;
+    uint32_t effectIndex = 0;
     bus.eachEffect(
         [&](const EffectInstance &effect)
         {
@@ -187,12 +187,12 @@ void Builder::addBus(const BusInstance &bus)
             if (effectProperties.count)
             {
                 mEffects.records.put(effect.effectModel().mID);
-                mEffects.records.putCount(index);
+                mEffects.records.putCount(effectIndex);
                 mEffects.records.putCompactSigned(effectProperties.firstProperty);
                 mEffects.records.putCompactSigned(effectProperties.count);
                 ++mEffects.count;
             }
-            ++index;
+            ++effectIndex;
         });
     const PropertyRange busProperties = addProperties(bus);
     if (!busProperties.count && !mEffects.count)

@@ -34,7 +34,7 @@ private:
 
     Manager *mManager = nullptr;
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;
-    PacketArray mEffects;                // the changed effects of the bus that is being written
-    DynamicArray<ZIRK_GUID> mParameters; // the parameters of the event that is being written
+    PacketArray mEffects;                     // the changed effects of the bus that is being written
+    DynamicArray<ZIRK_GUID> mEventParameters; // the parameters of the event that is being written
 };
 } // namespace Monitoring

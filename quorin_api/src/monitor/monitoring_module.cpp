@@ -11,7 +11,7 @@ namespace
 struct SwitchPacket
 {
     ProfilePacketHeader header;
-    uint32_t kind; // 0
+    uint32_t messageType; // 0
     uint32_t subtype;
     uint32_t isOn;
     uint32_t unused[4]; // missing in the packets of some tools
@@ -115,19 +115,20 @@ ZIRK_RESULT Module::readPacket(const ProfilePacketHeader *packet, ProfileClient 
     if (packet->version != kPacketVersion || packet->subtype != SwitchState ||
         packet->size < offsetof(SwitchPacket, unused))
         return ZIRK_OK;
-    if (message->kind != 0)
+    if (message->messageType != 0)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__, "Unsupported packet message type %d\n",
-                 int(message->kind));
+                 int(message->messageType));
     else if (message->subtype >= NumSubtypes)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Monitoring::Module", __func__, "Unsupported packet data sub type %d\n",
                  int(message->subtype));
     else
     {
         CritScope lock(mLock);
-        const uint32_t bit = 1u << message->subtype;
+        const uint32_t subtypeBit = 1u << message->subtype;
         for (Tool &tool : mConnectedTools)
             if (tool.client == client)
-                tool.requestedSubtypes = message->isOn ? tool.requestedSubtypes | bit : tool.requestedSubtypes & ~bit;
+                tool.requestedSubtypes =
+                    message->isOn ? tool.requestedSubtypes | subtypeBit : tool.requestedSubtypes & ~subtypeBit;
     }
     return ZIRK_OK;
 }

@@ -1,14 +1,14 @@
 #include "monitor/streamprinter.h"
 
 constexpr uint32_t kCommandsVersion = 1;
-constexpr uint32_t kFullPacket = 0x40000; // bytes for one packet
+constexpr uint32_t kFullPacketBytes = 0x40000; // bytes for one packet
 
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {
     if (!mPacket.size())
         mPacket.put(kCommandsVersion, mManager.mPlayback->mRate.toTicks(mManager.mPlayback->mMasterClock));
     mPacket.putBytes(text, uint32_t(length));
-    return mPacket.size() < kFullPacket ? ZIRK_OK : finishFrameInternal();
+    return mPacket.size() < kFullPacketBytes ? ZIRK_OK : finishFrameInternal();
 }
 
 ZIRK_RESULT AsyncCommandStreamPrinter::finishFrameInternal()
