@@ -20,8 +20,8 @@ constexpr uint8_t kIntroductionVersion = 3;
 constexpr uint32_t kCommandStart = 16;        // offset of the arguments, after the header and the command's number
 constexpr uint32_t kMinIntroductionSize = 25; // in bytes; values that an old tool doesn't send count as zero
 // Limits for the work in an update pass, in case a broken tool sends requests without end. No author needs so many.
-constexpr int kMaxBankPaths = 256; // limit for one pass
-constexpr int kMaxMeteredEffects = 4096;
+constexpr int kMaxBankPaths = 256;       // how many banks can be loaded in one pass
+constexpr int kMaxMeteredEffects = 4096; // how many effects can show their levels at the same time
 
 // Reads a value from a packet; zero if it lies beyond the packet's end.
 template <class T> static T readAt(const ProfilePacketHeader &packet, uint32_t offset)
@@ -62,7 +62,7 @@ ZIRK_RESULT LiveUpdate::readPacket(const ProfilePacketHeader *packet, ProfileCli
 ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client)
 {
     ZIRK_REQUIRE(packet.size >= kMinIntroductionSize, ZIRK_ERR_INTERNAL_FAULT);
-    const void *const clientAddress = client;
+    const void *const clientAddress = client; // for the log
     const auto version = readAt<uint32_t>(packet, 21);
     if (readAt<uint8_t>(packet, 20)) // the tool refuses a connection, but the runtime hasn't requested any
         return ZIRK_OK;
@@ -93,11 +93,12 @@ ZIRK_RESULT LiveUpdate::readIntroduction(const ProfilePacketHeader &packet, Prof
     mControllingClient = client;
     ++mConnectionCount;
 
-    // Asks the tool for the packets that contain its commands (live update packets with the subtypes 0 and 2).
+    // Asks the tool to send its commands: live update packets with the subtypes 0 and 2.
     constexpr uint32_t kIntervalMs = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kIntervalMs, client));
-    // With its monitoring packets, the tool then chooses what it wants to see: see Monitoring::SwitchState.
+    // Also asks the tool for all monitoring packets. With them, the tool requests what it wants to see
+    // (Monitoring::SwitchState).
     for (uint8_t subtype = 0; subtype < Monitoring::NumSubtypes; ++subtype)
         ZIRK_TRY(mProfile->requestDataType({ZIRK_PROFILE_DATATYPE_MONITORING, subtype}, kNoInterval, client));
     mMonitoring.announceState();
@@ -252,8 +253,9 @@ void LiveUpdate::executeRequests()
     mMeterChanges.clear();
 }
 
-// Sends the hashes of the models in new banks. With them, the tool finds the models that the author has changed. A bank
-// is new if its tag is higher than mLastHashedBank, because each loaded bank gets a higher tag than those before.
+// Sends the hashes of the models in new banks. With these hashes, the tool finds the models that the author has
+// changed. Each loaded bank gets a higher tag than all earlier ones. So a bank is new if its tag is higher than
+// mLastHashedBank.
 void LiveUpdate::sendNewHashes()
 {
     BankTag newestBank = 0;

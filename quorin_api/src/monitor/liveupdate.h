@@ -38,10 +38,11 @@ public:
 
 private:
     ZIRK_RESULT readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client);
-    ZIRK_RESULT readCommand(const ProfilePacketHeader &packet);
+    ZIRK_RESULT readCommand(const ProfilePacketHeader &packet); // stores the request for the next update pass
     ZIRK_RESULT sendIntroduction(ProfileClient *client);
     ZIRK_RESULT rejectTool(ProfileClient *client);
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
+    // Calls the host's callback because another tool is connected, or none. `connection`: its number; 0 if none.
     void notifyHost(uint32_t connection);
     ZIRK_RESULT addBankPath(const char *path, uint32_t length);
     void executeRequests();
@@ -52,19 +53,22 @@ private:
     Monitoring::Module &mMonitoring;
     Profile *mProfile = nullptr;
 
-    // Guarded by the engine's API lock. It is held while packets are read, and by each AsyncManager::HostLockScope.
-    ProfileClient *mControllingClient = nullptr;
-    uint32_t mConnectionCount = 0; // number of connections accepted so far
-    uint32_t mMaxCommandID = 0;    // the tool knows all commands below this number
-    ZIRK_GUID mToolMasterBus = {};
-    bool mIsOldTool = false; // too old to send the ID of its master bus. Its project is assumed to be the loaded one
+    // The engine's API lock guards the following fields. The thread that reads packets holds this lock, and so does
+    // each AsyncManager::HostLockScope.
+    ProfileClient *mControllingClient = nullptr; // the connected authoring tool, or null
+    uint32_t mConnectionCount = 0;               // number of connections accepted so far
+    uint32_t mMaxCommandID = 0;                  // the tool knows all commands below this number
+    ZIRK_GUID mToolMasterBus = {};               // ID of the master bus in the project that the tool has opened
+    // The tool is too old to send the ID of its master bus. Its project is assumed to be the one whose banks are
+    // loaded.
+    bool mIsOldTool = false;
     // Requests since the last pass. A repeated request is stored only once.
     DynamicArray<String> mBankPaths;    // banks to load
     Map<ZIRK_GUID, bool> mMeterChanges; // key: an effect's ID; value: whether the tool wants to see its levels
     PacketStream mPayload;
 
-    // Only the update pass uses these.
-    uint32_t mReportedConnection = 0; // the connection that was last reported to the host; 0 if none
+    // Only the update pass uses the following fields.
+    uint32_t mReportedConnection = 0; // mConnectionCount of the connection that the host knows; 0 if it knows none
     bool mSynced = false;             // the tool has opened the project whose banks are loaded here
     BankTag mLastHashedBank = 0;      // the newest bank whose hashes the tool has
 };

@@ -26,7 +26,7 @@ public:
     void update() override;
 
 private:
-    void send(Subtype subtype);
+    void send(Subtype subtype); // sends mPayload as a packet
     void putStatistics();
     void updateCommandCapture();
 
@@ -37,10 +37,10 @@ private:
     Builder mPlayingObjectsBuilder;
     MeteringBuilder mMetersBuilder;
     CaptureDSP mOutputCapture;
-    const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager
-    PacketStream mPayload;
-    bool mIsMetering = false;
-    int64_t mFileUsage[3] = {}; // bytes read up to the last pass: other files, samples, streams
+    const CommandPrinter *mCommandPrinter = nullptr; // owned by the AsyncManager; null while no tool wants commands
+    PacketStream mPayload;                           // of the packet that is being built
+    bool mIsMetering = false;                        // the level meters of the buses are switched on
+    int64_t mFileUsage[3] = {};                      // bytes read up to the last pass: other files, samples, streams
 };
 } // namespace
 
@@ -155,7 +155,7 @@ void Monitor::putStatistics()
     mPayload.putCompactSigned(settings.quorinupdateperiod * 1000);
 
     ZIRK_CPU_USAGE cpu = {};
-    float updatePassUsage = 0;
+    float updatePassUsage = 0; // in percent
     mManager.mSystem->getCPUUsage(&cpu);
     mManager.mAsyncManager->getCPUUsage(&updatePassUsage);
     mPayload.put(cpu.dsp, cpu.stream, cpu.geometry, cpu.convolution1, cpu.convolution2, cpu.update, updatePassUsage);

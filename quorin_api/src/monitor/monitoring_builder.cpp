@@ -7,22 +7,23 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kInstancesVersion = 6;
+constexpr uint32_t kInstancesVersion = 6;  // version of the packet's content
 constexpr uint32_t kIntensityProperty = 3; // the index of the property that is a snapshot's intensity
 
+// The state of an event instance, as tools get it.
 enum InstanceFlag : uint32_t
 {
     NotStopped = 0x1,
     Stopping = 0x2,
     Paused = 0x4,
-    Starting = 0x8,
-    Audible = 0x10,
+    Starting = 0x8,     // the host has called start, but the event isn't playing yet
+    Audible = 0x10,     // the mixer processes a sound or a tail on the master track
     HasPosition = 0x20, // the host has set 3D attributes, which follow in the record
     Virtual = 0x40,
     IsSnapshot = 0x80,
-    Nested = 0x100,
-    HasMeterEffect = 0x200,
-    JustStarted = 0x400
+    Nested = 0x100,         // another event plays the instance
+    HasMeterEffect = 0x200, // the level is measured at an effect of the master track, not at its end
+    JustStarted = 0x400     // started in the current update pass
 };
 
 void Builder::build(Manager &manager, PacketStream &payload)
@@ -81,9 +82,10 @@ void Builder::addEvent(EventContainer &event)
 
 namespace
 {
+// Counts the channels that play into a group, directly or through other groups.
 struct ChannelCount
 {
-    uint32_t real = 0;
+    uint32_t real = 0; // channels that aren't virtual
     uint32_t total = 0;
 
     void add(const ChannelGroupI &group)
@@ -158,7 +160,7 @@ void Builder::addInstance(EventInstance &instance)
     if (parent)
         record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
 
-    uint32_t mixerExclusive = 0, mixerInclusive = 0;
+    uint32_t mixerExclusive = 0, mixerInclusive = 0; // in microseconds, see BusInstance::getMixerTime
     if (!instance.isVirtual() && state != ZIRK_QUORIN_PLAYBACK_STOPPED)
         const_cast<BusInstance &>(track).getMixerTime(&mixerExclusive, &mixerInclusive);
     record.putCompact(mixerInclusive);

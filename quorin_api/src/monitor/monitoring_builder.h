@@ -16,11 +16,11 @@ namespace Monitoring
 class Builder
 {
 public:
-    // Writes the current state. Reuses the memory of the last call.
+    // Writes the current state of the runtime into `payload`. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
 
 private:
-    // A part of mProperties.
+    // The properties of one object: a part of mProperties.
     struct PropertyRange
     {
         int32_t firstProperty;
@@ -33,8 +33,9 @@ private:
     PropertyRange addProperties(const PlaybackPropertyOwner &owner);
 
     Manager *mManager = nullptr;
+    // The arrays of the packet.
     PacketArray mEvents, mInstances, mParameterIDs, mParameterValues, mBuses, mProperties;
     PacketArray mEffects;                     // the changed effects of the bus that is being written
-    DynamicArray<ZIRK_GUID> mEventParameters; // the parameters of the event that is being written
+    DynamicArray<ZIRK_GUID> mEventParameters; // IDs of the parameters of the event that is being written
 };
 } // namespace Monitoring

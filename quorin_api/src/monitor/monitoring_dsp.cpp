@@ -8,7 +8,7 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kBlocks = 64; // the size of the ring buffer; more than half a second at 512 frames in a block
+constexpr uint32_t kBlocks = 64; // size of the ring buffer in mixer blocks; 64 blocks of 512 frames take 0.7 seconds
 // Version of the packet's content, which CaptureDSP::send describes. The packet's header contains kPacketVersion
 // instead.
 constexpr uint32_t kLayoutVersion = 2;
@@ -19,7 +19,7 @@ class Monitoring::CaptureRing
 public:
     struct Block
     {
-        uint64_t clock;
+        uint64_t clock; // mixer clock at the start of the block
         uint32_t frames;
         uint32_t channels;
     };
@@ -31,7 +31,7 @@ public:
         return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
 
-    // Drops the block if the ring is full.
+    // Stores a block. Drops the block if the ring is full.
     void write(const Block &block, const float *samples)
     {
         const uint32_t size = block.frames * block.channels;
@@ -42,6 +42,7 @@ public:
         memcpy(samplesOf(written), samples, size * sizeof(float));
         mWritten.store(written + 1, std::memory_order_release);
     }
+    // Calls `use` with each block that was written since the last call, and frees the block afterwards.
     template <class Use> void read(Use use)
     {
         const uint32_t end = mWritten.load(std::memory_order_acquire);
@@ -53,13 +54,14 @@ public:
     }
 
 private:
+    // `block`: the number of blocks that were written before this one.
     float *samplesOf(uint32_t block) { return mSamples.get() + size_t(block % kBlocks) * mSamplesPerBlock; }
 
     Block mBlocks[kBlocks];
-    OwnedArray<float> mSamples;
-    uint32_t mSamplesPerBlock = 0;
-    std::atomic<uint32_t> mWritten = 0;
-    std::atomic<uint32_t> mRead = 0;
+    OwnedArray<float> mSamples;         // of all blocks
+    uint32_t mSamplesPerBlock = 0;      // the maximum for a block, with all channels
+    std::atomic<uint32_t> mWritten = 0; // how many blocks were written so far; may overflow
+    std::atomic<uint32_t> mRead = 0;    // how many blocks were read so far; may overflow
 };
 
 static CaptureRing *ringOf(ZIRK_DSP_STATE *state)
@@ -123,7 +125,8 @@ ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
     return result;
 }
 
-// The mixer may still be using the unit. The engine deletes the unit, and with it the ring buffer, when that is over.
+// The mixer may still be using the unit. When the mixer doesn't use it any more, the engine deletes the unit, which
+// deletes the ring buffer (releaseRing).
 void CaptureDSP::release()
 {
     if (!mDSP)

@@ -24,7 +24,7 @@ private:
     ZIRK::ChannelGroup *mGroup = nullptr;
     ZIRK::DSP *mDSP = nullptr;
     CaptureRing *mRing = nullptr; // owned by the unit
-    int mRate = 0;
+    int mRate = 0;                // the mixer's sample rate in Hz
     PacketStream mPacket;
 };
 } // namespace Monitoring

@@ -9,11 +9,11 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kMetersVersion = 3;
-constexpr float kMaxLevel = 4;  // as a linear gain; higher levels are shown as this one
-constexpr float kMaxBinDb = 10; // the highest level that a spectrum can show
+constexpr uint32_t kMetersVersion = 3; // version of the packet's content
+constexpr float kMaxLevel = 4;         // highest level that a packet can contain, as a linear gain
+constexpr float kMaxBinDb = 10;        // highest level of a frequency that a packet can contain
 
-enum RecordFlag : uint16_t
+enum RecordFlag : uint16_t // which optional values a record contains
 {
     HasInstance = 0x1,
     HasMixerTime = 0x2,
@@ -101,8 +101,9 @@ void MeteringBuilder::addBus(BusInstance &bus, const ZIRK_GUID &event)
     writeRecord(record);
 }
 
-// --- Effects. Levels are only measured for those that a tool has requested.
+// --- Effects. The levels of an effect are measured only if a tool has requested them.
 
+// Writes the number of channels, and the peak and RMS level of each channel: 65535 stands for kMaxLevel.
 static void putLevels(PacketStream &stream, const ZIRK_DSP_METERING_INFO &levels)
 {
     const auto put = [&](float level)
@@ -256,7 +257,7 @@ void MeteringBuilder::addInstanceToSum(EventInstance &instance, MeterRecord &sum
 
     BusInstance &track = *instance.masterTrack();
     ZIRK_DSP_METERING_INFO levels = {};
-    int effectsToSkip = track.busModel().mMeteringEffect;
+    int effectsToSkip = track.busModel().mMeteringEffect; // the number of effects before the one that is measured
     if (effectsToSkip == -1)
     {
         track.setMeteringEnabled(true);

@@ -16,8 +16,8 @@ namespace Monitoring
 class MeteringBuilder
 {
 public:
-    // Writes the current values. The first call switches the level meters on, so levels are only valid from the second
-    // call on. Reuses the memory of the last call.
+    // Writes the current values into `payload`. The first call switches the level meters on, so it can't write any
+    // levels yet. Reuses the memory of the last call.
     void build(Manager &manager, PacketStream &payload);
     // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOffMeters(Manager &manager);
@@ -28,16 +28,18 @@ private:
     struct MeterRecord
     {
         ZIRK_GUID bus = {};
-        ZIRK_GUID event = {}; // the event to which the bus belongs; zero for a bus of the mixer
-        uint32_t busType = 0;
+        ZIRK_GUID event = {};         // the event to which the bus belongs; zero for a bus of the mixer
+        uint32_t busType = 0;         // ModelType
         uint32_t preFaderEffects = 0; // the number of effects before the fader
         uint32_t instanceHandle = 0;  // of the event instance to which the bus belongs, or 0
-        uint32_t mixerInclusive = 0;  // times in microseconds
+        // Processor time of the last mixer block and of the last update pass, in microseconds. Inclusive times also
+        // count everything that plays into the bus.
+        uint32_t mixerInclusive = 0;
         uint32_t mixerExclusive = 0;
         uint32_t updateInclusive = 0;
         uint32_t updateExclusive = 0;
         ZIRK_QUORIN_MEMORY_USAGE memory = {};
-        ZIRK_DSP_METERING_INFO input, output; // 0 channels if not measured
+        ZIRK_DSP_METERING_INFO input, output; // levels at both ends of the DSP chain; 0 channels: unknown
 
         MeterRecord() { input.numchannels = output.numchannels = 0; }
     };
@@ -45,14 +47,15 @@ private:
     void addBus(BusInstance &bus, const ZIRK_GUID &event);
     void addEvent(EventContainer &event);
     static void addInstanceToSum(EventInstance &instance, MeterRecord &sum);
+    // These four functions add the values of an effect. `index` is its position among all effects of the bus.
     void addEffect(EffectInstance &effect, uint32_t index);
-    void addLoudness(EffectInstance &effect, uint32_t index);
-    void addSpectrum(EffectInstance &effect, uint32_t index);
-    void addResponse(EffectInstance &effect, uint32_t index);
-    void writeRecord(const MeterRecord &record);
+    void addLoudness(EffectInstance &effect, uint32_t index); // of a loudness meter
+    void addSpectrum(EffectInstance &effect, uint32_t index); // of a spectrum analyser
+    void addResponse(EffectInstance &effect, uint32_t index); // levels of the three bands of a multiband compressor
+    void writeRecord(const MeterRecord &record);              // with the values of all effects that were added
 
     Manager *mManager = nullptr;
-    PacketArray mRecords;
+    PacketArray mRecords;                                  // of all buses and events
     PacketArray mEffects, mLoudness, mSpectra, mResponses; // values of effects on the bus that is being written
 };
 } // namespace Monitoring

@@ -4,15 +4,16 @@
 
 using namespace Monitoring;
 
-constexpr uint64_t kMaxQueuedBytes = 0x200000; // bytes
+constexpr uint64_t kMaxQueuedBytes = 0x200000; // if more bytes are queued, all queued packets are dropped
 
 namespace
 {
+// A packet of the subtype SwitchState.
 struct SwitchPacket
 {
     ProfilePacketHeader header;
-    uint32_t messageType; // 0
-    uint32_t subtype;
+    uint32_t messageType; // always 0
+    uint32_t subtype;     // the subtype that is switched on or off
     uint32_t isOn;
     uint32_t unused[4]; // missing in the packets of some tools
 };

@@ -6,7 +6,7 @@
 
 namespace Monitoring
 {
-enum Subtype : uint8_t
+enum Subtype : uint8_t // kinds of packets
 {
     // From a tool: requests a subtype, or cancels the request. To a tool: whether a subtype is switched on.
     SwitchState,
@@ -18,7 +18,7 @@ enum Subtype : uint8_t
     Meters,           // of each bus, event and effect: levels, processor time, memory
     NumSubtypes
 };
-constexpr uint8_t kPacketVersion = 3;
+constexpr uint8_t kPacketVersion = 3; // in the header of each packet
 
 class Module final : public ProfileModule
 {
@@ -27,11 +27,12 @@ public:
 
     // Returns whether any tool has requested this kind of packets.
     bool isRequested(Subtype subtype) const;
-    // Queues a packet, or deletes it if no tool is connected. Any thread may call this, except for the mixer thread.
+    // Queues a packet, or deletes it if no tool is connected. Any thread may call this function, except for the mixer
+    // thread.
     ZIRK_RESULT addData(OwnedPacket packet);
     // Tells a new tool that all kinds of packets are still switched off.
     void announceState();
-    void clearQueue();
+    void clearQueue(); // deletes all queued packets
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_MONITORING; }
     ProfileDataType getPendingDataType() override; // returns the type of the next packet to send
@@ -45,14 +46,14 @@ private:
     struct Tool
     {
         ProfileClient *client;
-        uint32_t requestedSubtypes; // a bit for each subtype
+        uint32_t requestedSubtypes; // bit N is set if the tool has requested the subtype N
     };
 
     Profile *mProfile = nullptr;
     OwnedCrit mLock; // guards the queues and mConnectedTools
     DynamicArray<Tool> mConnectedTools;
-    // One queue for each subtype: tools set a minimum time between packets of a subtype, and a packet that waits for
-    // that time must not delay the other subtypes.
+    // One queue for each subtype. A tool can set a minimum time between two packets of the same subtype. While a packet
+    // waits for that time, packets of other subtypes can be sent.
     PacketList mQueues[NumSubtypes];
     int mPendingQueue = 0; // index of the queue from which writePackets sends the next packet
 };

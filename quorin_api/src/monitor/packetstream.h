@@ -1,5 +1,5 @@
-// Builds the payload of a packet. Numbers are little-endian, without padding between them. clear() keeps the memory for
-// the next payload.
+// Builds the payload of a packet: everything after its header. Numbers are little-endian, without padding between them.
+// clear() keeps the memory for the next payload.
 #pragma once
 #include "profile/profile_client.h"
 
@@ -15,10 +15,12 @@ public:
     }
     // Writes a number below 2^31 in two bytes if it is below 2^15, otherwise in four. Bank files use the same format.
     void putCompact(uint32_t value) { putTwoOrFourBytes(value, value < 0x8000); }
+    // The same for a signed number: two bytes from -0x4000 to 0x3FFF, otherwise four.
     void putCompactSigned(int32_t value) { putTwoOrFourBytes(uint32_t(value), value >= -0x4000 && value < 0x4000); }
     // Writes seven bits in each byte, the lowest bits first. The top bit of a byte means that more bytes follow.
     void putVarint(uint32_t value);
-    void putCount(uint32_t value) { putVarint(value + 1); } // plus 1, so that UINT32_MAX ("none") takes only one byte
+    // Writes a count or an index. UINT32_MAX means "none". The value is stored plus 1, so that "none" takes one byte.
+    void putCount(uint32_t value) { putVarint(value + 1); }
 
     void clear();
     uint32_t size() const { return mSize; }

@@ -11,17 +11,17 @@ constexpr uint32_t kInitialGroupCapacity = 300;
 constexpr uint32_t kEventPrefixLength = 7; // "event:/"
 constexpr uint32_t kBusPrefixLength = 5;   // "bus:/"
 
-// An entry of the list as it is sent, called a group here: an event, a bus, a channel or a channel group. The packet is
-// a header and an array of these.
+// An entry of the list in the format of the packet.
 struct [[gnu::packed]] ProfileQuorinGroups::Group
 {
-    uint64_t object;
-    uint64_t parent; // 0: none
-    uint8_t model[sizeof(ZIRK_GUID)];
+    uint64_t object;                  // address of the object, by which tools recognise it
+    uint64_t parent;                  // address of the object to which it belongs; 0: none
+    uint8_t model[sizeof(ZIRK_GUID)]; // ID of the event or bus; zero for a channel or channel group
     uint32_t unused;
     char name[256];
     uint32_t padding;
 
+    // Joins the parts. Cuts off what is too long.
     void setName(std::initializer_list<const char *> parts)
     {
         int length = 0;
@@ -54,6 +54,7 @@ ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const v
     return group;
 }
 
+// Returns -1 if the audibility is unknown.
 static float audibilityOf(ChannelControlI *control)
 {
     float audibility = -1;

@@ -1,4 +1,5 @@
-// Sends tools a list that shows to which bus or event each channel and channel group of the engine belongs, with names.
+// Sends a list to tools. The list shows to which event or bus each channel and channel group of the engine belongs, and
+// the names of these events and buses.
 #pragma once
 #include "container/array.h"
 #include "container/map.h"
@@ -21,12 +22,13 @@ public:
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
 
 private:
-    struct Group;
-    struct Path
+    struct Group; // an entry of the list: an event, a bus, a channel or a channel group
+    struct Path   // of an event or a bus
     {
         char text[256];
     };
 
+    // Adds an entry for `object` below the entry for `parent`, which may be null. `model`: ID of an event or a bus.
     Group *add(const void *object, const void *parent, const ZIRK_GUID &model = {});
     void addBus(BusInstance &bus);
     void addEvent(EventInstance &event, const EventInstance *parent);
@@ -34,10 +36,10 @@ private:
     const char *pathOf(const ZIRK_GUID &model);
 
     Manager &mManager;
-    OwnedArray<uint8_t> mPacket; // a header and an array of Group
-    uint32_t mCapacity = 0;      // number of groups for which there is memory
-    uint32_t mCount = 0;
-    bool mShowsAudibility = false;
+    OwnedArray<uint8_t> mPacket;      // a header and an array of Group
+    uint32_t mCapacity = 0;           // number of groups for which there is memory
+    uint32_t mCount = 0;              // number of groups in the packet
+    bool mShowsAudibility = false;    // names end with the audibility of the channel or bus
     Map<ZIRK_GUID, int> mPathIndices; // key: a model's ID; value: the index of its path in mPaths
     DynamicArray<Path> mPaths;
 };

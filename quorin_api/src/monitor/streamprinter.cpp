@@ -1,7 +1,7 @@
 #include "monitor/streamprinter.h"
 
-constexpr uint32_t kCommandsVersion = 1;
-constexpr uint32_t kFullPacketBytes = 0x40000; // bytes for one packet
+constexpr uint32_t kCommandsVersion = 1;       // version of the packet's content
+constexpr uint32_t kFullPacketBytes = 0x40000; // a packet of this size is sent before its frame ends
 
 ZIRK_RESULT AsyncCommandStreamPrinter::write(const char *text, int length)
 {

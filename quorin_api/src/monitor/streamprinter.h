@@ -1,4 +1,5 @@
-// Sends the host's calls to tools, as the text of a capture (capture/asynccommandprinter.h). Each frame is one packet.
+// Sends the host's calls to tools, as the text of a capture (capture/asynccommandprinter.h). The calls of each update
+// pass (a frame of the capture) form a packet, or several packets if there are many calls.
 #pragma once
 #include "capture/asynccommandprinter.h"
 #include "monitor/monitoring_module.h"
@@ -18,5 +19,5 @@ private:
 
     Manager &mManager;
     Monitoring::Module &mModule;
-    PacketStream mPacket;
+    PacketStream mPacket; // the payload of the next packet: the calls of the current frame that weren't sent yet
 };
