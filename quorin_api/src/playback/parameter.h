@@ -131,7 +131,7 @@ public:
     // Null after the parameter's bank was unloaded. The event continues without the parameter.
     ParameterInstance *parameter() const { return mParameter; }
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
-    // Adapts the layout to its model after a live update. `factory` creates the curves that the model has gained.
+    // Adapts the layout to its model after a live update. `factory` creates the curves that are new in the model.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
     // An event calls refreshControllers(), updateControllers() and start() in this order when it starts.

@@ -110,8 +110,8 @@ public:
     // Whether the modulator must be updated in the next pass, too. The argument is the property's value before this
     // modulator.
     virtual bool isStillActive(float) { return true; }
-    virtual ZIRK_RESULT
-    hotswapModels(const HotSwapLookup &lookup) = 0; // adapts the modulator to its model after a live update
+    // Adapts the modulator to its model after a live update.
+    virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) = 0;
 };
 
 // Adds up the values of a property's modulators.
