@@ -50,7 +50,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     mCurrentRecord = {{clock, mCursor, mStartRemainder}};
-    // Must come before scheduleDelay(), which depends on the pitch: curves may change the pitch.
+    // Call this before scheduleDelay(), which depends on the pitch: curves may change the pitch.
     ZIRK_TRY(refreshControllers());
     // A nested event starts where its instrument starts.
     if (!mEvent.parentEvent())
@@ -238,8 +238,8 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 {
     if (mControllers.isEmpty())
         return ZIRK_OK;
-    // A seek in a pause ends a transition immediately, although mCurrentRecord is still the transition's record until
-    // the seek's clock comes.
+    // A seek in a pause ends a transition immediately, although mCurrentRecord remains the transition's record until
+    // the clock reaches that of the seek.
     const TimelinePoint point = mPendingSeek.clock && mEvent.isPaused()
                                     ? TimelinePoint{.position = mCursor}
                                     : pointFor(mCurrentRecord, mCursor, mTransitionCursor);
@@ -304,7 +304,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         return ClockTime(mScheduleDelayOverride);
     const bool startsImmediately =
         delayMode == EventModel::Immediately || delayMode == EventModel::ImmediatelyWithoutLookahead;
-    if (startsImmediately && change == Change::Start) // other changes must come after the block that is being mixed
+    if (startsImmediately && change == Change::Start) // other changes can't affect the block that is being mixed
         return 0;
     const float speed = speedOf(mEvent);
     if (mustLoad) // if the event plays slowly, fewer clocks pass while a file loads

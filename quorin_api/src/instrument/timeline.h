@@ -120,7 +120,7 @@ public:
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
-    // How the timeline has come to the position where the next scheduling begins.
+    // How the timeline has reached the position where the next scheduling begins.
     enum class Arrival : uint8_t
     {
         Start, // the event has started there

@@ -142,7 +142,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
                 failed.removeAndAdvance();
         }
     }
-    // A halt at the same position comes before the jump.
+    // If a sustain point and a jump are at the same position, the timeline halts there first.
     const Ticks end = next.isFound() ? addTicks(next.position, 1) : window.end;
     if (const SustainPoint *point = nextSustainPoint({window.start, end}))
         return {point->position, point};

@@ -69,7 +69,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ClockTime stopClock = isClockStopped ? now : seekClock;
     if (leavesHalt)
     {
-        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt may not be reached yet
+        stopClock = seekClock = std::max(seekClock, latestRecord().clock); // the halt can still lie ahead
         mEvent.cancelHalt(seekClock);
     }
     else

@@ -49,8 +49,8 @@ struct TriggerState : ListNode<TriggerState>
     // in the one that plays next (kMainSlot). Each Slot is the state of one of them.
     struct Slot
     {
-        // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit may not
-        // be over yet.
+        // The latest visit, and the one before it. The timeline is scheduled ahead, so even the previous visit can
+        // still be playing.
         Visit visit, previous;
         bool wasStoppedByConditions = false; // the instrument was stopped during the latest visit
         ClockTime movedAt = 0;               // in kSourceSlot: when the transition moved this state here from kMainSlot

@@ -64,7 +64,7 @@ public:
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask);
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void *&userData) const;
-    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // for this and the next function, hold the API lock
+    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // hold the API lock for this and the next function
     ZIRK_RESULT resetBufferUsage();
     ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // needs memory tracking
 
