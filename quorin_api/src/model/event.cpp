@@ -58,10 +58,10 @@ void EventModel::serializeBody(BankStream &s, const char *id)
 {
     const BankScope body{s, id};
     s.serialize(mID, mSnapshot, mTimeline, mInputBus, mMasterTrack, mMaxInstances, mChannelPriority);
-    bool isLimitHard = mStealingMode == StealingMode_None;
-    s.serialize(isLimitHard);
+    bool refusesNewInstances = mStealingMode == StealingMode_None;
+    s.serialize(refusesNewInstances);
     if (s.mVersion < 52)
-        mStealingMode = isLimitHard ? StealingMode_None : StealingMode_Virtualize;
+        mStealingMode = refusesNewInstances ? StealingMode_None : StealingMode_Virtualize;
     s.serialize(mSchedulingMode, mParameterLayouts);
     if (s.mVersion < 60)
         s.skipObsoleteArray();

@@ -6,17 +6,17 @@
 
 namespace
 {
-// Holds the API lock.
-class RuntimeLock
+// Enters the API lock, and leaves it at the end of the C++ scope.
+class EventServicesLock
 {
 public:
-    explicit RuntimeLock(EventServices &runtime) : mRuntime(runtime), mResult(runtime.enterLock()) {}
-    ~RuntimeLock()
+    explicit EventServicesLock(EventServices &runtime) : mRuntime(runtime), mResult(runtime.enterLock()) {}
+    ~EventServicesLock()
     {
         if (mResult == ZIRK_OK)
             mRuntime.leaveLock();
     }
-    RuntimeLock(const RuntimeLock &) = delete;
+    EventServicesLock(const EventServicesLock &) = delete;
     ZIRK_RESULT result() const { return mResult; }
 
 private:
@@ -80,10 +80,10 @@ EventModelAPIData::~EventModelAPIData()
 void EventModelAPIData::copyAuthoredFacts()
 {
     const uint32_t flags = mEvent.mFlags;
-    const auto copyFact = [&](uint32_t validFlag, uint32_t factFlag, uint32_t cachedValid, uint32_t cachedFact)
+    const auto copyFact = [&](uint32_t validFlag, uint32_t factFlag, uint32_t cachedValidFlag, uint32_t cachedFactFlag)
     {
         if (flags & validFlag)
-            mCachedFacts |= cachedValid | (flags & factFlag ? cachedFact : 0);
+            mCachedFacts |= cachedValidFlag | (flags & factFlag ? cachedFactFlag : 0);
     };
     mCachedFacts &= SamplesCreated | HasStream;
     copyFact(EventModel::Is3DValid, EventModel::Is3D, Is3DValid, Is3D);
@@ -95,7 +95,7 @@ void EventModelAPIData::copyAuthoredFacts()
 
 ZIRK_RESULT EventModelAPIData::increment(int &count)
 {
-    const RuntimeLock lock(mRuntime);
+    const EventServicesLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     const bool wasLoaded = sampleLoadReferenceCount() > 0;
     ++count;
@@ -106,7 +106,7 @@ ZIRK_RESULT EventModelAPIData::increment(int &count)
 
 ZIRK_RESULT EventModelAPIData::decrement(int &count, bool allowIdle)
 {
-    const RuntimeLock lock(mRuntime);
+    const EventServicesLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     const bool wasLoaded = sampleLoadReferenceCount() > 0;
     --count;
@@ -287,7 +287,7 @@ ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 
 ZIRK_RESULT EventModelAPIData::onBankLoaded()
 {
-    const RuntimeLock lock(mRuntime);
+    const EventServicesLock lock(mRuntime);
     ZIRK_TRY(lock.result());
     return sampleLoadReferenceCount() > 0 ? resolveSamples() : ZIRK_OK;
 }

@@ -134,21 +134,21 @@ static uint32_t endOf(uint32_t start, uint32_t length)
 uint32_t TimelineModel::getLength() const
 {
     uint32_t length = 0;
-    const auto extendTo = [&](uint32_t position) { length = std::max(length, position); };
+    const auto extendLengthTo = [&](uint32_t position) { length = std::max(length, position); };
     for (const TriggerRecord &each : mTriggered)
-        extendTo(endOf(each.start, each.length));
+        extendLengthTo(endOf(each.start, each.length));
     for (const TriggerRecord &each : mTimeLocked)
-        extendTo(endOf(each.start, each.length));
+        extendLengthTo(endOf(each.start, each.length));
     for (const SustainPoint &each : mSustainPoints)
-        extendTo(each.position);
+        extendLengthTo(each.position);
     for (const NamedMarker &each : mMarkers)
-        extendTo(endOf(each.position, each.length));
+        extendLengthTo(endOf(each.position, each.length));
     for (const TransitionRegion &each : mTransitionRegions)
     {
-        extendTo(std::max(each.mStart, each.mEnd));
+        extendLengthTo(std::max(each.mStart, each.mEnd));
         const NamedMarker *destination = each.mTimeline.mLength ? findMarker(each.mDestination) : nullptr;
         if (destination)
-            extendTo(endOf(destination->position, each.mTimeline.mLeadOut));
+            extendLengthTo(endOf(destination->position, each.mTimeline.mLeadOut));
     }
     return length;
 }
@@ -168,7 +168,7 @@ public:
         const auto isBefore = [](uint64_t wanted, const TempoMarker &marker) { return wanted < marker.position; };
         mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
         // The first marker's tempo also applies to positions before that marker.
-        mCurrent = markers.isEmpty() ? &kDefault : mNext == markers.begin() ? mNext : mNext - 1;
+        mCurrent = markers.isEmpty() ? &kDefaultMarker : mNext == markers.begin() ? mNext : mNext - 1;
     }
 
     const TempoMarker &current() const { return *mCurrent; }
@@ -183,7 +183,7 @@ public:
     }
 
 private:
-    static constexpr TempoMarker kDefault = {};
+    static constexpr TempoMarker kDefaultMarker = {};
 
     const TempoMarker *mCurrent;
     const TempoMarker *mNext;
@@ -195,21 +195,22 @@ private:
 // `interval` in both directions.
 static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interval)
 {
-    const auto distanceOfPoint = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
+    const auto distanceFromOriginTo = [&](uint64_t pointNumber)
+    { return saturate<uint64_t>(double(pointNumber) * interval + 0.5); };
     if (position < origin)
     {
-        uint64_t point = saturate<uint64_t>(double(origin - position) / interval) + 1;
-        while (distanceOfPoint(point) > origin - position)
-            --point;
-        return origin - distanceOfPoint(point);
+        uint64_t pointNumber = saturate<uint64_t>(double(origin - position) / interval) + 1;
+        while (distanceFromOriginTo(pointNumber) > origin - position)
+            --pointNumber;
+        return origin - distanceFromOriginTo(pointNumber);
     }
     // Because of rounding, the division may be one grid point too high. So start one point earlier.
-    uint64_t point = saturate<uint64_t>(double(position - origin) / interval);
-    point -= point > 0;
-    while (distanceOfPoint(point) < position - origin)
-        ++point;
-    const uint64_t distanceFromOrigin = distanceOfPoint(point);
-    return distanceFromOrigin > UINT64_MAX - origin ? UINT64_MAX : origin + distanceFromOrigin;
+    uint64_t pointNumber = saturate<uint64_t>(double(position - origin) / interval);
+    pointNumber -= pointNumber > 0;
+    while (distanceFromOriginTo(pointNumber) < position - origin)
+        ++pointNumber;
+    const uint64_t distance = distanceFromOriginTo(pointNumber);
+    return distance > UINT64_MAX - origin ? UINT64_MAX : origin + distance;
 }
 
 ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const
@@ -217,11 +218,11 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     ZIRK_ASSERT(quantizedPosition, ZIRK_ERR_INTERNAL_FAULT);
     const TempoMarkerCursor cursor(mTempoMarkers, std::min<uint64_t>(position, UINT32_MAX));
     const TempoMarker *currentMarker = &cursor.current();
-    const uint64_t origin = currentMarker->position;
-    const uint64_t limit = cursor.next() ? cursor.next()->position : UINT64_MAX;
-    if (currentMarker->tempo == 0)
+    const uint64_t origin = currentMarker->position; // the grid begins anew at each tempo marker
+    const uint64_t nextMarkerPosition = cursor.next() ? cursor.next()->position : UINT64_MAX;
+    if (currentMarker->tempo == 0) // the grid has no point between this marker and the next one
     {
-        *quantizedPosition = position == origin || !cursor.next() ? position : limit;
+        *quantizedPosition = position == origin || !cursor.next() ? position : nextMarkerPosition;
         return ZIRK_OK;
     }
     const auto &[upper, lower] = currentMarker->timeSignature;
@@ -231,10 +232,10 @@ ZIRK_RESULT TimelineModel::quantize(uint64_t position, const Quantization &grid,
     ZIRK_ASSERT_TEXT(lower <= 16, "currentMarker->timeSignature().lower <= 16", ZIRK_ERR_INTERNAL_FAULT);
 
     const double eighthsPerBar = upper * 8.0 / lower;
-    const double eighths = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
-    const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighths;
+    const double eighthsPerPoint = double(grid.count) * (grid.unit == Quantization::Unit::Bar ? eighthsPerBar : 1.0);
+    const double interval = kTicksPerMinute / 2 / double(currentMarker->tempo) * eighthsPerPoint;
     const bool hasGrid = interval >= 1;
-    *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), limit) : position;
+    *quantizedPosition = hasGrid ? std::min(nextGridPoint(position, origin, interval), nextMarkerPosition) : position;
     return ZIRK_OK;
 }
 
@@ -242,24 +243,24 @@ ZIRK_RESULT TimelineModel::barsToTime(uint32_t start, uint32_t *time, double bar
 {
     ZIRK_ASSERT(time, ZIRK_ERR_INTERNAL_FAULT);
     TempoMarkerCursor cursor(mTempoMarkers, start);
-    uint32_t total = 0;
+    uint32_t totalTicks = 0;
     for (uint32_t currentPosition = start; bars > 0;)
     {
-        const double ticks = cursor.ticksPerBarQuarter();
-        const uint32_t needed = saturate<uint32_t>(ticks * bars + 0.5);
+        const double ticksPerBarQuarter = cursor.ticksPerBarQuarter();
+        const uint32_t neededTicks = saturate<uint32_t>(ticksPerBarQuarter * bars + 0.5);
         const TempoMarker *next = cursor.next();
-        if (!next || needed <= next->position - currentPosition)
+        if (!next || neededTicks <= next->position - currentPosition)
         {
-            total = endOf(total, needed);
+            totalTicks = endOf(totalTicks, neededTicks);
             break;
         }
-        const uint32_t span = next->position - currentPosition;
-        total = endOf(total, span);
-        bars -= span / ticks;
+        const uint32_t spanTicks = next->position - currentPosition;
+        totalTicks = endOf(totalTicks, spanTicks);
+        bars -= spanTicks / ticksPerBarQuarter;
         currentPosition = next->position;
         cursor.advance();
     }
-    *time = total;
+    *time = totalTicks;
     return ZIRK_OK;
 }
 
@@ -271,9 +272,9 @@ ZIRK_RESULT TimelineModel::timeToBars(uint32_t start, uint32_t duration, double 
     for (uint32_t currentPosition = start; duration;)
     {
         const TempoMarker *next = cursor.next();
-        const uint32_t span = next ? std::min(next->position - currentPosition, duration) : duration;
-        *bars += span / cursor.ticksPerBarQuarter();
-        duration -= span;
+        const uint32_t spanTicks = next ? std::min(next->position - currentPosition, duration) : duration;
+        *bars += spanTicks / cursor.ticksPerBarQuarter();
+        duration -= spanTicks;
         if (!duration)
             break;
         currentPosition = next->position;
