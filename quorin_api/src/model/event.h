@@ -16,7 +16,8 @@ template <class Value> struct UserProperty
 // Runtime state of an event. A live update of the model does not change it.
 struct EventState
 {
-    Owned<class EventModelAPIData> mAPIData; // null until the registry contains the event
+    // The loaded sample data, and the host's event description. Null until the registry contains the event.
+    Owned<class EventModelAPIData> mAPIData;
 };
 
 class EventModel final : public PropertyOwner, public KeptOnLiveUpdate<EventState>
@@ -25,19 +26,19 @@ public:
     enum Flag : uint32_t
     {
         TopLevel = 0x1,   // the host may start the event; without this flag, only other events play it
-        DoesNotEnd = 0x2, // the event continues when the playhead reaches the end of the timeline, as snapshots do
-        // Sample data are not loaded before the event starts, and not together with those of an event that plays this
-        // one.
+        DoesNotEnd = 0x2, // the event plays on after the end of its timeline until it is stopped; used for snapshots
+        // Instances of the event don't load its sample data. The host must load them
+        // (EventDescription::loadSampleData). Otherwise, only the event's streams are heard.
         NoPreload = 0x4,
         PreloadWithBank = 0x8, // sample data are loaded together with the bank
-        // A stop with fade-out starts the release of the envelopes. It only ends instruments whose conditions ask
-        // whether the event is stopping; all others continue.
+        // A stop with fade-out starts the release of the envelopes, and ends those instruments whose conditions ask
+        // whether the event is stopping. All other instruments continue.
         StopsByConditions = 0x10,
-        // Facts that the authoring tool has computed. Each counts only if its Valid flag is set; otherwise the runtime
-        // computes the fact itself.
+        // Facts that the authoring tool has computed. A fact with a Valid flag counts only if this flag is set;
+        // otherwise the runtime computes the fact itself.
         Is3D = 0x20,
         Is3DValid = 0x40,
-        Doppler = 0x100,
+        Doppler = 0x100, // the Doppler effect changes the event's pitch
         IsStream = 0x200,
         IsStreamValid = 0x400,
         IsOneshot = 0x800,
@@ -81,9 +82,9 @@ public:
     DynamicArray<UserProperty<float>> mFloatUserProperties;
     DynamicArray<UserProperty<String>> mStringUserProperties;
 
-    int32_t mMaxInstances = 32;
-    uint32_t mStealingMode = StealingMode_Virtualize;
-    uint32_t mChannelPriority = 128; // 0 is the most important, 256 the least
+    int32_t mMaxInstances = 32;                       // how many instances of the event may play at the same time
+    uint32_t mStealingMode = StealingMode_Virtualize; // a StealingMode: what happens if there would be more
+    uint32_t mChannelPriority = 128;                  // 0 is the most important, 256 the least
     // A ScheduleMode; events that play streams use at least Streaming, see scheduleDelayMode.
     uint32_t mSchedulingMode = 0;
     float mCooldown = 0;     // minimum time between two starts, in seconds

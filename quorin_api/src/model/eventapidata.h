@@ -23,9 +23,9 @@ public:
     // `allowIdle`: unused data may stay in memory for a while, in case they are needed again.
     virtual ZIRK_RESULT removeReference(bool allowIdle) = 0;
     virtual LoadingState getLoadingState() = 0;
-    virtual void retry() = 0;            // loads again if loading has failed
-    virtual BankTag bankTag() const = 0; // the bank that contains the data; 0 for a separate file
-    virtual const ZIRK_GUID &waveform() const = 0;
+    virtual void retry() = 0;                      // loads again if loading has failed
+    virtual BankTag bankTag() const = 0;           // the bank that contains the data; 0 for a separate file
+    virtual const ZIRK_GUID &waveform() const = 0; // ID of the WaveformResourceModel
 
 protected:
     ~SampleReference() = default;
@@ -44,7 +44,7 @@ public:
     // Notes that the event uses sample data of `bank`. When `bank` is unloaded, the runtime calls
     // EventModelAPIData::removeDependentBank.
     virtual ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) = 0;
-    virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0;
+    virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0; // undoes addBankDependentEvent
 
 protected:
     ~EventServices() = default;
@@ -52,12 +52,14 @@ protected:
 
 class HotSwapLookup;
 
+// The runtime state of one event model, see the top of this file.
 class EventModelAPIData
 {
 public:
     EventModelAPIData(EventModel &event, EventServices &runtime);
     ~EventModelAPIData();
 
+    // The counters of playing instances, of banks that load the data (BankLoad), and of the host's calls (EventLoad).
     // For the update thread. The first increment loads the data, the last decrement unloads them.
     ZIRK_RESULT incrementInstanceCount() { return increment(mInstanceCount); }
     ZIRK_RESULT decrementInstanceCount();
@@ -65,6 +67,7 @@ public:
     ZIRK_RESULT decrementBankLoadCount();
     ZIRK_RESULT incrementEventLoadCount() { return increment(mEventLoadCount); }
     ZIRK_RESULT decrementEventLoadCount() { return decrement(mEventLoadCount, false); }
+    // Returns the sum of the three counters. The sample data are loaded while it is above 0.
     int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
@@ -79,10 +82,10 @@ public:
     LoadingState getSampleLoadingState() const;
     void retryFailedSamples();
 
-    // Called when banks are loaded and unloaded.
+    // Called when a bank that contains the event is loaded or unloaded.
     ZIRK_RESULT addOwnerBank(BankTag bank) { return mOwnerBanks.pushBack(bank); }
     ZIRK_RESULT removeOwnerBank(BankTag bank);
-    // Sample data are loaded from this bank if possible.
+    // Returns the first loaded bank that contains the event. Sample data are loaded from this bank if possible.
     BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; }
     ZIRK_RESULT removeDependentBank(BankTag bank); // `bank` contained sample data of the event, and is unloaded
     ZIRK_RESULT onBankLoaded();                    // loads sample data that were missing until now
@@ -92,8 +95,11 @@ public:
     enum CachedFact : uint32_t // facts about the event that are computed once
     {
         SamplesCreated = 0x1, // the event's sample data are loaded, or being loaded
-        HasStream = 0x2,      // the event plays a stream. Only known while SamplesCreated is set
-        // What the functions of the same names in EventDescription return. Each is known only if its Valid flag is set.
+        // One of the waveforms that must be ready when the event starts is a stream, so the event is scheduled with a
+        // longer delay (EventModel::scheduleDelayMode). Only known while SamplesCreated is set.
+        HasStream = 0x2,
+        // What EventDescription::is3D, isStream and isOneshot return to the host. Each fact is known only if its Valid
+        // flag is set.
         Is3D = 0x4,
         Is3DValid = 0x8,
         IsStream = 0x10,
@@ -106,28 +112,29 @@ public:
     EventModel &event() const { return mEvent; }
 
 private:
-    ZIRK_RESULT increment(int &count);
+    ZIRK_RESULT increment(int &count); // `count` is one of the three counters
     ZIRK_RESULT decrement(int &count, bool allowIdle);
     ZIRK_RESULT createLoadedSamples(); // loads the data of all samples
     ZIRK_RESULT resolveSamples();      // drops samples whose data were unloaded, and loads all that are missing
-    ZIRK_RESULT loadMissingSamples();
+    ZIRK_RESULT loadMissingSamples();  // loads the waveforms of the event that mLoadedSamples doesn't contain
     // Does nothing if one of the first `loadedCount` elements of mLoadedSamples has the waveform already.
     ZIRK_RESULT loadWaveform(const Ref<WaveformResourceModel> &id, int loadedCount);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
-    ZIRK_RESULT addDependentBank(BankTag bank);
-    ZIRK_RESULT replaceLostSamples(); // after a bank was unloaded: loads its sample data from other banks
-    ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
-    void copyAuthoredFacts(); // from the event model to mCachedFacts
+    ZIRK_RESULT addDependentBank(BankTag bank); // notes that `bank` contains sample data of the event
+    ZIRK_RESULT replaceLostSamples();           // after a bank was unloaded: loads its sample data from other banks
+    ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform); // releases the data of one waveform
+    void copyAuthoredFacts();                                        // from the event model to mCachedFacts
 
     EventModel &mEvent;
     EventServices &mRuntime;
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
     DynamicArray<BankTag> mDependentBanks; // other banks on which the event depends: they contain its sample data
-    DynamicArray<SampleReference *> mLoadedSamples;
-    int mInstanceCount = 0; // playing instances
-    int mBankLoadCount = 0; // banks that load the data of their events
+    DynamicArray<SampleReference *> mLoadedSamples; // one for each waveform; its data may still be loading
+    int mInstanceCount = 0;                         // playing instances
+    int mBankLoadCount = 0;                         // banks that load the data of their events
     // The host's calls of EventDescription::loadSampleData, minus the unloads. Below 0 if the host has unloaded the
     // data in a callback while its load is still queued.
     int mEventLoadCount = 0;
-    int mEventLoadCountShadow = 0;
+    int mEventLoadCountShadow =
+        0; // the same for the host's threads, without calls that are still queued: never below 0
 };

@@ -96,7 +96,7 @@ void TimelineModel::serialize(BankStream &s)
         s.serialize(mMarkers, mTempoMarkers);
     }
     if (const BankScope list{s, "LIST", "TRNS"})
-        s.serializeItems(mTransitionRegions, 80);
+        s.serializeItems(mTransitionRegions, 80); // each region takes at least 80 bytes in the file
     serializeControllers(s, mControllers);
 }
 
@@ -126,6 +126,7 @@ const TransitionRegion *TimelineModel::findTimelineRecord(const ZIRK_GUID &id) c
     return found == mTransitionRegions.end() ? nullptr : found;
 }
 
+// Returns the end of a span; UINT32_MAX (no end) if it lies beyond the largest 32-bit position.
 static uint32_t endOf(uint32_t start, uint32_t length)
 {
     return length > UINT32_MAX - start ? UINT32_MAX : start + length;
@@ -191,8 +192,8 @@ private:
 };
 } // namespace
 
-// Returns the first grid point at or after the position. The grid has a point at `origin`, and one after each
-// `interval` in both directions.
+// Returns the position of the first grid point at or after `position`. The grid has a point at `origin`, and further
+// ones in both directions, with a distance of `interval` ticks between two points.
 static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interval)
 {
     const auto distanceFromOriginTo = [&](uint64_t pointNumber)

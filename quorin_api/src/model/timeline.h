@@ -28,6 +28,8 @@ struct SustainPoint
     void serialize(BankStream &s) { s.serialize(position, conditions); }
 };
 
+// A position or a span with a name. The host can get a callback when the playhead reaches the marker, and transitions
+// lead to markers.
 struct NamedMarker
 {
     ZIRK_GUID id = {};
@@ -88,10 +90,13 @@ public:
     uint32_t mLeadIn = 0;
     uint32_t mLeadOut = 0;
     DynamicArray<FadeCurve> mFadeOut, mFadeIn; // fade the source out, and the destination in
-    Ref<class MappingModel> mFadeMapping;      // converts the values of these curves, see MappingModel
-    // Blend from the value at the source, to the curve, to the value at the destination.
+    Ref<class MappingModel> mFadeMapping;      // converts the values of these curves to gains; null if they are gains
+    // Curves for properties. During the transition, a property moves from its value at the source to the curve, follows
+    // the curve, and then moves to its value at the destination.
     DynamicArray<CurveOverride> mAutomations;
-    DynamicArray<CurveOverride> mAbsoluteAutomations; // replace the value without blending
+    // Curves for properties, too. But a property jumps to its curve when the transition begins, and keeps the curve's
+    // last value after the transition.
+    DynamicArray<CurveOverride> mAbsoluteAutomations;
 
 private:
     DynamicArray<TriggerRecord> mTimeLocked, mTriggered; // in the order of the file
@@ -120,8 +125,8 @@ public:
     uint32_t mStart = 0, mEnd = 0;
     uint32_t mFlags = 0;
     EvaluatorProgram mConditions;
-    Quantization mQuantization;
-    float mProbability = 100; // percent
+    Quantization mQuantization; // the playhead leaves only at a point of this grid
+    float mProbability = 100;   // that the playhead moves when it could, in percent
     TransitionTimeline mTimeline;
 
 private:
@@ -129,6 +134,7 @@ private:
     void serializeFlags(BankStream &s);
 };
 
+// The timeline of one event.
 class TimelineModel final : public ModelBase
 {
 public:
