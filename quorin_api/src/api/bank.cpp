@@ -352,21 +352,21 @@ template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, H
     ZIRK_ASSERT(capacity >= 0, ZIRK_ERR_BAD_ARGUMENT);
     Manager &manager = managerOf(shadow.mHandle);
     ZIRK_RESULT result = shadow.isLoaded() ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
-    int written = 0;
-    const auto list = [&](auto &model)
+    int writtenCount = 0;
+    const auto addItem = [&](auto &model)
     {
-        if (written == capacity || result != ZIRK_OK)
+        if (writtenCount == capacity || result != ZIRK_OK)
             return;
         typename Items::Shadow *item;
         result = Items::Shadow::get(manager, model, &item);
         if (result == ZIRK_OK)
-            array[written++] = hostPointerOf<Handle>(item->mHandle);
+            array[writtenCount++] = hostPointerOf<Handle>(item->mHandle);
     };
     if (result == ZIRK_OK)
-        Items::each(shadow.mBank->mModels, list);
+        Items::each(shadow.mBank->mModels, addItem);
     if (result == ZIRK_OK && manager.mAsyncManager->isCapturing())
-        result = captureList<Items>(shadow, array, capacity, written);
-    finishList(array, capacity, result == ZIRK_OK ? written : 0, count);
+        result = captureList<Items>(shadow, array, capacity, writtenCount);
+    finishList(array, capacity, result == ZIRK_OK ? writtenCount : 0, count);
     return result;
 }
 
@@ -465,15 +465,15 @@ void printState(CommandPrinter &printer, const ShadowBank &bank)
     if (!bank.isLoaded())
         return;
     const BankModels &models = bank.mBank->mModels;
-    int events = 0, buses = 0, vcas = 0;
-    printItems<Events>(printer, bank, events, models.all<EventModel>(),
+    int eventIndex = 0, busIndex = 0, vcaIndex = 0;
+    printItems<Events>(printer, bank, eventIndex, models.all<EventModel>(),
                        [](const EventModel &event) { return event.mAPIData->mShadow.get(); });
     const auto shadowOf = [](const auto &model) { return model.mShadow.get(); };
-    printItems<Buses>(printer, bank, buses, models.all<GroupBusModel>(), shadowOf);
-    printItems<Buses>(printer, bank, buses, models.all<ReturnBusModel>(), shadowOf);
-    printItems<Buses>(printer, bank, buses, models.all<MasterBusModel>(), shadowOf);
-    printItems<Buses>(printer, bank, buses, models.all<OutputPortModel>(), shadowOf);
-    printItems<VCAs>(printer, bank, vcas, models.all<VCAModel>(), shadowOf);
+    printItems<Buses>(printer, bank, busIndex, models.all<GroupBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, busIndex, models.all<ReturnBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, busIndex, models.all<MasterBusModel>(), shadowOf);
+    printItems<Buses>(printer, bank, busIndex, models.all<OutputPortModel>(), shadowOf);
+    printItems<VCAs>(printer, bank, vcaIndex, models.all<VCAModel>(), shadowOf);
 }
 
 ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)

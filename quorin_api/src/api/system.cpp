@@ -20,14 +20,14 @@ class EventStartObserver final : public PlaybackObserver
 {
 public:
     explicit EventStartObserver(Manager &manager) : mManager(manager) {}
-    ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) override
+    ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &startedBy) override
     {
         const AsyncManager::HostLockScope lock(*mManager.mAsyncManager);
         ShadowEventDescription *description;
         ZIRK_TRY(ShadowEventDescription::get(mManager, started.mutableModel(), &description));
         uint32_t handle;
         ZIRK_TRY(description->addStartedInstance(started, &handle));
-        return by.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
+        return startedBy.fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED, hostPointerOf<void>(handle));
     }
 
     ZIRK_RESULT onPhaseEnd() override { return mManager.mAsyncManager->notifyPhaseEnd(); }
