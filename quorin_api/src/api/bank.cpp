@@ -9,6 +9,8 @@ namespace
 {
 // --- Loading. The host's call creates the handle of the bank. The next update pass starts to load the bank.
 
+// Called in the update pass. If the handle has become invalid since the host's call, frees the data that the call
+// copied.
 ZIRK_RESULT startLoad(uint32_t handle, const BankSource &source, uint32_t flags)
 {
     if (ShadowBank *shadow = findObject<ShadowBank>(handle))
@@ -30,14 +32,14 @@ struct LoadBankFile : Command<"System::loadBankFile", Kind::Bank>
 
 struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
 {
-    static constexpr bool kIsReplayable = false;
+    static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's memory
     const void *buffer;
     int length;
     uint32_t mode;
     uint32_t flags;
     uint32_t bank;
 
-    // Copies the host's memory here, without the API lock, because to copy a large bank takes long.
+    // Copies the host's memory without the API lock, because copying a large bank takes long.
     ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
@@ -70,9 +72,11 @@ private:
     }
 };
 
-// The struct may be shorter if the host was compiled with older headers, which lack the last fields.
+// A copy of the host's struct. The host's struct is shorter if the host was compiled with older headers, which lack the
+// last fields. These fields are 0 in the copy.
 struct BankInfo : ZIRK_QUORIN_BANK_INFO
 {
+    // Returns false if the host's struct is missing or has an invalid size.
     bool set(const ZIRK_QUORIN_BANK_INFO *info)
     {
         if (!info)
@@ -103,7 +107,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, BankInfo &)
 
 struct LoadBankCustom : Command<"System::loadBankCustom", Kind::Bank>
 {
-    static constexpr bool kIsReplayable = false;
+    static constexpr bool kIsReplayable = false; // a capture doesn't contain the host's callbacks
     BankInfo info;
     uint32_t flags;
     uint32_t bank;
@@ -182,6 +186,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
         return ended;
     };
     bool isUnloading = false;
+    // After a failure, waits until the bank is unloaded and its handle is invalid.
     const auto isDone = [&]
     {
         if (isUnloading)
@@ -325,6 +330,7 @@ struct VCAs
     }
 };
 
+// `Items` is one of the structs above.
 template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
 {
     ZIRK_REQUIRE(shadow.isLoaded(), ZIRK_ERR_NOT_YET_READY);
@@ -332,6 +338,7 @@ template <class Items> ZIRK_RESULT countItems(ShadowBank &shadow, int &count)
     return addToCaptures<typename Items::Count>(shadow.mHandle, count);
 }
 
+// Adds the host's call for a list to the running captures, with each item of the list.
 template <class Items, class Handle>
 ZIRK_RESULT captureList(const ShadowBank &shadow, Handle *const *array, int capacity, int count)
 {
@@ -346,6 +353,7 @@ ZIRK_RESULT captureList(const ShadowBank &shadow, Handle *const *array, int capa
     return ZIRK_OK;
 }
 
+// Writes the handles of the bank's items into the host's array, as many as fit.
 template <class Items, class Handle> ZIRK_RESULT listItems(ShadowBank &shadow, Handle **array, int capacity, int *count)
 {
     ZIRK_ASSERT(array, ZIRK_ERR_BAD_ARGUMENT);
@@ -425,7 +433,7 @@ ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE 
 }
 } // namespace
 
-template struct Queued<DirectLoadBankMemory>;
+template struct Queued<DirectLoadBankMemory>; // lets replays find the command, which no exported method uses
 
 // --- The current state, for captures that start in the middle of a game
 
@@ -445,6 +453,8 @@ static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
     print<BankLoadedMarker>(printer, runtime, bank.isLoaded() ? bank.mBank->mID : ZIRK_GUID{}, bank.mHandle, ZIRK_OK);
 }
 
+// Writes those items for which the host has a handle. `index` counts them. `shadowOf` returns the shadow of a model, or
+// null if the host has no handle.
 template <class Items, class Models, class ShadowOf>
 static void printItems(CommandPrinter &printer, const ShadowBank &bank, int &index, const Models &models,
                        ShadowOf shadowOf)

@@ -90,6 +90,8 @@ ZIRK_RESULT getSystemOf(AsyncCommandPlayback &replay, Quorin::System *&system)
 using Playback = AsyncCommandPlayback;
 } // namespace
 
+// --- What a replay needs to know of events. asynccommandplayback.h explains these functions.
+
 bool isOneshot(uint32_t eventInstance)
 {
     const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
@@ -128,6 +130,8 @@ bool wouldHaveEndedAfter(uint32_t eventDescription, uint64_t milliseconds)
     return event && event->isOneshot(isOneshot) == ZIRK_OK && isOneshot && event->getLength(length) == ZIRK_OK &&
            uint64_t(length) <= milliseconds;
 }
+
+// --- The exported methods
 
 ZIRK_RESULT Quorin::System::loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
                                               CommandReplay **replay)

@@ -57,11 +57,11 @@ private:
     const bool mVisitsTimelines;
 };
 
-// The indices of some parameters of the engine's panner units.
+// A type of panner unit in the engine, and the indices of some of its parameters.
 struct Panner
 {
-    uint32_t type;
-    int blend; // the 3D blend: at 0, the panner works in 2D. -1 for a panner that always works in 3D
+    uint32_t type; // a ZIRK_DSP_TYPE
+    int blend;     // the 3D blend: at 0, the panner works in 2D. -1 for a panner that always works in 3D
     int extentMode, soundSize, minimumDistance;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
@@ -89,6 +89,8 @@ template <class Step> void eachEffect(const ModelRegistry &models, const Ref<Bus
                 step(*unit);
 }
 
+// Returns whether the unit depends on the event's 3D position. The ordinary panner does so only if its 3D blend is
+// above 0. Any other unit does so if it has a parameter for 3D attributes.
 bool is3DEffect(DSPEffectModel &effect)
 {
     const auto *builtIn = modelAs<BuiltInEffectModel>(&effect);
@@ -102,6 +104,7 @@ bool is3DEffect(DSPEffectModel &effect)
     return false;
 }
 
+// Returns whether a unit or a parameter of the event itself depends on a 3D position. Ignores instruments.
 bool is3DEvent(const ModelRegistry &models, const EventModel &event)
 {
     bool isSpatial = false;
@@ -132,6 +135,7 @@ bool isEndless(const ModelRegistry &models, const EventModel &event)
     return !timeline->mSustainPoints.isEmpty();
 }
 
+// Returns whether the instrument plays until something stops it.
 bool isEndless(const InstrumentModel &instrument)
 {
     if (instrument.mType == ModelType::CommandInstrument)
@@ -144,7 +148,8 @@ bool isEndless(const InstrumentModel &instrument)
     return scatterer && scatterer->mSpawnCount == ScattererInstrumentModel::kEndlessCount;
 }
 
-// Calls `findAnswer` if the cache has no valid answer yet.
+// Returns a cached answer. `validFlag` is set if the cache contains the answer, and `answerFlag` is the answer. If the
+// answer isn't cached yet, calls `findAnswer`.
 template <class Find>
 bool getCachedAnswer(EventModelAPIData &data, uint32_t validFlag, uint32_t answerFlag, Find findAnswer)
 {
@@ -206,6 +211,8 @@ ZIRK_RESULT ShadowEventDescription::isStream(bool &isStream)
     return ZIRK_OK;
 }
 
+// Returns the largest size among the panners on the master track, or 0 if none of them works in 3D. `size` is 0 at the
+// start.
 ZIRK_RESULT ShadowEventDescription::getSoundSize(float &size)
 {
     const CritScope lock(mManager.mModels.mLock);

@@ -23,6 +23,7 @@ static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(P...), Class *self, A
 {
     return (self->*method)(convertFromC<P>(args)...);
 }
+// For methods that return a boolean.
 template <class Class>
 static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(bool *), Class *self, ZIRK_BOOL *answer)
 {
@@ -34,7 +35,10 @@ static ZIRK_RESULT callMethod(ZIRK_RESULT (Class::*method)(bool *), Class *self,
     return result;
 }
 
+// Writes the parameters after a comma, or nothing if there are none.
 #define C_PARAMETERS(...) __VA_OPT__(, ) __VA_ARGS__
+// Defines the C function for a method. `parameters` are the function's parameters in parentheses, and the last
+// arguments of the macro are the names of these parameters.
 #define C_FUNCTION(Class, Name, method, parameters, ...)                                                               \
     ZIRK_RESULT ZIRK_Quorin_##Class##_##Name(Quorin::Class *self C_PARAMETERS parameters)                              \
     {                                                                                                                  \

@@ -39,8 +39,8 @@ struct SetListenerAttributes : Command<"System::setListenerAttributes">
 {
     int index;
     ZIRK_3D_ATTRIBUTES attributes;
-    ZIRK_VECTOR attenuationPosition;
-    bool hasAttenuationPosition;
+    ZIRK_VECTOR attenuationPosition; // from where the distances to events are measured
+    bool hasAttenuationPosition;     // if false, distances are measured from the position in `attributes`
 
     // Captures contain the index since version 1.06, and the attenuation position since version 2.01.
     bool hasArgument(int argument, uint32_t version) const
@@ -82,7 +82,7 @@ ZIRK_RESULT setListenerAttributes(Manager &manager, int index, const ZIRK_3D_ATT
 ZIRK_RESULT getListenerAttributes(Manager &manager, int index, ZIRK_3D_ATTRIBUTES &attributes,
                                   ZIRK_VECTOR *attenuationPosition)
 {
-    give(attenuationPosition, {});
+    give(attenuationPosition, {}); // in case the index is invalid
     ZIRK_TRY(checkListener(manager, index));
     attributes = manager.mListeners[index].attributes;
     give(attenuationPosition, manager.mListeners[index].attenuationPosition);

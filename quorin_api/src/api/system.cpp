@@ -13,7 +13,7 @@
 
 namespace
 {
-// --- For events that start other events
+// --- Events that start other events
 
 // Creates the shadow of an event instance that another event has started, and tells the host.
 class EventStartObserver final : public PlaybackObserver
@@ -38,15 +38,17 @@ private:
 
 // --- Find objects by path or ID
 
+// Returns the ID of the object with this path. Instead of a path, the host can also pass an ID as text, in braces.
 ZIRK_RESULT findID(Manager &manager, const char *path, ZIRK_GUID *id)
 {
     return path[0] == '{' ? parseGUID(path, id) : manager.lookupID(path, id);
 }
 
+// A command that finds an object by its ID.
 template <CommandName Name, class Shadow> struct Lookup : Command<Name, Shadow::kKind>
 {
     ZIRK_GUID id;
-    uint32_t item;
+    uint32_t item; // the handle of the object
 
     ZIRK_RESULT onCall(Manager &manager) { return findHandle<Shadow>(manager, id, item); }
 };
@@ -59,6 +61,7 @@ using GetVCAByID = Lookup<"System::getVCAByID", ShadowVCA>;
 using GetBank = Lookup<"System::getBank", ShadowBank>;
 using GetBankByID = Lookup<"System::getBankByID", ShadowBank>;
 
+// Converts the path to an ID first, because the command `Get` finds objects only by ID.
 template <class Get, class Handle> ZIRK_RESULT findByPath(Manager &manager, const char *path, Handle *&item)
 {
     ZIRK_REQUIRE(std::strlen(path) < 512, ZIRK_ERR_BAD_ARGUMENT);
@@ -92,6 +95,8 @@ ZIRK_RESULT getSoundInfo(Manager &manager, const char *key, ZIRK_QUORIN_SOUND_IN
 
 struct RegisterPlugin : Command<"System::registerPlugin">
 {
+    // A capture contains this command without its argument: the description consists of addresses in the host's
+    // program.
     static constexpr bool kIsReplayable = false;
     ZIRK_DSP_DESCRIPTION description;
 
@@ -103,6 +108,7 @@ ZIRK_RESULT registerPlugin(Manager &manager, const ZIRK_DSP_DESCRIPTION &descrip
 {
     Queued<RegisterPlugin> command(manager.handle());
     command.fields.description = {};
+    // The description is shorter if the plugin was built with older headers.
     std::memcpy(&command.fields.description, &description, descriptionBytes(description));
     return runCommand(command);
 }
@@ -131,6 +137,7 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
     return ZIRK_OK;
 }
 
+// Fades out everything that the engine plays.
 ZIRK_RESULT fadeOut(Manager &manager)
 {
     ZIRK::ChannelGroup *master;
@@ -207,7 +214,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 void printFlushSampleLoading(CommandPrinter &printer, const Manager &manager)
 {
-    if (!manager.isLoadingSamples()) // makes a replay wait for the samples, too, before it continues
+    if (!manager.isLoadingSamples())
         print<FlushSampleLoading>(printer, manager.handle());
 }
 
@@ -277,6 +284,7 @@ bool Quorin::System::isValid() const
 }
 ZIRK_RESULT Quorin::System::setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 {
+    // Without `const`, the call would treat `settings` as a result and clear it.
     const ZIRK_QUORIN_ADVANCEDSETTINGS *constSettings = settings;
     return callUnlocked<&Manager::setAdvancedSettings>(HOST_CALL(settings), constSettings);
 }
