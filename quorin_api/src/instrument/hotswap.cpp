@@ -52,13 +52,12 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
             result.note(moveToGroup(*mParent.group));
         }
     }
-    // The parameter that the instrument's pitch follows, or null.
-    const ParameterInstance *pitch = mEvent.findParameterByModel(mModel.mAutoPitchParameter);
-    if (isChanged || (pitch && lookup.contains(pitch->parameterModel())))
+    const ParameterInstance *autoPitchParameter = mEvent.findParameterByModel(mModel.mAutoPitchParameter);
+    if (isChanged || (autoPitchParameter && lookup.contains(autoPitchParameter->parameterModel())))
     {
         IntrusiveList<ParameterObserver>::unlink(this);
         mAutoPitchMultiplier = 1;
-        result.note(pitch ? attachAutoPitchParameter() : applyPitch());
+        result.note(autoPitchParameter ? attachAutoPitchParameter() : applyPitch());
     }
     const ModelBase &parent =
         mParent.track ? static_cast<const ModelBase &>(mParent.track->busModel()) : mParent.playlist->instrumentModel();
@@ -106,7 +105,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     Owned<PlayedResource> resource;
     if (instrument.mWaveform)
         ZIRK_TRY(createWaveformResource(mCore, instrument.mWaveform, &resource));
-    const double seconds = mInfo.defaultFrequency > 0 ? double(currentTiming().position) / mInfo.defaultFrequency : 0;
+    const double oldPositionSeconds =
+        mInfo.defaultFrequency > 0 ? double(currentTiming().position) / mInfo.defaultFrequency : 0;
     if (std::exchange(mHasReportedSoundPlayed, false))
         notifyHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
@@ -125,7 +125,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         return ZIRK_OK;
     if (mSourceState == SourceState::Playing)
     {
-        mStartSettings.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond)); // at most kMaxTicks
+        // addTicks limits the offset to kMaxTicks.
+        mStartSettings.offset = addTicks(0, uint64_t(oldPositionSeconds * kTicksPerSecond));
         mStartSettings.percent = 0;
         mStart = std::max(mStart, mParentClock);
     }

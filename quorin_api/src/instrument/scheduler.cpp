@@ -88,27 +88,27 @@ ClockTime Scheduler::chooseStartClock(const InstrumentModel &model) const
 
 ZIRK_RESULT Scheduler::applyQuantization(const TriggerState &trigger, ClockTime *clock) const
 {
-    const Quantization &grid = mHasQuantizationOverride ? mQuantization : trigger.model->mQuantization;
+    const Quantization &grid = mHasQuantizationOverride ? mQuantizationOverride : trigger.model->mQuantization;
     return grid || mHasQuantizationOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// Finds how much faster this event's clock runs than that of the root event. If this event has not begun yet, `delay`
-// is how many of its own clocks will pass until then.
-ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *delay) const
+// Finds how much faster this event's clock runs than the clock of the root event. `clocksUntilStart`: 0, or if this
+// event has not begun yet, the time until it begins, in clocks of this event.
+ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilStart) const
 {
     *relativeSpeed = 1;
-    *delay = 0;
+    *clocksUntilStart = 0;
     ZIRK::ChannelGroup *group = mEvent.masterTrack()->channelGroup();
     ZIRK::ChannelGroup *const rootGroup = mEvent.rootEvent().masterTrack()->channelGroup();
     while (group && group != rootGroup)
     {
-        ClockTime parent, start;
+        ClockTime parentClock, groupStart;
         float groupPitch;
-        ZIRK_TRY(group->getDSPClock(nullptr, &parent));
-        ZIRK_TRY(group->getDelay(&start, nullptr));
+        ZIRK_TRY(group->getDSPClock(nullptr, &parentClock));
+        ZIRK_TRY(group->getDelay(&groupStart, nullptr));
         ZIRK_TRY(group->getPitch(&groupPitch));
-        if (start > parent)
-            *delay += *relativeSpeed * float(start - parent);
+        if (groupStart > parentClock)
+            *clocksUntilStart += *relativeSpeed * float(groupStart - parentClock);
         *relativeSpeed *= groupPitch;
         ZIRK_TRY(group->getParentGroup(&group));
     }
@@ -118,34 +118,35 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *de
 // The grid is that of the root event.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
-    float relativeSpeed, delay;
-    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &delay));
+    float relativeSpeed, clocksUntilStart;
+    ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilStart));
 
     // The earliest clock at which a sound can still begin on the exact sample. Below 0 if a nested event waits for its
     // start shortly after the mixer began. If the start of the nested event is not known yet, `delay` is huge, and the
     // assertion below refuses the instrument.
     const ClockTime now = mEvent.clock();
-    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(delay) + 0.5);
-    double clocksAhead = std::max(double(*clock) - earliest, 0.0);
-    constexpr double kTooFar = 48000.0 * 60 * 10; // ten minutes, in clocks
-    ZIRK_ASSERT_TEXT(clocksAhead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
+    const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilStart) + 0.5);
+    double clocksAfterEarliest = std::max(double(*clock) - earliest, 0.0);
+    constexpr double kTooLate = 48000.0 * 60 * 10; // ten minutes, in clocks
+    ZIRK_ASSERT_TEXT(clocksAfterEarliest < kTooLate, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && relativeSpeed > 0)
     {
         EventContext &root = mEvent.rootEvent();
         const ClockTime rootEarliest = root.clock() + root.scheduleDelay();
-        const ClockTime rootStart = rootEarliest + ClockTime(clocksAhead / relativeSpeed + 0.5);
+        const ClockTime rootStart = rootEarliest + ClockTime(clocksAfterEarliest / relativeSpeed + 0.5);
         const bool isOnRootTimeline = &root == &mEvent && !mHasQuantizationOverride && !trigger.isOnTransitionTimeline;
         const ClockTime point = isOnRootTimeline ? root.timeline().quantizeTime(rootStart, grid, mAnchor)
                                                  : root.timeline().quantizeTime(rootStart, grid);
-        clocksAhead = double(point - rootEarliest) * relativeSpeed;
+        clocksAfterEarliest = double(point - rootEarliest) * relativeSpeed;
     }
-    *clock = saturate<ClockTime>(earliest + std::floor(clocksAhead + 0.5));
+    *clock = saturate<ClockTime>(earliest + std::floor(clocksAfterEarliest + 0.5));
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",
                  "Scheduling time in the past.  Time values = (%llu,%llu,%llu,%f,%f,%llu).  Instrument = %s.\n",
                  (unsigned long long)(mStartPosition), (unsigned long long)(mEndPosition), (unsigned long long)(*clock),
-                 double(relativeSpeed), double(delay), (unsigned long long)(now), IDText(trigger.model->mID).text);
+                 double(relativeSpeed), double(clocksUntilStart), (unsigned long long)(now),
+                 IDText(trigger.model->mID).text);
     }
     return ZIRK_OK;
 }

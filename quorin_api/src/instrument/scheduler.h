@@ -18,7 +18,7 @@ public:
     // Replaces the model's grid. With an empty grid, instances start as soon as possible.
     void setQuantizationOverride(const Quantization &grid)
     {
-        mQuantization = grid;
+        mQuantizationOverride = grid;
         mHasQuantizationOverride = true;
     }
 
@@ -36,11 +36,11 @@ private:
     ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
     ClockTime chooseStartClock(const InstrumentModel &model) const;
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
-    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *delay) const;
+    ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilStart) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;
 
     EventContext &mEvent;
-    Quantization mQuantization;
+    Quantization mQuantizationOverride; // replaces the grid of the model, if mHasQuantizationOverride is true
     bool mHasQuantizationOverride = false;
 };
