@@ -1,4 +1,5 @@
-// Live update: an author changes instruments while they play, or the tracks and playlists that they play in.
+// Live update: a sound designer changes an instrument while it plays, or the track or playlist into which it plays.
+// Each hotswapModels continues with the changed models.
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
@@ -99,7 +100,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     return result;
 }
 
-// The new sound continues from the position that the old one has reached.
+// Replaces the instrument's sound. The new sound begins at the position that the old one has reached.
 ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
 {
     Owned<PlayedResource> resource;

@@ -17,7 +17,7 @@ InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) con
     return trigger.isTimeLocked ? mEvent.timeLockedInstruments() : mEvent.triggeredInstruments();
 }
 
-// Refused by the instance limit: when the instrument would begin, the maximum number of instances is already playing.
+// Whether the maximum number of instances will already be playing at the clock `start`, so that no other may start.
 bool Scheduler::isRefusedByLimit(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;
@@ -37,7 +37,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     ClockTime start = trigger.unquantizedStart = chooseStartClock(*trigger.model), stop = 0;
     ZIRK_TRY(applyQuantization(trigger, &start));
-    // An end outside the window is scheduled when the timeline reaches it.
+    // If the end of the clip lies after the window, the stop is scheduled later, when the timeline reaches this end.
     if (mEndPosition != 0 && mWindow.contains(mEndPosition))
         stop = start + std::max<ClockTime>(
                            mAnchor.clockAt(mEndPosition, core.mRate) - mAnchor.clockAt(mStartPosition, core.mRate), 1);
@@ -115,15 +115,15 @@ ZIRK_RESULT Scheduler::compareClockWithRootEvent(float *relativeSpeed, float *cl
     return ZIRK_OK;
 }
 
-// The grid is that of the root event.
+// Moves `clock` to the next point of the root event's grid. If `grid` is empty, moves it only if it has already passed.
 ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const
 {
     float relativeSpeed, clocksUntilStart;
     ZIRK_TRY(compareClockWithRootEvent(&relativeSpeed, &clocksUntilStart));
 
-    // The earliest clock at which a sound can still begin on the exact sample. Below 0 if a nested event waits for its
-    // start shortly after the mixer began. If the start of the nested event is not known yet, `delay` is huge, and the
-    // assertion below refuses the instrument.
+    // The earliest clock at which a sound can still begin on the exact sample. Can be below 0 in a nested event that
+    // has not begun yet, because its clock doesn't run until then. If the start of the nested event is not known yet,
+    // `clocksUntilStart` is huge, and the assertion below refuses the instrument.
     const ClockTime now = mEvent.clock();
     const double earliest = double(now + mEvent.scheduleDelay()) - std::floor(double(clocksUntilStart) + 0.5);
     double clocksAfterEarliest = std::max(double(*clock) - earliest, 0.0);

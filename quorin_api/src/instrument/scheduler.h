@@ -1,6 +1,6 @@
 // Starts an instance of an instrument on an exact sample, and may also schedule its stop. The trigger probability and
-// the instance limit decide here whether the instrument plays at all. A Scheduler is made for each start. A halt is a
-// stop of the timeline at a sustain point, until a key-off.
+// the instance limit decide here whether the instrument plays at all. A Scheduler object is created for each start. A
+// halt is a stop of the timeline at a sustain point, until a key-off.
 #pragma once
 #include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"
@@ -11,7 +11,8 @@ class Scheduler
 public:
     explicit Scheduler(EventContext &event) : mEvent(event) {}
 
-    // Starts an instance, unless probability or limit prevent it.
+    // Starts an instance of the trigger's instrument. Does nothing if the trigger probability or the instance limit
+    // decides against it.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
     // Called when the musical grid has moved. Moves an instance that has not started yet to a point of the new grid.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
@@ -22,10 +23,12 @@ public:
         mHasQuantizationOverride = true;
     }
 
-    Ticks mStartPosition = 0; // where the timeline's cursor enters the instrument's clip
-    Ticks mEndPosition = 0;   // end of the clip; the stop is scheduled together with the start if it lies in mWindow
-    int64_t mClipStart = 0;   // clock at which the clip begins; see TriggerState::Visit
-    TimelineAnchor mAnchor;
+    Ticks mStartPosition = 0; // the timeline's position at which the instrument starts
+    // End of the instrument's clip; 0 if the timeline doesn't start the instrument. If this end lies in mWindow, the
+    // stop is scheduled together with the start.
+    Ticks mEndPosition = 0;
+    int64_t mClipStart = 0;           // clock at which the clip begins; see TriggerState::Visit
+    TimelineAnchor mAnchor;           // converts positions on the timeline to clocks of the event
     TickWindow mWindow;               // the part of the timeline that is being scheduled
     bool mContinuesAfterHalt = false; // the instrument was playing at a halt, and continues whatever its probability is
     ClockTime mRemainingDelay = 0;    // the rest of the instrument's start delay, which continues after the halt
@@ -33,8 +36,10 @@ public:
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
     bool isRefusedByLimit(const TriggerState &trigger, ClockTime start) const;
+    // Decides at random, with the model's trigger probability, whether the instrument plays.
     ZIRK_RESULT rollProbability(const InstrumentModel &model, bool *plays) const;
-    ClockTime chooseStartClock(const InstrumentModel &model) const;
+    ClockTime chooseStartClock(const InstrumentModel &model) const; // includes the model's random start delay
+    // Moves the start clock to the next grid point, if the instrument has a grid.
     ZIRK_RESULT applyQuantization(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT compareClockWithRootEvent(float *relativeSpeed, float *clocksUntilStart) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
