@@ -9,7 +9,7 @@
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      creation of the event and its instruments
 //     eventinstance_usage.cpp       CPU time and memory
-//     eventinstance_hotswap.cpp     an author changes the event while it plays
+//     eventinstance_hotswap.cpp     a sound designer changes the event while it plays
 //
 // The successor of a nested event is what its parent event plays next: it begins where the nested event ends.
 //
@@ -327,7 +327,7 @@ private:
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
     ZIRK_RESULT reconnectInputBus();
-    ZIRK_RESULT registerTriggers();
+    ZIRK_RESULT registerTriggers(); // creates a trigger for each instrument that has a clip on a timeline
 
     // --- Start, update and stop.
     // A start has three steps. startNow checks the limits, and prepareToStart sets the event's parameters and levels.

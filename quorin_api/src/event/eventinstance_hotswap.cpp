@@ -1,6 +1,5 @@
-// Live update: an author changes an event while it plays, and its tracks, parameters and instruments change with it. An
-// instrument can have a clip on the timeline: a span in which it plays. Time-locked instruments are cut off where their
-// clip ends. Triggered instruments play to their own end.
+// Live update: a sound designer changes an event while the event plays. Its tracks, parameters and instruments change
+// accordingly. An instrument can have a clip on the timeline: the span in which the instrument plays.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
@@ -13,10 +12,10 @@ namespace
 // What makes an event play an instrument: a clip on the timeline, or the start of the event.
 enum class Placement
 {
-    None, // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
-    Triggered,
-    TimeLocked,
-    WithEvent // the instrument starts when the event starts
+    None,       // neither: the instrument is in a transition or playlist, or only its conditions decide when it plays
+    Triggered,  // a clip, and the instrument plays to its own end
+    TimeLocked, // a clip, and the instrument is cut off at the end of the clip
+    WithEvent   // the instrument starts when the event starts
 };
 
 Placement findPlacement(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)

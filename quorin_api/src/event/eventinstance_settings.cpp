@@ -329,7 +329,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     const ZIRK_3D_ATTRIBUTES &attributes = mState3D.attributes;
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
     forAllListeners.absolute = attributes;
-    float closestSquared = FLT_MAX;
+    float closestDistanceSquared = FLT_MAX;
     // At least one listener has a weight above 0; a single listener always counts.
     bool isHeard = listeners.count() == 1;
     for (int i = 0; i < listeners.count(); ++i)
@@ -338,7 +338,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
             ZIRK_3D_ATTRIBUTES &relative = forAllListeners.relative[forAllListeners.numlisteners];
             relative = calculateListenerRelativeAttributes(listeners[i], attributes, mSystem.mRightHanded);
             forAllListeners.weight[forAllListeners.numlisteners++] = listeners[i].weight;
-            closestSquared = std::min(closestSquared, dot(relative.position, relative.position));
+            closestDistanceSquared = std::min(closestDistanceSquared, dot(relative.position, relative.position));
             isHeard |= listeners[i].weight > 0;
         }
     if (!isHeard)
@@ -350,7 +350,7 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     // the closest listener.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES forOneListener = {forAllListeners.relative[0], attributes};
     if (forAllListeners.numlisteners != 1)
-        forOneListener.relative = {{0, 0, std::sqrt(closestSquared)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        forOneListener.relative = {{0, 0, std::sqrt(closestDistanceSquared)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     for (EffectInstance *effect : effects)
         ZIRK_TRY(effect->handleEventPositionChange(forOneListener, forAllListeners));
     return ZIRK_OK;
@@ -399,7 +399,7 @@ ZIRK_RESULT EventInstance::updateDoppler()
         const float strength = dopplerScale / distanceFactor * mDopplerLevel;
         const Listeners &listeners = mSystem.mListeners;
         const ListenerWeights listenerWeights = listeners.getClosestListenerInfo(mState3D);
-        float weightedShifts = 0, totalWeight = 0;
+        float sumOfWeightedShifts = 0, totalWeight = 0;
         for (int i = 0; i < listeners.count(); ++i)
         {
             const ZIRK_VECTOR offset = mState3D.attributes.position - listeners[i].distancePosition();
@@ -409,10 +409,10 @@ ZIRK_RESULT EventInstance::updateDoppler()
             { return std::max(kSpeedOfSound + dot(direction, velocity) * strength, kMinRelativeSpeed); };
             const float shift = relativeSpeedOfSound(listeners[i].attributes.velocity) /
                                 relativeSpeedOfSound(mState3D.attributes.velocity);
-            weightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
+            sumOfWeightedShifts += listenerWeights.weights[i] * std::min(shift, kMaxShift);
             totalWeight += listenerWeights.weights[i];
         }
-        factor = totalWeight > 0 ? weightedShifts / totalWeight : 1;
+        factor = totalWeight > 0 ? sumOfWeightedShifts / totalWeight : 1;
     }
     return std::exchange(mDopplerFactor, factor) == factor ? ZIRK_OK : applyPitch();
 }

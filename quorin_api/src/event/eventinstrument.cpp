@@ -155,9 +155,9 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool cutsOff)
     if (end && end <= clock)
         return ZIRK_OK;
     const bool isCut = cutsOff || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop =
-        isCut ? earliestPossibleCut(clock) : clock; // if the cut is late, the event fades out while the successor plays
-    return mInnerEvent->setDelay(start, std::max(stop, start + 1), isCut, stop > clock ? kFadeClocks : 0);
+    // If the cut is late, the event fades out while its successor plays.
+    const ClockTime stopClock = isCut ? earliestPossibleCut(clock) : clock;
+    return mInnerEvent->setDelay(start, std::max(stopClock, start + 1), isCut, stopClock > clock ? kFadeClocks : 0);
 }
 
 bool EventInstrumentInstance::cancelStop(ClockTime clock)
@@ -172,8 +172,8 @@ EndTime EventInstrumentInstance::getEndTime()
 {
     if (!mInnerEvent)
         return {EndTime::Known, mParentClock};
-    if (const ClockTime stop = getStopTime())
-        return {EndTime::Known, stop};
+    if (const ClockTime stopClock = getStopTime())
+        return {EndTime::Known, stopClock};
     EndTime end = mInnerEvent->getEndTime();
     if (end.state != EndTime::Known)
         return end;
