@@ -30,6 +30,7 @@ public:
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
     ZIRK_RESULT applyDeferredCalls() override { return mPlayback->applyDeferredCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
+    // `commandData`: what the callback gets besides its type, for example the bank that was unloaded.
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) override;
     bool isLoadingBanks() const override { return mBankLoader.isBusy() || mBanksWaitingForReaders > 0; }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }

@@ -325,9 +325,9 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Other threads may still be reading the bank's data after its sounds have stopped, and the game must not wait for
-// these threads. If the bank is a file, the unload ends now, and mUnloadedBanksInUse keeps the bank until no thread
-// reads the file any more.
+// Threads that load sounds may still be reading the bank's data after the bank's sounds have stopped, and the game must
+// not wait for these threads. If the bank is a file, the unload ends now, and mUnloadedBanksInUse keeps the bank until
+// no thread reads the file any more.
 //
 // If the bank's data belongs to the host (memory, or user data of callbacks), the host may free the data as soon as it
 // is told that the bank is unloaded. So the unload ends in a later pass, when no thread reads the data any more.
