@@ -21,12 +21,13 @@ namespace ZIRK
 class ChannelGroup;
 }
 
-// A transition leads from one section of the timeline, the source, to another. While it plays, the source is still
-// heard. So an instrument can be active twice: in the source, and in the section that plays next.
+// A transition leads the timeline from one section, which is called its source, to another section. While the
+// transition plays, instruments of the source may still be heard. So an instrument can be active twice at the same
+// time: in the source, and in the section that plays next.
 enum TimelineSlot : uint32_t
 {
-    kMainSlot,  // the usual slot; during a transition: its own timeline, and the section that plays next
-    kSourceSlot // used only during a transition: the section that the timeline leaves
+    kMainSlot,  // the usual slot; during a transition: the transition's own timeline, and the section that plays next
+    kSourceSlot // used only during a transition, for the instruments of its source
 };
 
 // What an instrument plays into: a track of its event, or the playlist that has started it.

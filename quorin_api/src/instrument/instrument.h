@@ -1,12 +1,15 @@
-// Instruments while they play. This file has what all kinds share: when they start, how they end, and how other objects
-// stop them.
+// An InstrumentInstance is an instrument that plays. This file has what all kinds of instruments share: when they
+// start, how they end, and how other objects stop them. Each kind has a class, here without the ending
+// "InstrumentInstance":
 //
-//     Instrument            timing, modulators, properties
-//       SoundInstrument     + volume and pitch: all that is heard
-//         SoundSource       one sound or effect on one channel
-//         Playlist          other instruments, one after the other or scattered
-//         Silence, Event    (for nested events see event/eventinstrument.h)
-//       Command, Empty
+//     (base class)          timing, modulators, properties
+//       Sound               volume and pitch, for all instruments that are heard
+//         SoundSource       plays one sound or effect on one channel
+//         Playlist          plays other instruments: one after the other (Multi), or at random times (Scatterer)
+//         Silence           plays silence of a certain length
+//         Event             plays a nested event; see event/eventinstrument.h
+//       Command             starts or stops events, or changes parameters; see event/commandinstrument.h
+//       Empty               replaces an instrument that can't play
 //
 // An instrument's parent is the track or playlist that it plays into. The instrument's successor is the instrument that
 // begins where this one ends. For clips and triggers, see eventcontext.h.
@@ -20,7 +23,7 @@
 #include "zirk.hpp"
 
 class PlaylistInstrumentInstance;
-struct InTrigger;
+struct InTrigger; // tag of the list TriggerState::instances
 struct TriggerState;
 
 // When an instrument or event ends: by itself, or earlier, because it is cut off. An instrument's end is on the clock
@@ -30,7 +33,7 @@ struct EndTime
     enum State : uint8_t
     {
         Known,
-        Never,  // an endless loop plays until it is stopped
+        Never,  // for example, an endless loop that nobody has stopped
         Unknown // not known until a sound is loaded, or until more entries of a playlist are scheduled
     };
     State state = Known;
@@ -55,7 +58,7 @@ struct InstrumentStart
 {
     ClockTime start = 0;
     ClockTime stop = 0;       // 0: not known yet
-    Ticks offset = 0;         // start offset into the sound
+    Ticks offset = 0;         // where in its sound the instrument begins to play
     float percent = 0;        // added to `offset`: percent of the sound's length
     int32_t loopCount = 0;    // number of repeats, or InstrumentModel::kEndless
     bool staysInSync = false; // if the instrument starts late, it skips what should have been heard by then
@@ -107,11 +110,13 @@ public:
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver` becomes true if this call has cut off or cancelled the instrument.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
-    ZIRK_RESULT stopEntry(ClockTime clock,
-                          bool cutsOff); // called by a playlist that is stopped, for each of its entries
-    void cancel();                       // ends the instrument immediately; what is already heard gets a short fade
+    // Called by a playlist that is being stopped, for each of its entries.
+    ZIRK_RESULT stopEntry(ClockTime clock, bool cutsOff);
+    void cancel(); // ends the instrument immediately, with a short fade if it is heard already
     // --- Called when the event ends. Instruments with a release play their release. All others fade out within a block
     // of the mixer. With `skipsReleasing`, fadeOut does nothing if the instrument already plays its release.
+    //
+    // Whether the instrument, or anything that plays in it, has a release.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
@@ -130,11 +135,11 @@ public:
     virtual bool cancelStop(ClockTime) { return false; }
     // Cancels a release that is planned for a time after `clock`. Returns false if there is none.
     bool cancelRelease(ClockTime clock);
-    // Called when this instrument is cut off, and its successor continues the same sound from there. The arguments are
-    // the successor's model, and the position in the sound. The successor fades in. So this instrument fades out after
-    // its stop instead of before, and the two crossfade. Exception: a loop is cut off exactly at its end, and the
-    // successor repeats the loop at the same level. Then neither instrument fades. The model is null if the successor
-    // may start later, or at another level.
+    // Called when this instrument is cut off, and its successor continues the same sound. The arguments are the
+    // successor's model, and the position at which the successor begins in the sound. The successor fades in. So this
+    // instrument fades out after its stop instead of before, and the two crossfade. Exception: if a loop is cut off
+    // exactly at its end, and the successor repeats the loop at the same level, neither of them fades. The model is
+    // null if the successor may start later, or at another level.
     virtual ZIRK_RESULT crossfadeIntoSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Schedules everything that begins before the given clock. Playlists and nested events may need this call to know
@@ -153,8 +158,8 @@ public:
     // How fast the instrument's content plays, relative to the clock of the parent's channel group.
     virtual float playbackSpeed() const { return getPitch(); }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // gain of a transition's fade
-    // Called when the timeline halts at the given clock. A playlist adds its position then, from which it continues
-    // after the halt.
+    // Called when the timeline halts at the given clock. Each playlist adds the position that it reaches by then, and
+    // continues from this position after the halt.
     virtual ZIRK_RESULT savePlaylistPositions(ClockTime, PlaylistPositions &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
     // The channel that plays the sound, or null. The handle may be invalid, because the sound may have ended.
@@ -185,6 +190,7 @@ public:
     const PropertyOwner *model() const override { return &mModel; }
     // False while the release plays, and from the moment in which a cut is scheduled.
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
+    // Until the instrument has begun, curves are evaluated for the timeline's position at its start.
     const TimelinePoint *automationContext() const override
     {
         return mHasBegun || mParentClock > mStart ? nullptr : &mStartPoint;
@@ -193,7 +199,7 @@ public:
     ModulatorManager &modulatorManager() override { return mModulators; }
 
     bool mIsOnTransitionTimeline = false; // the clip is on the timeline of a transition
-    bool mIsPlaylistChild = false;
+    bool mIsPlaylistChild = false;        // the instrument plays an entry of a playlist
 
 protected:
     // These functions start, update and end what this kind of instrument plays.
@@ -230,9 +236,9 @@ protected:
     PlaybackCore &mCore;
     EventContext &mEvent;
     const InstrumentModel &mModel;
-    const ModelReference mModelReference{&mModel};
-    ClockTime mStart = 0;       // on the clock of the parent's channel group
-    ClockTime mParentClock = 0; // present clock of the parent's channel group
+    const ModelReference mModelReference{&mModel}; // keeps mModel alive
+    ClockTime mStart = 0;                          // on the clock of the parent's channel group
+    ClockTime mParentClock = 0;                    // present clock of the parent's channel group
     State mState = State::Idle;
 
 private:
@@ -317,7 +323,7 @@ public:
     // Cancels the stops and releases that were planned because the timeline was to halt at `clock`. Returns whether an
     // instrument now continues to play.
     bool cancelHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);
-    // Cancels instances that begin at a clock from `from` to `to`.
+    // Cancels instances that begin between `from` and `to`, on the event's clock.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
     // Call InstrumentInstance::enterTransition for the instances of one trigger, or for all that still play at `clock`.
@@ -342,11 +348,12 @@ public:
     void clear(); // destroys all instances
 
 private:
-    ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent); // what the instrument plays into
+    // Finds the track or playlist that the instrument plays into.
+    ZIRK_RESULT findParent(const InstrumentModel &model, InstrumentParent *parent);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
-    void onEnded(InstrumentInstance &instance);
+    void onEnded(InstrumentInstance &instance); // tells the event that a trigger has one instance less
     // Calls `callback` for each active instance of `trigger`, or of all triggers if `trigger` is null.
     template <class Callback> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Callback callback);
 

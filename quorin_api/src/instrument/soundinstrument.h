@@ -46,7 +46,7 @@ protected:
     // Changes the volume of the instrument's channel or channel group at `clock`. If the sound is heard already, the
     // change gets a short ramp.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
-    ZIRK_RESULT applyUpcomingFade();
+    ZIRK_RESULT applyUpcomingFade(); // schedules a fade on the timeline that begins before the next pass
     // Whether the instrument `next` certainly starts without a delay, and at the level that this one has now.
     bool startsAtSameLevel(const InstrumentModel &next) const;
 
@@ -62,11 +62,12 @@ private:
         const float product = mVolume * gain * mFadeVolume;
         return product > 0 ? std::min(product, kLoudest) : 0;
     }
-    PlaybackProperty *timelineGain() const;
+    PlaybackProperty *timelineGain() const; // the property through which curves on the timeline fade the instrument
     ZIRK_RESULT scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled);
     ClockTime eventToParentClock(ClockTime eventClock) const;
 
-    // Factors of the volume: the instrument's own volume, fades on the event's timeline, and the fade of a transition.
+    // Factors of the volume: the instrument's own volume, fades by curves on the event's timeline, and the fade of a
+    // transition.
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastChangeClock = 0; // clock of the latest change that addVolumePoint has set
     bool mHasFadeIn = false;        // mGain has differed from 1 at some time, so the instrument fades in at its start

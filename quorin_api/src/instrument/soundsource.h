@@ -60,10 +60,10 @@ private:
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
     ZIRK_RESULT moveToGroup(ZIRK::ChannelGroup &group) override;
-    ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
+    ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument); // replaces the sound after a live update
 
     ZIRK_RESULT beginLoad();
-    void waitIfOffline();
+    void waitIfOffline();              // waits for the sound if no audio device drives the mixer
     ZIRK_RESULT startChannelIfReady(); // does nothing while the sound is being loaded
     bool startsTogetherWithOthers() const;
     bool wouldOverlapNextSounds() const;
@@ -93,7 +93,7 @@ private:
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
     bool mIsPlaying = false; // the last pass found the channel playing
-    ResourceInfo mInfo;
+    ResourceInfo mInfo;      // empty until the sound is loaded
     SourceState mSourceState = SourceState::Stopped;
     // How the sound begins: loop count and offsets, including the offsets that the instrument adds. If the sound starts
     // late, its offset grows. When an endless loop is stopped, its loop count becomes 0.
@@ -103,7 +103,8 @@ private:
     SoundEnd mEnd;
     double mClocksPastEnd = 0;     // by how many clocks the start offset lies after the end of the sound
     ClockTime mNextSoundClock = 0; // when the sound begins that follows this one without a gap; 0: none
-    // The next two are for an endless loop that has lost its channel, or found no memory. They are on the master clock.
+    // The next two are for an endless loop that has lost its channel, or could not be loaded because memory was short.
+    // They are on the clock of the engine's master channel group.
     ClockTime mRetryClock = 0;            // when the loop tries to play again; 0: it has never stopped
     ClockTime mRetryInterval = 0;         // time between two attempts
     bool mHasReportedSoundPlayed = false; // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
