@@ -26,9 +26,9 @@ public:
         ::File *file = nullptr;
         bool isNetwork;
         ZIRK_TRY(mReplay.mManager.mEngine->createDiskFile(filename, nullptr, &file, &isNetwork));
-        Owned<::File> owned(file);
-        ZIRK_TRY(owned->open(filename, 0, 0, nullptr));
-        mFile = std::move(owned);
+        Owned<::File> openedFile(file);
+        ZIRK_TRY(openedFile->open(filename, 0, 0, nullptr));
+        mFile = std::move(openedFile);
         return ZIRK_OK;
     }
 
@@ -36,11 +36,11 @@ public:
     {
         OwnedArray<char> buffer = makeArray<char>(kBlockSize);
         ZIRK_ASSERT_TEXT(buffer, "mBuffer", ZIRK_ERR_NO_MEMORY); // log texts are fixed
-        for (bool isLast = false; !isLast;)
+        for (bool isLastBlock = false; !isLastBlock;)
         {
             uint32_t size = 0;
             const ZIRK_RESULT result = mFile->read(buffer.get(), 1, kBlockSize, &size);
-            isLast = result == ZIRK_ERR_FILE_EOF || size < kBlockSize;
+            isLastBlock = result == ZIRK_ERR_FILE_EOF || size < kBlockSize;
             ZIRK_TRY(result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result);
             ZIRK_TRY(addText(buffer.get(), buffer.get() + size));
         }
@@ -152,12 +152,12 @@ ZIRK_RESULT AsyncCommandPlayback::load(const char *filename, uint32_t flags)
 {
     ZIRK_ASSERT((flags & 0xFF000000) == 0, ZIRK_ERR_INTERNAL_FAULT);
     mFlags = flags;
-    const uint32_t start = nowMs();
+    const uint32_t startMs = nowMs();
     Loader loader(*this);
     ZIRK_TRY(loader.open(filename));
     ZIRK_TRY(loader.readAll());
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncCommandPlayback", "load", "Loaded command replay in %.3f seconds\n",
-             double(nowMs() - start) * 0.001);
+             double(nowMs() - startMs) * 0.001);
     return ZIRK_OK;
 }
 

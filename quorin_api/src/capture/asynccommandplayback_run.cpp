@@ -480,9 +480,9 @@ ZIRK_RESULT AsyncCommandPlayback::useHostObject(const void *object, QueuedComman
 // ID follows in the capture.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
-    for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
-        if (later->parseEntry->role == ParseRole::BankLoaded)
-            if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*later->command);
+    for (const CommandEntry *laterEntry = &entry; laterEntry != mCommandEntries.end(); ++laterEntry)
+        if (laterEntry->parseEntry->role == ParseRole::BankLoaded)
+            if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::commandIn(*laterEntry->command);
                 // The ID is zero if the load had failed, or was still running when the capture began.
                 marker.bank == returnedHandleOf(entry) && !(marker.id == ZIRK_GUID{}))
                 return marker.id;

@@ -17,12 +17,12 @@ uint64_t AsyncCommandPrinter::readClock()
 
 void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
-    constexpr uint64_t kIdleTicks = 48000; // frames without commands are written only once in a second
+    constexpr uint64_t kMaxTicksBetweenFrames = 48000; // frames without commands are written only once in a second
     mInFrame = true;
     mFrameTime = mPassTime = readClock();
     // If a callback before this update pass has already written a frame with the same time, that frame is continued.
     mIsFramePrinted = mIsLastFrameFromCallbacks && mFrameTime == mLastFrameTime && mPhase == 0;
-    if (!mIsFramePrinted && (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kIdleTicks))
+    if (!mIsFramePrinted && (hasCommands || !mHasWrittenFrame || mFrameTime - mLastFrameTime >= kMaxTicksBetweenFrames))
         printFrameMarker();
 }
 

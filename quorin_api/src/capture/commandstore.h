@@ -13,15 +13,15 @@ public:
     QueuedCommand *add(const QueuedCommand &command)
     {
         const uint32_t size = (command.size + 7) & ~7u;
-        if (mUsed + size > kBlockSize)
+        if (mUsedBytes + size > kBlockSize)
         {
             OwnedArray<char> block = makeArray<char>(kBlockSize);
             if (!block || mBlocks.pushBack() != ZIRK_OK)
                 return nullptr;
             mBlocks.last() = std::move(block);
-            mUsed = 0;
+            mUsedBytes = 0;
         }
-        void *copy = mBlocks.last().get() + std::exchange(mUsed, mUsed + size);
+        void *copy = mBlocks.last().get() + std::exchange(mUsedBytes, mUsedBytes + size);
         return static_cast<QueuedCommand *>(std::memcpy(copy, &command, command.size));
     }
 
@@ -30,5 +30,5 @@ private:
     DynamicArray<OwnedArray<char>> mBlocks;
     // How many bytes of the last block contain commands. Before the first block exists, this is kBlockSize, so that the
     // first command allocates a block.
-    uint32_t mUsed = kBlockSize;
+    uint32_t mUsedBytes = kBlockSize;
 };
