@@ -57,12 +57,13 @@ public:
 private:
     static constexpr int kNone = -1;
 
+    // A command of the capture, and what the replay needs to know of it.
     struct CommandEntry
     {
-        const ParseEntry *parseEntry;
-        QueuedCommand *command; // with the handles of the recorded game
-        int creator;            // index of the command that returned the object which this command changes, or kNone
-        int frame;              // index of the frame that contains the command; -1 before the first frame
+        const ParseEntry *parseEntry; // the parser's table row for the command's name
+        QueuedCommand *command;       // with the handles of the recorded game
+        int creator; // index of the command that returned the object which this command changes, or kNone
+        int frame;   // index of the frame that contains the command; -1 before the first frame
         // The next two fields are set only for commands that create an event instance.
         // Index of the last command that starts the instance; 0 if a later command stops it, or if none starts it.
         int lastStart;
@@ -71,6 +72,7 @@ private:
         // commands for that object are skipped, too.
         bool isSkipped;
     };
+    // The commands that the recorded game executed in one update.
     struct Frame
     {
         int command;    // index of the FrameMarker with which the frame begins
@@ -103,21 +105,21 @@ private:
     static uint32_t returnedHandleOf(const CommandEntry &entry);
     uint64_t ticksOf(const CommandEntry &entry) const { return entry.frame < 0 ? 0 : mFrames[entry.frame].ticks; }
     int findFrame(float time) const;
-    ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const;
+    ZIRK_RESULT getCommand(int index, const CommandEntry **entry) const; // fails if the index is invalid
 
-    void cleanUp();
-    void restart();
+    void cleanUp(); // releases what the replay has created, and restores the settings that it has changed
+    void restart(); // the next update calls cleanUp(), and replays the capture from its beginning
     ZIRK_RESULT executeDueCommands();
     // Two arguments of the next functions: `frameBudget` is the number of frames that this update may still execute.
     // `isWaiting` becomes true when the rest of the capture must wait for a later update.
     ZIRK_RESULT startFrame(const CommandEntry &entry, int &frameBudget, bool *isWaiting);
-    bool mustWait(const CommandEntry &entry);
+    bool mustWait(const CommandEntry &entry); // for the end of a load, or of a phase of the update pass
     bool isStillLoading(const CommandEntry &entry);
     ZIRK_RESULT executeNextCommand(int &frameBudget, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
     bool shouldExecute(const CommandEntry &entry);
     bool hasEndedBeforeSeekTarget(const CommandEntry &entry);
-    void rememberSetting(QueuedCommand &command);
+    void rememberSetting(QueuedCommand &command); // adds to mOriginalSettings what the command will change
     ZIRK_RESULT executeOnReplayObject(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
@@ -141,11 +143,11 @@ private:
     DynamicArray<CommandEntry> mCommandEntries;
     DynamicArray<Frame> mFrames;
     uint32_t mFlags = 0; // a ZIRK_QUORIN_REPLAY_FLAGS
-    String mBankPath;
+    String mBankPath;    // the folder from which banks are loaded; empty: the folder that the recorded host used
 
     bool mIsRunning = false;
-    bool mMustCleanUp = false; // the next update first releases what the replay has created
-    bool mIsReleased = false;
+    bool mMustCleanUp = false;  // the next update first releases what the replay has created
+    bool mIsReleased = false;   // by the host
     int mCurrentCommand = 0;    // index of the next command to execute
     uint64_t mCurrentTicks = 0; // time of the current frame, in the capture
     // During a seek: index of the FrameMarker at which the seek ends, or the number of commands if the seek goes to the

@@ -13,7 +13,6 @@ ZIRK_RESULT AsyncCommandPlayback::start()
     return ZIRK_OK;
 }
 
-// The next update releases what the replay has created, and executes the capture from its beginning.
 void AsyncCommandPlayback::restart()
 {
     mMustCleanUp = true;
@@ -163,7 +162,6 @@ ZIRK_RESULT AsyncCommandPlayback::executeDueCommands()
     return ZIRK_OK;
 }
 
-// Releases what the replay has created, and restores the settings that it has changed.
 void AsyncCommandPlayback::cleanUp()
 {
     for (int i = mOriginalSettings.count() - 1; i >= 0; --i)
