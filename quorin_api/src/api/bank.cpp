@@ -203,18 +203,20 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 // Waits until the bank is loaded, unless the host has asked for a non-blocking load. Fails in a callback: there, the
 // update pass that must finish the load is itself waiting until the callback returns.
 template <class Load, class... Args>
-ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
+ZIRK_RESULT loadBank(const HostCall &hostCall, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank,
+                     const Args &...args)
 {
     give(bank, nullptr);
-    const auto failWith = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
-    const RuntimeScope scope(host.handle); // keeps the runtime alive until this call returns
+    const auto failWith = [&](ZIRK_RESULT failure)
+    { return fail(failure, Kind::System, hostCall, args..., flags, bank); };
+    const RuntimeScope scope(hostCall.handle); // keeps the runtime alive until this call returns
     if (!scope.isInside())
         return failWith(ZIRK_ERR_BAD_HANDLE);
-    const Runtime *runtime = runtimeOf(host.handle);
+    const Runtime *runtime = runtimeOf(hostCall.handle);
     const bool isBlocking = !(flags & ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
     if (isBlocking && runtime && runtime->isInitialized() && !runtime->mAsyncManager->mayWait())
         return failWith(ZIRK_ERR_WRONG_THREAD);
-    ZIRK_RESULT result = call<Load>(host, args..., flags, bank);
+    ZIRK_RESULT result = call<Load>(hostCall, args..., flags, bank);
     if (result != ZIRK_OK || !isBlocking)
         return result;
     result = waitForBank(*runtime->mAsyncManager, handleOf(*bank));
@@ -306,15 +308,15 @@ struct Buses
     using Item = ListItemByID<"Bank::getBusListItem", Buses>;
     template <class Step> static void each(const BankModels &models, Step step)
     {
-        const auto visit = [&](auto buses)
+        const auto visitBuses = [&](auto buses)
         {
             for (BusModel *bus : buses)
                 if (bus->isGlobal())
                     step(*bus);
         };
-        visit(models.all<GroupBusModel>());
-        visit(models.all<ReturnBusModel>());
-        visit(models.all<MasterBusModel>());
+        visitBuses(models.all<GroupBusModel>());
+        visitBuses(models.all<ReturnBusModel>());
+        visitBuses(models.all<MasterBusModel>());
     }
 };
 struct VCAs
