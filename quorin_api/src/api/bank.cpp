@@ -173,6 +173,7 @@ struct Unload : Command<"Bank::unload">
 ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 {
     ZIRK_RESULT result;
+    // Returns whether the load has ended, and sets `result`.
     const auto hasEnded = [&]
     {
         bool ended = true; // stays true if checkBank doesn't run because the runtime is being released
@@ -439,6 +440,7 @@ template struct Queued<DirectLoadBankMemory>; // lets replays find the command, 
 
 // --- The current state, for captures that start in the middle of a game
 
+// Writes the command that has loaded the bank, and the marker for the end of the load.
 static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
 {
     const uint32_t runtime = managerOf(bank.mHandle).handle();

@@ -141,7 +141,7 @@ struct UnlockChannelGroup : Command<"Bus::unlockChannelGroup">
 
 struct StopAllEvents : Command<"Bus::stopAllEvents">
 {
-    uint32_t mode;
+    uint32_t mode; // a ZIRK_QUORIN_STOP_MODE
 
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {

@@ -29,7 +29,7 @@ struct Start : Command<"EventInstance::start">
 
 struct Stop : Command<"EventInstance::stop">
 {
-    uint32_t mode;
+    uint32_t mode; // a ZIRK_QUORIN_STOP_MODE
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -80,6 +80,7 @@ struct Release : Command<"EventInstance::release">
     }
 };
 
+// Lets the timeline continue after a sustain point.
 struct KeyOff : Command<"EventInstance::keyOff">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
@@ -105,7 +106,7 @@ struct SetPaused : Command<"EventInstance::setPaused">
 
 struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
 {
-    int position;
+    int position; // in ms
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -154,8 +155,8 @@ struct SetPitch : Command<"EventInstance::setPitch">
 
 struct SetReverbLevel : Command<"EventInstance::setReverbLevel">
 {
-    int index;
-    float level;
+    int index;   // of a reverb of the engine, 0 to 3
+    float level; // linear gain
 
     ZIRK_RESULT onCall(Shadow &shadow)
     {
@@ -169,7 +170,7 @@ struct SetReverbLevel : Command<"EventInstance::setReverbLevel">
 
 struct SetProperty : Command<"EventInstance::setProperty">
 {
-    int index;
+    int index; // a ZIRK_QUORIN_EVENT_PROPERTY
     float value;
 
     ZIRK_RESULT onCall(Shadow &shadow)

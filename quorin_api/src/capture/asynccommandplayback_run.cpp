@@ -248,6 +248,7 @@ ZIRK_RESULT AsyncCommandPlayback::startFrame(const CommandEntry &entry, int &fra
     const uint64_t ticks = ticksOf(entry);
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
+    // After a start or a seek, this is the capture's time at the current update.
     const uint64_t startTicks = mSeekTarget == kNone ? ticks : mSeekTicks;
     finishSeek();
     mCurrentTicks = ticks;
