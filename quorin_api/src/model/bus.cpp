@@ -49,12 +49,13 @@ void MixerStripModel::serializeLevels(BankStream &s)
 
 void BusModel::serialize(BankStream &s)
 {
-    static constexpr const char *kItems[] = {"IBUS", "GBUS", "RBUS", "MBUS", "PORT"};
-    static constexpr const char *kBodies[] = {"IBSB", "GBSB", "RBSB", "MBSB", "PRTB"};
+    // Chunk IDs for each BusType.
+    static constexpr const char *kListIDs[] = {"IBUS", "GBUS", "RBUS", "MBUS", "PORT"};
+    static constexpr const char *kBodyIDs[] = {"IBSB", "GBSB", "RBSB", "MBSB", "PRTB"};
     const int type = int(getBusType());
 
-    const BankScope item{s, "LIST", kItems[type]};
-    if (const BankScope body{s, kBodies[type]})
+    const BankScope item{s, "LIST", kListIDs[type]};
+    if (const BankScope body{s, kBodyIDs[type]})
     {
         s.serialize(mID);
         if (mType != ModelType::MasterBus || s.mVersion >= 73)

@@ -95,8 +95,8 @@ void EffectParameterValue::serialize(BankStream &s)
 ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &description)
 {
     ZIRK_ASSERT_TEXT(uint32_t(description.type) < uint32_t(Type::Count), "false", ZIRK_ERR_INTERNAL_FAULT);
-    const bool isNew = mType == Type::Count;
-    if (isNew)
+    const bool isMissingInBank = mType == Type::Count;
+    if (isMissingInBank)
         mType = Type(description.type);
     ZIRK_REQUIRE(mType == Type(description.type), ZIRK_ERR_PLUGIN_OTHER);
     switch (mType)
@@ -104,15 +104,15 @@ ZIRK_RESULT EffectParameterValue::bind(const ZIRK_DSP_PARAMETER_DESC &descriptio
     case Type::Float:
         mMinimum = description.floatdesc.min;
         mMaximum = description.floatdesc.max;
-        mFloat = isNew ? description.floatdesc.defaultvalue : mFloat;
+        mFloat = isMissingInBank ? description.floatdesc.defaultvalue : mFloat;
         break;
     case Type::Int:
         mMinimum = description.intdesc.min;
         mMaximum = description.intdesc.max;
-        mInt = isNew ? description.intdesc.defaultvalue : mInt;
+        mInt = isMissingInBank ? description.intdesc.defaultvalue : mInt;
         break;
     case Type::Bool:
-        mBool = isNew ? description.booldesc.defaultvalue : mBool;
+        mBool = isMissingInBank ? description.booldesc.defaultvalue : mBool;
         break;
     default:
         mDataType = description.datadesc.datatype;

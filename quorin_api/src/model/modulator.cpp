@@ -6,7 +6,7 @@
 bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 {
     ValueMode mode = mValueMode;
-    const float *field = const_cast<ModulatorModel *>(this)->findWithMode(index, mode);
+    const float *field = const_cast<ModulatorModel *>(this)->findValueAndMode(index, mode);
     if (!field)
         return false;
     // The amount and the levels are stored for one ValueMode only. The properties of the other mode exist, but are 0.
@@ -17,7 +17,7 @@ bool ModulatorModel::getPropertyInfo(uint32_t index, float &value) const
 ZIRK_RESULT ModulatorModel::setProperty(uint32_t index, float value)
 {
     ValueMode mode = mValueMode;
-    float *field = findWithMode(index, mode);
+    float *field = findValueAndMode(index, mode);
     ZIRK_REQUIRE(field, ZIRK_ERR_BAD_ARGUMENT);
     *field = value;
     mValueMode = mode;
@@ -85,9 +85,9 @@ void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<Modulato
         model = created.get();
     }
     if (s.mVersion >= 85)
-        return model->serializeKind(s);
+        return model->serializeKindFields(s);
     const BankScope element{s};
-    model->serializeKind(s);
+    model->serializeKindFields(s);
 }
 
 void ModulatorModel::serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model)
@@ -115,7 +115,7 @@ void ModulatorModel::serialize(BankStream &s)
 
 // --- The kinds of modulators
 
-float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
+float *AHDSRModulatorModel::findValueAndMode(uint32_t index, ValueMode &mode)
 {
     using namespace PropertyIndex;
     float *const levels[] = {&mInitialValue, &mPeakValue, &mSustainValue, &mFinalValue};
@@ -128,7 +128,7 @@ float *AHDSRModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
     return levels[(index - FirstLevel) % 4];
 }
 
-void AHDSRModulatorModel::serializeKind(BankStream &s)
+void AHDSRModulatorModel::serializeKindFields(BankStream &s)
 {
     s.serialize(mInitialValue, mPeakValue, mSustainValue, mAttackTime, mHoldTime, mDecayTime, mReleaseTime);
     s.serialize(mAttackShape, mDecayShape, mReleaseShape);
@@ -148,14 +148,14 @@ float AHDSRModulatorModel::warpT(int index, float t) const
     return ZIRK_CHECK(index < NumCurves) ? mWarps[index].warpT(t) : t;
 }
 
-void RandomModulatorModel::serializeKind(BankStream &s)
+void RandomModulatorModel::serializeKindFields(BankStream &s)
 {
     if (s.mVersion < 85)
         return s.serialize(mOldMinimum, mOldAmount);
     s.serialize(mAmount);
 }
 
-void SideChainModulatorModel::serializeKind(BankStream &s)
+void SideChainModulatorModel::serializeKindFields(BankStream &s)
 {
     if (s.mVersion < 85)
         s.serialize(mOldWord, mOldAmount);
@@ -166,7 +166,7 @@ void SideChainModulatorModel::serializeKind(BankStream &s)
     s.serializeSince(125, mUseRMS);
 }
 
-float *LFOModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
+float *LFOModulatorModel::findValueAndMode(uint32_t index, ValueMode &mode)
 {
     switch (index)
     {
@@ -181,24 +181,24 @@ float *LFOModulatorModel::findWithMode(uint32_t index, ValueMode &mode)
     }
 }
 
-void LFOModulatorModel::serializeKind(BankStream &s)
+void LFOModulatorModel::serializeKindFields(BankStream &s)
 {
     s.serialize(mShape, mLFOFlags, mRate, mAmount, mPhase, mOffset);
 }
 
-float *SeekModulatorModel::findWithMode(uint32_t index, ValueMode &)
+float *SeekModulatorModel::findValueAndMode(uint32_t index, ValueMode &)
 {
     return index == PropertyIndex::SeekSpeed       ? &mSeekSpeed
            : index == PropertyIndex::SeekSpeedDown ? &mSeekSpeedDown
                                                    : nullptr;
 }
 
-void SeekModulatorModel::serializeKind(BankStream &s)
+void SeekModulatorModel::serializeKindFields(BankStream &s)
 {
     s.serialize(mSeekOptions, mSeekSpeed, mSeekSpeedDown);
 }
 
-void SpectralSideChainModulatorModel::serializeKind(BankStream &s)
+void SpectralSideChainModulatorModel::serializeKindFields(BankStream &s)
 {
     s.serialize(mAmount, mAnalysis, mMinimumValue, mMaximumValue, mAttackTime, mReleaseTime, mMapping);
 }

@@ -50,8 +50,9 @@ public:
 protected:
     // Like findValue. If `index` is an amount or a level, `mode` becomes the ValueMode that this PropertyIndex stands
     // for.
-    virtual float *findWithMode(uint32_t index, ValueMode &mode) = 0;
-    virtual void serializeKind(BankStream &s) = 0;
+    virtual float *findValueAndMode(uint32_t index, ValueMode &mode) = 0;
+    virtual void serializeKindFields(BankStream &s) = 0; // the fields that only this kind of modulator has
+    // Implements findValueAndMode for the amount, which most kinds of modulators have.
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
 
 private:
@@ -89,8 +90,8 @@ public:
     float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;             // -1 to 1, see CurvePoint::shape
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override;
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    void serializeKindFields(BankStream &s) override;
 
     CurveWarp mWarps[NumCurves];
 };
@@ -105,8 +106,8 @@ public:
     float mOldMinimum = 0, mOldAmount = 0;
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    void serializeKindFields(BankStream &s) override;
 };
 
 // An envelope follower: its value depends on the level of a side chain.
@@ -128,8 +129,8 @@ public:
     float mOldAmount = 0;
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    void serializeKindFields(BankStream &s) override;
 };
 
 class LFOModulatorModel final : public ModulatorModel
@@ -161,8 +162,8 @@ public:
     float mOffset = 0; // percent; at -100 the LFO swings below the property's value, at 0 around it, at 100 above it
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override;
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    void serializeKindFields(BankStream &s) override;
 };
 
 // Limits how fast a property changes.
@@ -181,8 +182,8 @@ public:
     float mSeekSpeedDown = 0; // the same for falling values, if SeparateSpeeds is set
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override;
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override;
+    void serializeKindFields(BankStream &s) override;
 };
 
 // Like SideChainModulatorModel, but reacts to a band of the spectrum, or to the spectral centroid.
@@ -205,8 +206,8 @@ public:
     float mAttackTime = 0, mReleaseTime = 0; // ms
 
 private:
-    float *findWithMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
-    void serializeKind(BankStream &s) override;
+    float *findValueAndMode(uint32_t index, ValueMode &mode) override { return findAmount(index, mode, mAmount); }
+    void serializeKindFields(BankStream &s) override;
 };
 
 // Calls a template lambda with the class for a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
