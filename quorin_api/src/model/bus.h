@@ -14,7 +14,7 @@ enum StealingMode : uint32_t
     StealingMode_Furthest // the instance that is furthest from the listeners stops
 };
 
-constexpr int32_t kUnlimited = INT32_MAX;
+constexpr int32_t kUnlimited = INT32_MAX; // as a maximum number of instances: there is no maximum
 
 // A ZIRK_SPEAKERMODE; 0 (ZIRK_SPEAKERMODE_DEFAULT) stands for the speaker mode of the mixer. Banks before version 59
 // store one of three channel formats instead.
@@ -29,8 +29,8 @@ struct SpeakerMode
 struct OutputRouting
 {
     Ref<class BusModel> bus;
-    SpeakerMode speakerMode;
-    int32_t word = -1; // unused, but stored in banks
+    SpeakerMode speakerMode; // of the sound that is sent
+    int32_t word = -1;       // unused, but stored in banks
 
     void serialize(BankStream &s);
 };
@@ -39,11 +39,12 @@ struct OutputRouting
 // VCAInstance read it.
 struct MixerStripState
 {
-    float mAPIVolume = 1;
+    float mAPIVolume = 1;                  // linear factor
     Owned<ModelShadow> mShadow;            // null until the host gets a handle. Guarded by the API lock
     ModelShadow *mPlayingShadow = nullptr; // the same object, for the update thread, which needs no lock for it
 };
 
+// A mixer strip is a fader in the authoring tool's mixer: a bus or a VCA.
 class MixerStripModel : public PropertyOwner, public KeptOnLiveUpdate<MixerStripState>
 {
 public:
@@ -58,7 +59,7 @@ public:
 
 protected:
     float *findValue(uint32_t index) override;
-    void serializeLevels(BankStream &s);
+    void serializeLevels(BankStream &s); // volume, pitch, and the VCAs that control this strip
 };
 
 enum class BusType : uint32_t
@@ -111,6 +112,7 @@ public:
     uint32_t mPortType = 0; // a ZIRK_PORT_TYPE; only used for output ports
 };
 
+// The bus through which the sound of an event reaches the mixer.
 class InputBusModel final : public BusModel
 {
 public:
@@ -118,6 +120,7 @@ public:
     static constexpr const char *kName = "InputBusModel";
     InputBusModel() : BusModel(ModelType::InputBus, true) {}
 };
+// Mixes the buses or instruments that play into it.
 class GroupBusModel final : public BusModel
 {
 public:
@@ -125,6 +128,7 @@ public:
     static constexpr const char *kName = "GroupBusModel";
     GroupBusModel() : BusModel(ModelType::GroupBus) {}
 };
+// Gets its sound from the sends of other buses, see SendEffectModel.
 class ReturnBusModel final : public BusModel
 {
 public:

@@ -229,7 +229,7 @@ void BuiltInEffectModel::convertOldPanner(BankStream &s)
 ZIRK_RESULT BuiltInEffectModel::init(ZIRK::System *system)
 {
     const ZIRK_DSP_DESCRIPTION *description = nullptr;
-    if (mDSPType > ZIRK_DSP_TYPE_MIXER)
+    if (mDSPType > ZIRK_DSP_TYPE_MIXER) // the mixer unit has no parameters
         ZIRK_TRY(system->getDSPInfoByType(ZIRK_DSP_TYPE(mDSPType), &description));
     const ZIRK_RESULT result = bind(description);
     if (result == ZIRK_ERR_PLUGIN_OTHER)

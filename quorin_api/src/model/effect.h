@@ -1,5 +1,5 @@
-// Effects on buses: DSP units (built-in ones and plugins), sends, and side chains. A side chain lets another effect, or
-// a modulator, react to the signal of its bus.
+// Effects on buses: DSP units (built-in ones and plugins), sends, and side chains. A side chain passes the signal of a
+// bus to an effect on another bus, or to a modulator, which then reacts to this signal.
 #pragma once
 #include "model/bus.h"
 
@@ -37,7 +37,7 @@ public:
 protected:
     float *findValue(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.serializeBefore(91, mSpeakerMode); }
-    void serializeBypass(BankStream &s);
+    void serializeBypass(BankStream &s); // banks before version 146 store only this flag of mFlags
     void serializeEffect(BankStream &s); // the chunks that all kinds of effects have at their end
 };
 
@@ -134,6 +134,7 @@ public:
 
     // Number of parameters that the unit has. The bank may contain values for more.
     int getNumDSPParameters() const { return mBoundCount; }
+    // Returns null if there is no such parameter.
     EffectParameterValue *getParameter(int index)
     {
         return index < mParameters.count() ? &mParameters[index] : nullptr;
@@ -149,9 +150,10 @@ protected:
     // contain.
     ZIRK_RESULT bind(const struct ZIRK_DSP_DESCRIPTION *description);
 
-    int mBoundCount = 0;
+    int mBoundCount = 0; // number of parameters that the unit had when `bind` was called
 };
 
+// An effect whose unit is part of the engine.
 class BuiltInEffectModel final : public DSPEffectModel
 {
 public:
@@ -166,10 +168,11 @@ public:
     uint32_t mDSPType = 0; // a ZIRK_DSP_TYPE
 
 private:
-    void serializeDSPType(BankStream &s);
-    void convertOldPanner(BankStream &s);
+    void serializeDSPType(BankStream &s); // banks store another number than mDSPType
+    void convertOldPanner(BankStream &s); // banks before version 59 store the panner's mode as a float
 };
 
+// An effect whose unit comes from a plugin, which the host must load.
 class PluginEffectModel final : public DSPEffectModel
 {
 public:
@@ -245,8 +248,8 @@ public:
     float mLevel = 0;           // dB
     float mAnalysisMinimum = 0; // limits of the frequency band that is analysed, in Hz
     float mAnalysisMaximum = 0;
-    uint32_t mSettings = 0;
-    DynamicArray<Ref<class ModulatorModel>> mModulators;
+    uint32_t mSettings = 0;                              // bits 0 to 7: channel(), bits 8 to 11: downmix()
+    DynamicArray<Ref<class ModulatorModel>> mModulators; // the modulators that react to the spectrum
 
 private:
     float *findValue(uint32_t index) override;

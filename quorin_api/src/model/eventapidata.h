@@ -135,6 +135,6 @@ private:
     // The host's calls of EventDescription::loadSampleData, minus the unloads. Below 0 if the host has unloaded the
     // data in a callback while its load is still queued.
     int mEventLoadCount = 0;
-    int mEventLoadCountShadow =
-        0; // the same for the host's threads, without calls that are still queued: never below 0
+    // The same count for the host's threads. It includes calls that the update thread has not processed yet.
+    int mEventLoadCountShadow = 0;
 };

@@ -101,6 +101,7 @@ void EventInstrumentModel::serialize(BankStream &s)
     const BankScope item{s, "LIST", "EVIT"};
     if (const BankScope body{s, "EVIB"})
         s.serialize(mID, mEvent, mIntensity, mParameterValues);
+    // Playback needs a PropertyModel for each value, even if no curve or modulator changes the value.
     for (const ParameterValue &each : mParameterValues)
     {
         PropertyModel *property;

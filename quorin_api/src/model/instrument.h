@@ -25,7 +25,8 @@ public:
     bool getPropertyInfo(uint32_t index, float &value) const override;
 
     Ref<class TimelineModel> mTimeline; // the timeline that triggers the instrument, or null
-    // The track on which it plays; null for entries of a playlist, which play through the playlist instrument.
+    // The track on which the instrument plays; null for entries of a playlist, which play through the playlist
+    // instrument.
     OutputRouting mOutput;
     float mVolume = 0;   // dB
     float mPitch = 0;    // semitones
@@ -33,8 +34,8 @@ public:
     float mTriggerProbability = 100; // percent
     float mMinimumDelayMs = 0;       // the instrument starts after a random delay between these two
     float mMaximumDelayMs = 0;
-    Quantization mQuantization;
-    int32_t mLoopCount = 0; // number of repeats, or kEndless
+    Quantization mQuantization; // the instrument starts only at the points of this grid
+    int32_t mLoopCount = 0;     // number of repeats, or kEndless
     // Where in its sound the instrument begins to play: the sum of these three.
     float mStartOffsetMs = 0;
     float mStartOffsetPercent = 0; // percent of the sound's length
@@ -104,7 +105,7 @@ public:
         // Curves and modulators can change `value`. This is the PropertyIndex by which they refer to it.
         uint32_t index = UINT32_MAX;
         Ref<ParameterModel> parameter; // a parameter of the inner event, which is set to `value`
-        float value = 3.4028235e38f;
+        float value = 3.4028235e38f;   // FLT_MAX until it is read from a bank
 
         void serialize(BankStream &s) { s.serialize(index, parameter, value); }
     };
@@ -147,7 +148,7 @@ public:
 
     uint32_t mCommand = Nothing;
     ZIRK_GUID mTarget = {}; // the ID of an EventModel or a ParameterModel
-    float mValue = 0;
+    float mValue = 0;       // the new value for SetParameter, the difference for IncrementParameter
 
 protected:
     float *findValue(uint32_t index) override;
@@ -191,11 +192,12 @@ enum class PlaylistSelectionMode : uint32_t
 struct PlaylistEntry
 {
     Ref<InstrumentModel> instrument;
-    float weight = 0;
+    float weight = 0; // how often the entry is chosen, compared with others; only for the modes Random and Shuffle
 
     void serialize(BankStream &s) { s.serialize(instrument, weight); }
 };
 
+// The base class of instruments that play other instruments.
 class PlaylistInstrumentModel : public InstrumentModel
 {
 public:
@@ -240,7 +242,7 @@ public:
     static constexpr TypeSet kTypes = {ModelType::ScattererInstrument};
     static constexpr const char *kName = "ScattererInstrumentModel";
 
-    // These also handle the spawn count, which findValue can't return because it is an integer.
+    // These two functions also handle the spawn count. findValue can't return it, because it is an integer.
     bool getPropertyInfo(uint32_t index, float &value) const override;
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
@@ -252,7 +254,7 @@ public:
     float mSpawnRate = 100;          // percent; 200 halves the time between two sounds
     float mMinimumInterval = 0.005f; // seconds; the next sound starts after a random time between these two
     float mMaximumInterval = 0.005f;
-    Quantization mSpawnGrid;
+    Quantization mSpawnGrid; // sounds start only at the points of this grid
 
 protected:
     float *findValue(uint32_t index) override;

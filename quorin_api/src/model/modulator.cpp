@@ -65,7 +65,6 @@ Owned<ModulatorModel> ModulatorModel::create(const Header &header)
     return model;
 }
 
-// Writes `model`. If `model` is null, reads a modulator and puts it into `created`.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};

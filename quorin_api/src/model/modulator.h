@@ -18,8 +18,8 @@ public:
     };
     enum class ValueMode : uint32_t // in which form the modulator's amount or levels are stored
     {
-        SliderScale, // positions of the property's slider (see MappingModel), or plain values if it has no mapping
-        Mapped,      // values after the mapping, for example in dB
+        SliderScale, // on the scale of the property's slider (see MappingModel), or plain values without a mapping
+        Mapped,      // in the property's unit, for example dB
         Other,       // the stored amount or levels aren't used
         Count
     };
@@ -41,9 +41,9 @@ public:
     bool getPropertyInfo(uint32_t index, float &value) const final;
     ZIRK_RESULT setProperty(uint32_t index, float value) final;
 
-    Ref<PropertyOwner> mTarget;
-    uint32_t mTargetProperty = 0;
-    Kind mKind; // determines the class
+    Ref<PropertyOwner> mTarget;   // the model whose property is changed
+    uint32_t mTargetProperty = 0; // PropertyIndex of this property
+    Kind mKind;                   // determines the class
     ValueMode mValueMode = ValueMode::SliderScale;
     TimeBase mTimeBase = TimeBase::Owner;
 
@@ -56,8 +56,9 @@ protected:
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
 
 private:
-    struct Header;
+    struct Header; // the fields that all kinds have at their start
     static Owned<ModulatorModel> create(const Header &header);
+    // Both functions write `model`. If `model` is null, they read a modulator and put it into `created`.
     static void serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model);
     static void serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model);
 };
@@ -68,10 +69,11 @@ template <class Modulator> const Modulator &modulatorAs(const ModulatorModel &mo
     return static_cast<const Modulator &>(model);
 }
 
+// An envelope with the stages attack, hold, decay, sustain and release.
 class AHDSRModulatorModel final : public ModulatorModel
 {
 public:
-    enum Curve
+    enum Curve // the stages in which the level changes
     {
         Attack,
         Decay,
@@ -85,9 +87,9 @@ public:
     float warpT(int curve, float t) const;
     void updateCurveWarps(); // call this after changing the shapes
 
-    float mInitialValue = 0, mPeakValue = 0, mSustainValue = 0, mFinalValue = 0;
-    float mAttackTime = 0, mHoldTime = 0, mDecayTime = 0, mReleaseTime = 0; // ms
-    float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;             // -1 to 1, see CurvePoint::shape
+    float mInitialValue = 0, mPeakValue = 0, mSustainValue = 0, mFinalValue = 0; // see ValueMode
+    float mAttackTime = 0, mHoldTime = 0, mDecayTime = 0, mReleaseTime = 0;      // ms
+    float mAttackShape = 0, mDecayShape = 0, mReleaseShape = 0;                  // -1 to 1, see CurvePoint::shape
 
 private:
     float *findValueAndMode(uint32_t index, ValueMode &mode) override;
@@ -96,12 +98,13 @@ private:
     CurveWarp mWarps[NumCurves];
 };
 
+// Changes the property by a random value, which is chosen each time the target starts to play.
 class RandomModulatorModel final : public ModulatorModel
 {
 public:
     RandomModulatorModel() : ModulatorModel(Kind::Random) {}
 
-    float mAmount = 0;
+    float mAmount = 0; // size of the range from which the random value is chosen; see ValueMode
     // Only in banks before version 85: the lowest value if the property is a volume, else half of the random range.
     float mOldMinimum = 0, mOldAmount = 0;
 
@@ -116,7 +119,7 @@ class SideChainModulatorModel final : public ModulatorModel
 public:
     SideChainModulatorModel() : ModulatorModel(Kind::SideChain) {}
 
-    float mAmount = 0;
+    float mAmount = 0; // how far the modulator changes the property at its full effect; see ValueMode
     // dB. At the minimum level of the side chain, the modulator has no effect; at the maximum level, it has its full
     // effect.
     float mMinimumLevel = 0, mMaximumLevel = 0;
@@ -133,6 +136,7 @@ private:
     void serializeKindFields(BankStream &s) override;
 };
 
+// A low-frequency oscillator.
 class LFOModulatorModel final : public ModulatorModel
 {
 public:
@@ -154,11 +158,11 @@ public:
 
     LFOModulatorModel() : ModulatorModel(Kind::LFO) {}
 
-    uint32_t mShape = Undefined;
-    uint32_t mLFOFlags = 0;
-    float mRate = 0; // cycles per second, unless TempoSync is set
-    float mAmount = 0;
-    float mPhase = 0;  // degrees
+    uint32_t mShape = Undefined; // a Shape
+    uint32_t mLFOFlags = 0;      // a set of Flags
+    float mRate = 0;             // cycles per second, unless TempoSync is set
+    float mAmount = 0;           // difference between the highest and the lowest value; see ValueMode
+    float mPhase = 0;            // where in the cycle the LFO starts, in degrees
     float mOffset = 0; // percent; at -100 the LFO swings below the property's value, at 0 around it, at 100 above it
 
 private:
@@ -172,14 +176,14 @@ class SeekModulatorModel final : public ModulatorModel
 public:
     enum Option : uint32_t
     {
-        SeparateSpeeds = 1
+        SeparateSpeeds = 1 // rising values use mSeekSpeed, falling ones mSeekSpeedDown
     };
 
     SeekModulatorModel() : ModulatorModel(Kind::Seek) {}
 
     uint32_t mSeekOptions = 0;
     float mSeekSpeed = 0;     // largest change per second
-    float mSeekSpeedDown = 0; // the same for falling values, if SeparateSpeeds is set
+    float mSeekSpeedDown = 0; // largest change per second of falling values, if SeparateSpeeds is set
 
 private:
     float *findValueAndMode(uint32_t index, ValueMode &mode) override;
@@ -199,9 +203,10 @@ public:
 
     SpectralSideChainModulatorModel() : ModulatorModel(Kind::SpectralSideChain) {}
 
-    Ref<MappingModel> mMapping;
-    float mAmount = 0;
+    Ref<MappingModel> mMapping; // the scale for the measured values: equal steps on its slider have equal effects
+    float mAmount = 0;          // how far the modulator changes the property at its full effect; see ValueMode
     Analysis mAnalysis = Analysis::Level;
+    // dB for Level, Hz for Centroid. The modulator has no effect at the minimum, and its full effect at the maximum.
     float mMinimumValue = 0, mMaximumValue = 0;
     float mAttackTime = 0, mReleaseTime = 0; // ms
 

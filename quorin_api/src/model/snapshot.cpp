@@ -27,6 +27,7 @@ void SnapshotModel::serialize(BankStream &s)
         s.check(mBlendMethod < Resolution_Max, "value >= 0 && value < range");
         s.serializeSince(51, mIntensity);
     }
+    // Playback needs a PropertyModel for each entry, even if no curve or modulator changes the entry's value.
     for (const SnapshotEntry &entry : mEntries)
     {
         PropertyModel *property;

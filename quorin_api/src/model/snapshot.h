@@ -15,6 +15,7 @@ struct SnapshotEntry
     void serialize(BankStream &s) { s.serialize(index, target, targetProperty, value); }
 };
 
+// All entries of a snapshot, and how the snapshot is combined with others.
 class SnapshotModel final : public PropertyOwner
 {
 public:
