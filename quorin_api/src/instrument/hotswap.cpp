@@ -168,7 +168,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
 
 ZIRK_RESULT MultiInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
 {
-    if (const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist()); oldModel && mLatestEntry >= 0)
-        mLatestEntry = playlist().findEntry(oldModel->mEntries[mLatestEntry].instrument);
+    if (const PlaylistInstrumentModel *oldModel = lookup.oldVersion(playlist()); oldModel && mLatestEntryIndex >= 0)
+        mLatestEntryIndex = playlist().findEntry(oldModel->mEntries[mLatestEntryIndex].instrument);
     return PlaylistInstrumentInstance::hotswapModels(lookup);
 }

@@ -25,20 +25,20 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     {
         // After a halt of the timeline, the same entry continues where it was. The saved position is used only once.
         ZIRK_TRY(positions.remove(mModel.mID));
-        mLatestEntry = savedPosition.entry;
+        mLatestEntryIndex = savedPosition.entry;
         mEntriesLeft = savedPosition.entriesLeft;
-        mOrder.recordSelection(mLatestEntry);
+        mOrder.recordSelection(mLatestEntryIndex);
         firstStart.offset = savedPosition.offset;
         firstStart.percent = savedPosition.percent;
     }
     else
-        mLatestEntry = mOrder.chooseNextEntry();
-    if (mLatestEntry < 0)
+        mLatestEntryIndex = mOrder.chooseNextEntry();
+    if (mLatestEntryIndex < 0)
     {
         mIsFinished = true;
         return ZIRK_OK;
     }
-    ZIRK_TRY(scheduleEntry(mLatestEntry, firstStart));
+    ZIRK_TRY(scheduleEntry(mLatestEntryIndex, firstStart));
     // If no entry follows, scheduleEntriesUpTo only sets mIsFinished.
     return mEntriesLeft != 0 ? scheduleSequence(mLocalStop) : scheduleEntriesUpTo(0, 0);
 }
@@ -57,10 +57,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleEntriesUpTo(ClockTime localClock, C
 // the scatterer starts.
 void MultiInstrumentInstance::refreshLatestEntryEnd()
 {
-    if (InstrumentInstance *latestEntry = mChildren.instances().last())
+    if (InstrumentInstance *latestChild = mChildren.instances().last())
     {
-        if (!latestEntry->asPlaylist())
-            mChildrenEnd = latestEntry->getEndTime();
+        if (!latestChild->asPlaylist())
+            mChildrenEnd = latestChild->getEndTime();
         if (mChildrenEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
@@ -76,12 +76,12 @@ void MultiInstrumentInstance::refreshLatestEntryEnd()
 // sounds inside it are scheduled.
 ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
 {
-    InstrumentInstance *latestEntry = mChildren.instances().last();
+    InstrumentInstance *latestChild = mChildren.instances().last();
     // The first call may schedule only a part of an inner playlist, so there may be a second one.
-    for (int i = 0; i < 2 && latestEntry && mChildrenEnd.state == EndTime::Unknown; ++i)
+    for (int i = 0; i < 2 && latestChild && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
-        ZIRK_TRY(latestEntry->scheduleUpTo(localHorizon));
-        mChildrenEnd = latestEntry->getEndTime();
+        ZIRK_TRY(latestChild->scheduleUpTo(localHorizon));
+        mChildrenEnd = latestChild->getEndTime();
     }
     return ZIRK_OK;
 }
@@ -131,12 +131,12 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             mEntriesLeft = 0;
             break;
         }
-        if (InstrumentInstance *latestEntry = mChildren.instances().last())
+        if (InstrumentInstance *latestChild = mChildren.instances().last())
         {
-            if (mChildrenEnd.remainder < 0 && !latestEntry->asPlaylist())
-                latestEntry->cancel(); // this sound would end before its start, so it must not take a channel
+            if (mChildrenEnd.remainder < 0 && !latestChild->asPlaylist())
+                latestChild->cancel(); // this sound would end before its start, so it must not take a channel
             else
-                ZIRK_TRY(latestEntry->endWhereSuccessorBegins(start));
+                ZIRK_TRY(latestChild->endWhereSuccessorBegins(start));
         }
         skipWholeRounds();
         if (mEntriesLeft == 0)
@@ -149,7 +149,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime localHorizon)
             mEntriesLeft = 0;
         else
             ZIRK_TRY(result);
-        mLatestEntry = mOrder.previousEntry();
+        mLatestEntryIndex = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(scheduleLatestEntry(localHorizon));
@@ -174,11 +174,11 @@ ZIRK_RESULT MultiInstrumentInstance::savePlaylistPositions(ClockTime clock, Play
 {
     // The timeline may halt after the last entry that is scheduled so far, or exactly where the next entry begins.
     ZIRK_TRY(scheduleUpTo(clock + 1));
-    if (mLatestEntry < 0)
+    if (mLatestEntryIndex < 0)
         return ZIRK_OK;
-    PlaylistPosition position = {.entry = mLatestEntry, .entriesLeft = mEntriesLeft};
+    PlaylistPosition position = {.entry = mLatestEntryIndex, .entriesLeft = mEntriesLeft};
     for (InstrumentInstance *child : mChildren.instances())
-        if (child->instrumentModel().mID == playlist().mEntries[mLatestEntry].instrument)
+        if (child->instrumentModel().mID == playlist().mEntries[mLatestEntryIndex].instrument)
         {
             const uint64_t playedTicks = mCore.mRate.toTicks(clocksBetween(child->startClock(), toLocalClock(clock)));
             position.offset = addTicks(child->requestedStart().offset, playedTicks);

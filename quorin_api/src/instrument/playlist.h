@@ -122,7 +122,7 @@ private:
     ZIRK_RESULT scheduleSequence(ClockTime localHorizon);
 
     int32_t mEntriesLeft = 0;    // how many entries follow the latest one, or InstrumentModel::kEndless
-    int mLatestEntry = -1;       // index of the entry that was scheduled last; -1: none
+    int mLatestEntryIndex = -1;  // index of the entry that was scheduled last; -1: none
     int mFailedEntries = 0;      // entries in a row that could not play
     int mSkippedEntries = 0;     // entries in a row that were over before they could begin
     double mFirstSkippedEnd = 0; // local clock at which the first skipped entry ended
