@@ -86,10 +86,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleLatestEntry(ClockTime localHorizon)
     return ZIRK_OK;
 }
 
-// For a playlist that was to begin long ago, so that many of its entries should be over by now. In one round, each
-// entry plays once. When all entries of one round have been skipped, the length of a round is known, and all other
-// rounds are skipped in one step. With streams, this takes several passes, because a file must be opened before its
-// length is known.
+// Used when the playlist starts so late that many of its entries should be over by now. In one round, each entry plays
+// once. When all entries of one round have been skipped, the length of a round is known, and all other rounds are
+// skipped in one step. With streams, this takes several passes, because a file must be opened before its length is
+// known.
 void MultiInstrumentInstance::skipWholeRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.remainder;

@@ -38,7 +38,8 @@ public:
 protected:
     // Sets the properties that only this kind of playlist has. Called at the start, and after the model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
-    // Plays the first entry, or the first few. `start` is a local clock.
+    // Plays the first entry, or the first few. `start` is the local clock at which the playlist starts. `request` has
+    // the parent clock of this start, the offset and the number of repeats.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &request) = 0;
     // Schedules all entries that begin before a certain time. Both arguments are this same time, on the local and on
     // the parent's clock.
@@ -60,7 +61,7 @@ protected:
     ClockTime firstUnheardClock() const { return hasBeenHeard() ? mLocalClock + 1 : 0; }
     ClockTime toLocalClock(ClockTime parentClock) const;
     ClockTime toParentClock(ClockTime localClock) const { return ClockTime(toParentTime(double(localClock)) + 0.5); }
-    double toParentTime(double localClock) const;
+    double toParentTime(double localClock) const; // like toParentClock, but not rounded to a whole sample
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;                                   // chooses the next entry
