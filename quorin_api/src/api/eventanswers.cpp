@@ -13,10 +13,10 @@ namespace
 class AnswerWalk final : public ContentWalk
 {
 public:
-    // `answer` is the name that warnings about missing events show: "is3D", "isOneShot" or "isStream". Without
+    // `getterName` is shown in warnings about missing events: "is3D", "isOneShot" or "isStream". Without
     // `visitsTimelines`, the walk leaves out the instruments on timelines, except for nested events.
-    AnswerWalk(const ModelRegistry &models, const char *answer, bool visitsTimelines)
-        : ContentWalk(models), mAnswer(answer), mVisitsTimelines(visitsTimelines)
+    AnswerWalk(const ModelRegistry &models, const char *getterName, bool visitsTimelines)
+        : ContentWalk(models), mGetterName(getterName), mVisitsTimelines(visitsTimelines)
     {
     }
 
@@ -50,10 +50,10 @@ private:
         // Log texts are fixed, so these two names aren't those of this class and function.
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "NestedEventVisitor", "visitEventInstrumentModel",
                  "Nested event model %s not found, %s determination may be incorrect.\n",
-                 IDText(instrument.mEvent).text, mAnswer);
+                 IDText(instrument.mEvent).text, mGetterName);
     }
 
-    const char *const mAnswer;
+    const char *const mGetterName;
     const bool mVisitsTimelines;
 };
 
