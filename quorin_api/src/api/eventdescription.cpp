@@ -24,6 +24,8 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
     }
 };
 
+// The model has two counts of the host's loads. One changes in the host's call (...Shadow), for getters, and the other
+// one in the next update pass, which loads or unloads the data.
 struct LoadSampleData : Command<"EventDescription::loadSampleData">
 {
     ZIRK_RESULT onCall(ShadowEventDescription &event)

@@ -44,6 +44,7 @@ constexpr struct
     const char *name;
     const char *currentName; // null if the command no longer exists; its lines are ignored
 } kOldNames[] = {
+    // The host asked for a cue only to trigger it, which is keyOff now. See CaptureParser::mCueOwners.
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
     {"CueInstance::trigger", "EventInstance::keyOff"},

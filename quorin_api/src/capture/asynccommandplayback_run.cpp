@@ -184,7 +184,7 @@ void AsyncCommandPlayback::cleanUp()
                 ;
             break;
         case Kind::EventInstance:
-            executeExtraCommand("EventInstance::stop", replayObject.handle, "1");
+            executeExtraCommand("EventInstance::stop", replayObject.handle, "1"); // ZIRK_QUORIN_STOP_IMMEDIATE
             executeExtraCommand("EventInstance::release", replayObject.handle);
             break;
         case Kind::Bus:
