@@ -13,7 +13,7 @@
 namespace
 {
 // Ten seconds of chords with drums.
-Signal music(int channels)
+Signal makeMusic(int channels)
 {
     std::mt19937 random(1);
     Signal signal{{}, channels};
@@ -34,33 +34,33 @@ void decodeVorbis(benchmark::State &state)
 {
     const int channels = int(state.range(0));
     const float quality = float(state.range(1)) / 10;
-    const Signal signal = music(channels);
+    const Signal signal = makeMusic(channels);
     const BankVorbis encoded = encodeBankVorbis(signal.samples, channels, 48000, quality);
     SampleBank bank{SampleBank::VORBIS};
     bank.sounds = {vorbisBankSound(signal, 48000, quality)};
     OpenCodec codec(bank.bytes(), CodecQPK5::getDescription());
-    LibvorbisDecoder reference(encoded);
+    LibvorbisDecoder libvorbis(encoded);
     std::vector<float> samples(size_t(channels) * 2048);
-    double ours = 1e9, theirs = 1e9;
+    double zirkSeconds = 1e9, libvorbisSeconds = 1e9;
     for (auto _ : state)
     {
         codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM);
         double start = cpuSeconds();
-        uint32_t got = 1;
-        while (got)
-            codec->read(samples.data(), 1024, &got);
-        ours = std::min(ours, cpuSeconds() - start);
+        uint32_t framesRead = 1;
+        while (framesRead)
+            codec->read(samples.data(), 1024, &framesRead);
+        zirkSeconds = std::min(zirkSeconds, cpuSeconds() - start);
 
         start = cpuSeconds();
         for (const std::string &packet : encoded.packets)
         {
             samples.clear();
-            reference.decode(packet, samples);
+            libvorbis.decode(packet, samples);
         }
-        theirs = std::min(theirs, cpuSeconds() - start);
+        libvorbisSeconds = std::min(libvorbisSeconds, cpuSeconds() - start);
         samples.resize(size_t(channels) * 2048);
     }
-    state.counters["ratio"] = ours / theirs;
+    state.counters["ratio"] = zirkSeconds / libvorbisSeconds;
 }
 
 // Compares the time to open one sound in a bank with 10,000 sounds with the time in a bank with 10. Both banks are
@@ -69,15 +69,15 @@ void openOneSound(benchmark::State &state)
 {
     GraphRig system;
     ZIRK_CREATESOUNDEXINFO info = {};
-    std::string files[2];
+    std::string bankFiles[2];
     Codec *openBanks[2];
-    double times[2] = {1e9, 1e9};
-    const auto open = [&](int i, Codec **codec)
+    double smallestSeconds[2] = {1e9, 1e9};
+    const auto openBank = [&](int i, Codec **codec)
     {
         Codec::create(*CodecQPK5::getDescription(), &system, codec);
         (*codec)->mFile = make<MemoryFile>().release();
         (*codec)->mFile->init(nullptr, 0, 0);
-        (*codec)->mFile->open(files[i].data(), uint32_t(files[i].size()), 0, nullptr);
+        (*codec)->mFile->open(bankFiles[i].data(), uint32_t(bankFiles[i].size()), 0, nullptr);
         if ((*codec)->mDescription.open(*codec, 0, &info) != ZIRK_OK)
             state.SkipWithError("the bank does not open");
     };
@@ -86,24 +86,24 @@ void openOneSound(benchmark::State &state)
         SampleBank bank{SampleBank::PCM16};
         bank.sounds.assign(i ? 10000 : 10, pcmBankSound(mono(constant(0.5f, 100)), 48000));
         bank.guid[0] = char(i + 1);
-        files[i] = bank.bytes();
-        open(i, &openBanks[i]);
+        bankFiles[i] = bank.bytes();
+        openBank(i, &openBanks[i]);
     }
     for (auto _ : state)
         for (int i = 0; i < 2; ++i)
         {
-            int index = 9;
-            info.inclusionlist = &index;
+            int soundIndex = 9;
+            info.inclusionlist = &soundIndex;
             info.inclusionlistnum = info.numsubsounds = 1;
             const double start = cpuSeconds();
             Codec *codec = nullptr;
-            open(i, &codec);
+            openBank(i, &codec);
             codec->release();
-            times[i] = std::min(times[i], cpuSeconds() - start);
+            smallestSeconds[i] = std::min(smallestSeconds[i], cpuSeconds() - start);
         }
     for (Codec *codec : openBanks)
         codec->release();
-    state.counters["ratio"] = times[1] / times[0];
+    state.counters["ratio"] = smallestSeconds[1] / smallestSeconds[0];
 }
 } // namespace
 

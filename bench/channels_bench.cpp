@@ -51,7 +51,7 @@ struct Scene
         }
         for (int i = 0; i < 8; ++i) // until the loudest channels are real
             check(system->update());
-        output.seconds = 0;
+        output.mixSeconds = 0;
     }
 
     // Reports the time of an update without mixing, and the time of mixing a block.
@@ -66,8 +66,8 @@ struct Scene
             updateSeconds += cpuSeconds() - begin;
         }
         state.counters["update"] =
-            benchmark::Counter(updateSeconds - output.seconds, benchmark::Counter::kAvgIterations);
-        state.counters["block"] = benchmark::Counter(output.seconds, benchmark::Counter::kAvgIterations);
+            benchmark::Counter(updateSeconds - output.mixSeconds, benchmark::Counter::kAvgIterations);
+        state.counters["block"] = benchmark::Counter(output.mixSeconds, benchmark::Counter::kAvgIterations);
     }
 
     ZIRK::System *system = nullptr;
@@ -142,9 +142,9 @@ void playAndStop(benchmark::State &state)
 }
 } // namespace
 
-#define COUNTS Arg(64)->Arg(1024)->Arg(4095)->Unit(benchmark::kMicrosecond)
-BENCHMARK(motionless2D)->COUNTS;
-BENCHMARK(motionless3D)->COUNTS;
-BENCHMARK(moving3D)->COUNTS;
-BENCHMARK(fading3D)->COUNTS;
-BENCHMARK(playAndStop)->COUNTS;
+#define CHANNEL_COUNTS Arg(64)->Arg(1024)->Arg(4095)->Unit(benchmark::kMicrosecond)
+BENCHMARK(motionless2D)->CHANNEL_COUNTS;
+BENCHMARK(motionless3D)->CHANNEL_COUNTS;
+BENCHMARK(moving3D)->CHANNEL_COUNTS;
+BENCHMARK(fading3D)->CHANNEL_COUNTS;
+BENCHMARK(playAndStop)->CHANNEL_COUNTS;

@@ -27,27 +27,27 @@ struct CountingMemory
 };
 
 // `isModulated`: an oscillator modulates the volume of the instrument.
-uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool isModulated, int loopCount)
+uint32_t addInstrument(EventBank &bank, uint32_t waveform, const EventItem &event, bool isModulated, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
     if (isModulated)
         item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, 0, 1, 6)}}};
-    return bank.instrument(wave, event, item);
+    return bank.instrument(waveform, event, item);
 }
 
 constexpr int kEvents = 100, kSoundsPerEvent = 5;
 
 // Measures the event runtime's part of an update. runtime->update() also updates the engine, so the time of a separate
 // engine update is subtracted.
-void playingEvents(benchmark::State &state)
+void updatePlayingEvents(benchmark::State &state)
 {
     const CountingMemory memory;
     EventBank bank;
     EventItem event{.number = 100, .maxInstances = kEvents};
-    const uint32_t wave = bank.waveform(constant(0.001f, 48000));
+    const uint32_t waveform = bank.waveform(constant(0.001f, 48000));
     for (int i = 0; i < kSoundsPerEvent; ++i)
     {
-        event.triggered.push_back({instrument(bank, wave, event, state.range(0), -1), 0, 48000});
+        event.triggered.push_back({addInstrument(bank, waveform, event, state.range(0), -1), 0, 48000});
     }
     event.sustainPoints = {4800};
     bank.add(event);
@@ -59,8 +59,8 @@ void playingEvents(benchmark::State &state)
     runtime.renderBlocks(100);
     ZIRK::System *engine = nullptr;
     runtime->getCoreSystem(&engine);
-    int playing = 0;
-    engine->getChannelsPlaying(&playing, nullptr);
+    int playingChannels = 0;
+    engine->getChannelsPlaying(&playingChannels, nullptr);
     const long allocatedBefore = gAllocated;
     for (auto _ : state)
     {
@@ -71,19 +71,24 @@ void playingEvents(benchmark::State &state)
         const double time = (afterRuntime - start) - (cpuSeconds() - afterRuntime);
         state.SetIterationTime(std::max(time, 1e-9));
     }
-    state.counters["sounds"] = playing;
+    state.counters["sounds"] = playingChannels;
     state.counters["allocated"] = double(gAllocated - allocatedBefore);
 }
-BENCHMARK(playingEvents)->ArgName("moving")->Arg(false)->Arg(true)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(updatePlayingEvents)
+    ->ArgName("moving")
+    ->Arg(false)
+    ->Arg(true)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 // Counts the allocations for each sound that a timeline starts.
-void startedSounds(benchmark::State &state)
+void startSounds(benchmark::State &state)
 {
     const CountingMemory memory;
     EventBank bank;
     EventItem event{.number = 100};
-    const uint32_t wave = bank.waveform(constant(0.001f, 480));
-    event.triggered = {{instrument(bank, wave, event, state.range(0), 0), 2400, 480}};
+    const uint32_t waveform = bank.waveform(constant(0.001f, 480));
+    event.triggered = {{addInstrument(bank, waveform, event, state.range(0), 0), 2400, 480}};
     event.markers = {{50, 0, "again"}};
     event.transitions = {{51, 50, 4800, 4800}};
     bank.add(event);
@@ -101,5 +106,5 @@ void startedSounds(benchmark::State &state)
     // Each update renders 512 frames, and the timeline starts a sound every 4800 frames.
     state.counters["allocated_each"] = double(gAllocated - allocatedBefore) / (blocks * 512 / 4800.0);
 }
-BENCHMARK(startedSounds)->ArgName("moving")->Arg(false)->Arg(true);
+BENCHMARK(startSounds)->ArgName("moving")->Arg(false)->Arg(true);
 } // namespace

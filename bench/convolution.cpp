@@ -8,7 +8,7 @@
 #include <thread>
 #include <zita-convolver.h>
 
-constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
+constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
 // Returns the processor time for a second of sound, on all threads. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)
@@ -23,42 +23,42 @@ int main()
 {
     std::mt19937 random(2);
     std::vector<int16_t> response = {2};
-    for (int i = 0; i < kLength * 2; ++i)
+    for (int i = 0; i < kResponseFrames * 2; ++i)
         response.push_back(int16_t(int(random() % 2000) - 1000));
 
     Convproc convolver;
     convolver.set_options(Convproc::OPT_FFTW_MEASURE | Convproc::OPT_VECTOR_MODE);
-    convolver.configure(1, 2, kLength, kBlock, kBlock, Convproc::MAXPART, 0);
+    convolver.configure(1, 2, kResponseFrames, kBlock, kBlock, Convproc::MAXPART, 0);
     for (int channel = 0; channel < 2; ++channel)
     {
         std::vector<float> samples;
-        for (int i = 0; i < kLength; ++i)
+        for (int i = 0; i < kResponseFrames; ++i)
             samples.push_back(response[1 + i * 2 + channel] / 32768.0f);
-        convolver.impdata_create(0, channel, 1, samples.data(), 0, kLength);
+        convolver.impdata_create(0, channel, 1, samples.data(), 0, kResponseFrames);
     }
     convolver.start_process(0, SCHED_OTHER);
 
     UnitRig rig;
-    DSPI *const unit = rig.make(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+    DSPI *const unit = rig.replaceUnit(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
                                 (unsigned int)(response.size() * 2)));
 
     // Both run alternately. The smallest times count, as other work of the machine can only make them longer.
-    double ours = 1e9, theirs = 1e9;
+    double zirkSeconds = 1e9, zitaSeconds = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {
-        ours = std::min(ours, cpuSecondsPerSecond([&] { rig.process(); }));
-        theirs = std::min(theirs, cpuSecondsPerSecond(
-                                      [&]
-                                      {
-                                          std::copy_n(rig.in(), kBlock, convolver.inpdata(0));
-                                          convolver.process(true);
-                                      }));
+        zirkSeconds = std::min(zirkSeconds, cpuSecondsPerSecond([&] { rig.process(); }));
+        zitaSeconds = std::min(zitaSeconds, cpuSecondsPerSecond(
+                                                [&]
+                                                {
+                                                    std::copy_n(rig.input(), kBlock, convolver.inpdata(0));
+                                                    convolver.process(true);
+                                                }));
     }
     convolver.stop_process();
     std::printf(
         "convolution with a response of %d s: %.2f of the time of zita-convolver (%.2f%% of one core, %.2f%%)\n",
-        kSeconds, ours / theirs, 100 * ours, 100 * theirs);
+        kSeconds, zirkSeconds / zitaSeconds, 100 * zirkSeconds, 100 * zitaSeconds);
 
     unit->mSystem->mMixesInUpdate = false; // as with a device: the mixer doesn't wait for the helper threads
     const BlockTimes times = measureBlocks(

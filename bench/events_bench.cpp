@@ -54,7 +54,7 @@ struct Runtime
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
 };
 
-void queuedCall(benchmark::State &state)
+void queueCall(benchmark::State &state)
 {
     Runtime runtime;
     ZIRK_QUORIN_EVENTINSTANCE *instance = runtime.create();
@@ -74,7 +74,7 @@ void queuedCall(benchmark::State &state)
     }
     state.counters["allocated"] = double(allocated);
 }
-BENCHMARK(queuedCall);
+BENCHMARK(queueCall);
 
 // Measures the engine's update alone, and the update of the event runtime, which includes the engine's. Both mix a
 // block, so the difference is the event runtime's own time. It should stay below 2 us.
@@ -100,14 +100,14 @@ void createAndStart(benchmark::State &state)
         runtime.create();
     runtime.update();
     constexpr int kEvents = 64;
-    ZIRK_QUORIN_EVENTINSTANCE *made[kEvents];
+    ZIRK_QUORIN_EVENTINSTANCE *instances[kEvents];
     for (auto _ : state)
     {
-        for (ZIRK_QUORIN_EVENTINSTANCE *&each : made)
+        for (ZIRK_QUORIN_EVENTINSTANCE *&each : instances)
             ZIRK_Quorin_EventInstance_Start(each = runtime.create());
         runtime.update();
         state.PauseTiming();
-        for (ZIRK_QUORIN_EVENTINSTANCE *each : made)
+        for (ZIRK_QUORIN_EVENTINSTANCE *each : instances)
         {
             ZIRK_Quorin_EventInstance_Stop(each, ZIRK_QUORIN_STOP_IMMEDIATE);
             ZIRK_Quorin_EventInstance_Release(each);
@@ -155,19 +155,19 @@ struct Crowd
         ZIRK_Quorin_System_Release(system);
         ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF);
     }
-    void add(int count, bool starts)
+    void addInstances(int count, bool startsInstances)
     {
         for (int i = 0; i < count; ++i)
         {
             ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
             check(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance));
-            if (starts)
+            if (startsInstances)
                 check(ZIRK_Quorin_EventInstance_Start(instance));
         }
-        settle();
+        updateUntilAllPlay();
     }
     // Updates until all events that have started play.
-    void settle()
+    void updateUntilAllPlay()
     {
         for (int i = 0; i < 16; ++i)
             check(ZIRK_Quorin_System_Update(system));
@@ -175,10 +175,10 @@ struct Crowd
     // Returns the time of one update without mixing, and the time of mixing its block.
     std::pair<double, double> update()
     {
-        const double mixedBefore = output.seconds, begin = cpuSeconds();
+        const double mixSecondsBefore = output.mixSeconds, begin = cpuSeconds();
         check(ZIRK_Quorin_System_Update(system));
-        const double mixing = output.seconds - mixedBefore;
-        return {cpuSeconds() - begin - mixing, mixing};
+        const double mixSeconds = output.mixSeconds - mixSecondsBefore;
+        return {cpuSeconds() - begin - mixSeconds, mixSeconds};
     }
 
     MixingOutput output;
@@ -191,13 +191,13 @@ struct Crowd
 void updatePass(benchmark::State &state)
 {
     Crowd crowd(int(state.range(0)));
-    crowd.add(int(state.range(0)), true);
-    crowd.add(int(state.range(1)), false);
+    crowd.addInstances(int(state.range(0)), true);
+    crowd.addInstances(int(state.range(1)), false);
     const long allocatedBefore = gAllocated;
-    double best = 1;
+    double smallestSeconds = 1;
     for (auto _ : state)
-        best = std::min(best, crowd.update().first);
-    state.counters["pass"] = best;
+        smallestSeconds = std::min(smallestSeconds, crowd.update().first);
+    state.counters["pass"] = smallestSeconds;
     state.counters["allocated"] = double(gAllocated - allocatedBefore);
 }
 BENCHMARK(updatePass)
@@ -212,7 +212,7 @@ void mixEvents(benchmark::State &state)
 {
     const int voices = int(state.range(0));
     Crowd events(voices), channels(voices);
-    events.add(voices, true);
+    events.addInstances(voices, true);
     const Signal tone = mono(sine(440, MixingOutput::kRate, 47111));
     std::vector<short> samples;
     for (float each : tone.samples)
@@ -232,7 +232,7 @@ void mixEvents(benchmark::State &state)
         check(channels.engine->createChannelGroup(nullptr, &group));
         check(channels.engine->playSound(sound, group, false, nullptr));
     }
-    channels.settle();
+    channels.updateUntilAllPlay();
     double asEvents = 1, asChannels = 1;
     for (auto _ : state)
     {
@@ -247,7 +247,7 @@ BENCHMARK(mixEvents)->Arg(500)->Iterations(1000);
 
 // --- Captures
 
-const std::string kCapture = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
+const std::string kCapturePath = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
 
 // Measures an update in which 500 instances move. The difference between the two runs is the cost of the capture.
 void moveInstances(benchmark::State &state)
@@ -259,13 +259,14 @@ void moveInstances(benchmark::State &state)
     runtime.update();
     if (state.range(0))
         ZIRK_Quorin_System_StartCommandCapture(runtime.system, "/dev/null", ZIRK_QUORIN_CAPTURE_NORMAL);
-    float step = 0;
+    float offset = 0;
     for (auto _ : state)
     {
         for (ZIRK_QUORIN_EVENTINSTANCE *each : instances)
         {
-            step += 0.0137f;
-            const ZIRK_VECTOR position = {step, 0.3f * step, 100 - step}, forward = {std::sin(step), 0, std::cos(step)};
+            offset += 0.0137f;
+            const ZIRK_VECTOR position = {offset, 0.3f * offset, 100 - offset},
+                              forward = {std::sin(offset), 0, std::cos(offset)};
             const ZIRK_3D_ATTRIBUTES attributes = {position, forward, forward, {0, 1, 0}};
             ZIRK_Quorin_EventInstance_Set3DAttributes(each, &attributes);
         }
@@ -291,18 +292,18 @@ void loadReplay(benchmark::State &state)
                                "EventInstance::setVolume, 2097440, %.7g\n",
                                x, x / 3, x / 7, x / 103)));
     }
-    std::ofstream(kCapture) << text;
+    std::ofstream(kCapturePath) << text;
     for (auto _ : state)
     {
         ZIRK_QUORIN_COMMANDREPLAY *replay = nullptr;
-        ZIRK_Quorin_System_LoadCommandReplay(runtime.system, kCapture.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay);
+        ZIRK_Quorin_System_LoadCommandReplay(runtime.system, kCapturePath.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay);
         state.PauseTiming();
         ZIRK_Quorin_CommandReplay_Release(replay);
         runtime.update();
         state.ResumeTiming();
     }
     state.SetBytesProcessed(int64_t(state.iterations() * text.size()));
-    std::remove(kCapture.c_str());
+    std::remove(kCapturePath.c_str());
 }
 BENCHMARK(loadReplay)->Unit(benchmark::kMillisecond);
 } // namespace

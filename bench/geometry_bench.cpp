@@ -6,9 +6,9 @@
 
 #include <random>
 
-static void lineTest(benchmark::State &state)
+static void testLine(benchmark::State &state)
 {
-    const int walls = int(state.range(0)), moving = int(state.range(1)) * walls / 100;
+    const int walls = int(state.range(0)), movedWalls = int(state.range(1)) * walls / 100;
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     ZIRK::System *system = nullptr;
     ZIRK::Geometry *geometry = nullptr;
@@ -18,30 +18,30 @@ static void lineTest(benchmark::State &state)
     system->createGeometry(walls, walls * 3, &geometry);
 
     std::mt19937 random(1);
-    std::uniform_real_distribution<float> place(-100, 100), side(-2, 2);
-    const auto point = [&] { return ZIRK_VECTOR{place(random), place(random), place(random)}; };
+    std::uniform_real_distribution<float> coordinate(-100, 100), sideLength(-2, 2);
+    const auto point = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
     for (int i = 0; i < walls; ++i)
     {
         const ZIRK_VECTOR corner = point();
         const ZIRK_VECTOR corners[3] = {corner,
-                                        {corner.x + side(random), corner.y + side(random), corner.z},
-                                        {corner.x, corner.y + side(random), corner.z + side(random)}};
+                                        {corner.x + sideLength(random), corner.y + sideLength(random), corner.z},
+                                        {corner.x, corner.y + sideLength(random), corner.z + sideLength(random)}};
         geometry->addPolygon(0.1f, 0.1f, true, 3, corners, nullptr);
     }
 
-    float direct = 0;
+    float directOcclusion = 0;
     for (auto _ : state)
     {
-        for (int i = 0; i < moving; ++i)
+        for (int i = 0; i < movedWalls; ++i)
         {
             const ZIRK_VECTOR corner = point();
             geometry->setPolygonVertex(int(random() % walls), 0, &corner);
         }
         const ZIRK_VECTOR from = point(), to = point();
-        system->getGeometryOcclusion(&from, &to, &direct, nullptr);
-        benchmark::DoNotOptimize(direct);
+        system->getGeometryOcclusion(&from, &to, &directOcclusion, nullptr);
+        benchmark::DoNotOptimize(directOcclusion);
     }
     geometry->release();
     system->release();
 }
-BENCHMARK(lineTest)->ArgNames({"walls", "percentMoved"})->ArgsProduct({{1, 100, 10000}, {0, 1}});
+BENCHMARK(testLine)->ArgNames({"walls", "percentMoved"})->ArgsProduct({{1, 100, 10000}, {0, 1}});

@@ -9,8 +9,8 @@ namespace
 constexpr int kBlock = 512;
 
 // Plays a constant without end. A unit with `plugindata` reports silence instead.
-ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
-                 bool, ZIRK_DSP_PROCESS_OPERATION operation)
+ZIRK_RESULT playConstant(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
+                         ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
@@ -27,15 +27,15 @@ struct Graph
     explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
     {
         gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // hides the messages that the job list logs when it grows
-        generator = GraphRig::describe("source");
-        generator.numinputbuffers = 0;
-        generator.process = play;
+        sourceDescription = GraphRig::describe("source");
+        sourceDescription.numinputbuffers = 0;
+        sourceDescription.process = playConstant;
         for (int i = 0; i < groups; ++i)
             head->addInput(groupUnits.emplace_back(rig.effect()));
         for (int i = 0; i < sources; ++i)
         {
             DSPConnectionI *connection = nullptr;
-            units.push_back(rig.unit(&generator));
+            units.push_back(rig.unit(&sourceDescription));
             groupUnits[i % groups]->addInput(units.back(), &connection);
             connection->setMix(0.5f);
             connections.push_back(connection);
@@ -44,14 +44,14 @@ struct Graph
     }
 
     GraphRig rig;
-    ZIRK_DSP_DESCRIPTION generator;
+    ZIRK_DSP_DESCRIPTION sourceDescription;
     DSPI *head;
     std::vector<DSPI *> groupUnits, units;
     std::vector<DSPConnectionI *> connections;
 };
 
 // Renders blocks, and reports the time per unit. `beforeBlock` is called before each block.
-void run(benchmark::State &state, Graph &graph, int units, auto beforeBlock)
+void measureBlocks(benchmark::State &state, Graph &graph, int unitCount, auto beforeBlock)
 {
     for (auto _ : state)
     {
@@ -59,23 +59,23 @@ void run(benchmark::State &state, Graph &graph, int units, auto beforeBlock)
         graph.rig.renderBlock(graph.head, [](const float *samples) { benchmark::DoNotOptimize(*samples); });
     }
     state.counters["per unit"] =
-        benchmark::Counter(units, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+        benchmark::Counter(unitCount, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
-void run(benchmark::State &state, Graph &graph, int units)
+void measureBlocks(benchmark::State &state, Graph &graph, int unitCount)
 {
-    run(state, graph, units, [] {});
+    measureBlocks(state, graph, unitCount, [] {});
 }
 
 void unitsIntoOneInput(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 void unitsInGroups(benchmark::State &state)
 {
     Graph graph(int(state.range(0)), 64);
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 void unitsInChain(benchmark::State &state)
@@ -84,7 +84,7 @@ void unitsInChain(benchmark::State &state)
     for (int i = 0; i < state.range(0); ++i)
         graph.head->addInputChainAt(graph.rig.effect(), -1, 1);
     graph.rig.render(graph.head);
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 void silentUnits(benchmark::State &state)
@@ -92,7 +92,7 @@ void silentUnits(benchmark::State &state)
     Graph graph(int(state.range(0)));
     for (DSPI *unit : graph.units)
         unit->mState.plugindata = unit;
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 void inactiveUnits(benchmark::State &state)
@@ -101,7 +101,7 @@ void inactiveUnits(benchmark::State &state)
     for (DSPI *unit : graph.units)
         unit->setActive(false);
     graph.rig.render(graph.head);
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 // One unit that will end at some time makes the mixer prepare the whole graph anew in each block.
@@ -109,28 +109,28 @@ void graphWithEndingUnit(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     graph.units[0]->setDelay(0, UINT64_MAX / 2, false);
-    run(state, graph, int(state.range(0)));
+    measureBlocks(state, graph, int(state.range(0)));
 }
 
 void changingLevels(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
     float level = 0.0f;
-    run(state, graph, int(state.range(0)),
-        [&]
-        {
-            level = level < 0.9f ? level + 0.01f : 0.1f;
-            for (DSPConnectionI *connection : graph.connections)
-                connection->setMix(level);
-        });
+    measureBlocks(state, graph, int(state.range(0)),
+                  [&]
+                  {
+                      level = level < 0.9f ? level + 0.01f : 0.1f;
+                      for (DSPConnectionI *connection : graph.connections)
+                          connection->setMix(level);
+                  });
 }
 } // namespace
 
-#define COUNTS Arg(64)->Arg(512)->Arg(2000)->Arg(4000)->Unit(benchmark::kMicrosecond)
-BENCHMARK(unitsIntoOneInput)->Arg(0)->COUNTS;
-BENCHMARK(unitsInGroups)->COUNTS;
-BENCHMARK(unitsInChain)->COUNTS;
-BENCHMARK(silentUnits)->COUNTS;
-BENCHMARK(inactiveUnits)->COUNTS;
-BENCHMARK(graphWithEndingUnit)->COUNTS;
-BENCHMARK(changingLevels)->COUNTS;
+#define UNIT_COUNTS Arg(64)->Arg(512)->Arg(2000)->Arg(4000)->Unit(benchmark::kMicrosecond)
+BENCHMARK(unitsIntoOneInput)->Arg(0)->UNIT_COUNTS;
+BENCHMARK(unitsInGroups)->UNIT_COUNTS;
+BENCHMARK(unitsInChain)->UNIT_COUNTS;
+BENCHMARK(silentUnits)->UNIT_COUNTS;
+BENCHMARK(inactiveUnits)->UNIT_COUNTS;
+BENCHMARK(graphWithEndingUnit)->UNIT_COUNTS;
+BENCHMARK(changingLevels)->UNIT_COUNTS;

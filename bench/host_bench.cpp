@@ -5,9 +5,9 @@
 
 #include <benchmark/benchmark.h>
 
-struct Playing
+struct Engine
 {
-    Playing()
+    Engine()
     {
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         ZIRK_System_Create(&system, ZIRK_VERSION);
@@ -16,7 +16,7 @@ struct Playing
         system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp);
         system->playDSP(dsp, nullptr, false, &channel);
     }
-    ~Playing()
+    ~Engine()
     {
         dsp->release();
         system->release();
@@ -29,32 +29,32 @@ struct Playing
 
 static void getterWithoutLock(benchmark::State &state)
 {
-    Playing playing;
+    Engine engine;
     bool active;
     for (auto _ : state)
-        benchmark::DoNotOptimize(playing.dsp->getActive(&active));
+        benchmark::DoNotOptimize(engine.dsp->getActive(&active));
 }
 BENCHMARK(getterWithoutLock);
 
 static void getterWithLock(benchmark::State &state)
 {
-    Playing playing;
+    Engine engine;
     float volume;
     for (auto _ : state)
-        benchmark::DoNotOptimize(playing.channel->getVolume(&volume));
+        benchmark::DoNotOptimize(engine.channel->getVolume(&volume));
 }
 BENCHMARK(getterWithLock);
 
 static void getterWithLockFromC(benchmark::State &state)
 {
-    Playing playing;
+    Engine engine;
     float volume;
     for (auto _ : state)
-        benchmark::DoNotOptimize(ZIRK_Channel_GetVolume(playing.channel, &volume));
+        benchmark::DoNotOptimize(ZIRK_Channel_GetVolume(engine.channel, &volume));
 }
 BENCHMARK(getterWithLockFromC);
 
-static ZIRK_RESULT ignore(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+static ZIRK_RESULT ignoreError(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
 {
     return ZIRK_OK;
 }
@@ -62,10 +62,10 @@ static ZIRK_RESULT ignore(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void
 // Argument: whether the host has a callback for errors.
 static void callThatFails(benchmark::State &state)
 {
-    Playing playing;
+    Engine engine;
     if (state.range(0))
-        playing.system->setCallback(ignore, ZIRK_SYSTEM_CALLBACK_ERROR);
+        engine.system->setCallback(ignoreError, ZIRK_SYSTEM_CALLBACK_ERROR);
     for (auto _ : state)
-        benchmark::DoNotOptimize(playing.channel->setPriority(-1));
+        benchmark::DoNotOptimize(engine.channel->setPriority(-1));
 }
 BENCHMARK(callThatFails)->Arg(false)->Arg(true);

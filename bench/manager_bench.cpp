@@ -10,16 +10,16 @@ namespace
 {
 constexpr uint32_t kEvents = 3334; // each with five other models
 
-std::string makeBank(uint32_t number, uint32_t shared)
+std::string makeBank(uint32_t number, uint32_t sharedEvents)
 {
     EventBank bank;
     bank.bankID = number;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
     for (uint32_t i = 0; i < kEvents; ++i)
     {
-        if (i == shared)
+        if (i == sharedEvents)
             bank.section("only in " + std::to_string(number));
-        EventItem event{.number = 1'000'000 + 4 * i + (i < shared ? 0 : number * 100'000)};
+        EventItem event{.number = 1'000'000 + 4 * i + (i < sharedEvents ? 0 : number * 100'000)};
         event.triggered = {{bank.instrument(tone, event)}};
         event.parameters = {bank.parameter({.name = "Power"})};
         bank.add(event);
@@ -34,7 +34,7 @@ struct LongestUpdates
     double loading = 1e9, unloading = 1e9;
 };
 
-double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool isLoading)
+double measureLongestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool isLoading)
 {
     using Clock = std::chrono::steady_clock; // real time, because waiting for other threads counts, too
     std::chrono::duration<double, std::milli> longest = {};
@@ -54,24 +54,24 @@ void longestUpdateWithBankOf20000Models(benchmark::State &state)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     ZIRK_QUORIN_SYSTEM *system = createRuntime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
-    const std::string file = makeBank(1, uint32_t(state.range(0)));
+    const std::string bankFile = makeBank(1, uint32_t(state.range(0)));
     ZIRK_QUORIN_BANK *bank = nullptr;
     if (state.range(0))
         loadBank(system, makeBank(2, uint32_t(state.range(0))), &bank);
-    LongestUpdates best;
+    LongestUpdates smallest;
     for (auto _ : state)
     {
-        loadBank(system, file, &bank, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
-        best.loading = std::min(best.loading, longestUpdate(system, bank, true));
+        loadBank(system, bankFile, &bank, ZIRK_QUORIN_LOAD_BANK_NONBLOCKING);
+        smallest.loading = std::min(smallest.loading, measureLongestUpdate(system, bank, true));
         int events = 0;
         if (ZIRK_Quorin_Bank_GetEventCount(bank, &events) != ZIRK_OK || events != int(kEvents))
             state.SkipWithError("the bank was not loaded");
         ZIRK_Quorin_Bank_Unload(bank);
-        best.unloading = std::min(best.unloading, longestUpdate(system, bank, false));
+        smallest.unloading = std::min(smallest.unloading, measureLongestUpdate(system, bank, false));
     }
     ZIRK_Quorin_System_Release(system);
-    state.counters["load"] = best.loading;
-    state.counters["unload"] = best.unloading;
+    state.counters["load"] = smallest.loading;
+    state.counters["unload"] = smallest.unloading;
 }
 BENCHMARK(longestUpdateWithBankOf20000Models)
     ->ArgName("shared")

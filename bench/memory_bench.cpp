@@ -12,39 +12,39 @@
 // Keeps a few hundred blocks allocated, as a running engine does. Each step frees one and allocates another.
 template <class Alloc, class Free> static void replaceBlocks(benchmark::State &state, Alloc alloc, Free free)
 {
-    constexpr int kLive = 256;
-    void *live[kLive] = {};
+    constexpr int kBlocks = 256;
+    void *blocks[kBlocks] = {};
     uint32_t random = 1;
     for (auto _ : state)
     {
         random = random * 1664525 + 1013904223;
-        void *&block = live[random >> 24];
+        void *&block = blocks[random >> 24];
         free(block);
         block = alloc(16 + (random >> 8 & 511));
         benchmark::DoNotOptimize(block);
     }
-    for (void *block : live)
+    for (void *block : blocks)
         free(block);
 }
 
-static void heapReplace(benchmark::State &state)
+static void replaceInHeap(benchmark::State &state)
 {
     replaceBlocks(
         state, [](size_t size) { return std::malloc(size); }, [](void *block) { std::free(block); });
 }
-static void poolReplace(benchmark::State &state)
+static void replaceInPool(benchmark::State &state)
 {
     replaceBlocks(
         state, [](size_t size) { return MemPool::global().alloc(size); },
         [](void *block) { MemPool::global().free(block); });
 }
 // The pool works in a single fixed block of memory, which is nine tenths full.
-static void fixedBlockReplace(benchmark::State &state)
+static void replaceInFixedMemory(benchmark::State &state)
 {
     constexpr uint32_t kSize = 4 << 20;
-    const std::unique_ptr<char[]> block(new char[kSize]);
+    const std::unique_ptr<char[]> fixedMemory(new char[kSize]);
     MemPool pool;
-    pool.init(block.get(), kSize, 0, 0);
+    pool.init(fixedMemory.get(), kSize, 0, 0);
     uint32_t random = 1;
     std::vector<void *> blocks;
     while (pool.currentBytes() < kSize / 10 * 9)
@@ -60,9 +60,9 @@ static void fixedBlockReplace(benchmark::State &state)
     replaceBlocks(
         state, [&](size_t size) { return pool.alloc(size); }, [&](void *memory) { pool.free(memory); });
 }
-BENCHMARK(fixedBlockReplace);
-BENCHMARK(heapReplace)->Threads(1)->Threads(8)->UseRealTime();
-BENCHMARK(poolReplace)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(replaceInFixedMemory);
+BENCHMARK(replaceInHeap)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(replaceInPool)->Threads(1)->Threads(8)->UseRealTime();
 
 struct IdHash
 {
@@ -104,17 +104,17 @@ template <class Insert, class Find> static void findIdentifiers(benchmark::State
     }
 }
 
-static void standardFind(benchmark::State &state)
+static void findInStandardMap(benchmark::State &state)
 {
     std::unordered_map<ZIRK_GUID, void *, IdHash, IdEqual> map;
     findIdentifiers(
         state, [&](const ZIRK_GUID &id) { map.emplace(id, &map); }, [&](const ZIRK_GUID &id) { return map.find(id); });
 }
-static void mapFind(benchmark::State &state)
+static void findInMap(benchmark::State &state)
 {
     Map<ZIRK_GUID, void *> map;
     findIdentifiers(
         state, [&](const ZIRK_GUID &id) { map.insert(id, &map); }, [&](const ZIRK_GUID &id) { return map.get(id); });
 }
-BENCHMARK(standardFind)->Arg(1000)->Arg(100000);
-BENCHMARK(mapFind)->Arg(1000)->Arg(100000);
+BENCHMARK(findInStandardMap)->Arg(1000)->Arg(100000);
+BENCHMARK(findInMap)->Arg(1000)->Arg(100000);

@@ -34,7 +34,7 @@ struct MixingOutput
             static float block[kBlock * 2];
             const double begin = cpuSeconds();
             check(state->readfrommixer(state, block, kBlock));
-            static_cast<MixingOutput *>(state->plugindata)->seconds += cpuSeconds() - begin;
+            static_cast<MixingOutput *>(state->plugindata)->mixSeconds += cpuSeconds() - begin;
             return ZIRK_OK;
         };
         unsigned int plugin = 0;
@@ -45,5 +45,5 @@ struct MixingOutput
         check(system->setSoftwareChannels(voices));
     }
 
-    double seconds = 0; // processor time of all mixing so far
+    double mixSeconds = 0; // processor time of all mixing so far
 };

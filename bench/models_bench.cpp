@@ -14,7 +14,7 @@ namespace
 constexpr uint32_t kModels = 20000;
 
 // A bank with instruments and curves, half of each, in random order.
-std::string bigBank()
+std::string makeBank()
 {
     std::mt19937 random(1);
     std::vector<uint32_t> numbers(kModels / 2);
@@ -59,7 +59,7 @@ struct Owner final : ModelRegistry::Owner
 
 void readModels(benchmark::State &state)
 {
-    const std::string bytes = bigBank();
+    const std::string bytes = makeBank();
     for (auto _ : state)
     {
         RuntimeBankModel bank(1, 0);
@@ -71,7 +71,7 @@ BENCHMARK(readModels)->Unit(benchmark::kMillisecond);
 
 void registerModels(benchmark::State &state)
 {
-    const std::string bytes = bigBank();
+    const std::string bytes = makeBank();
     for (auto _ : state)
     {
         state.PauseTiming();
@@ -96,7 +96,7 @@ void findModel(benchmark::State &state)
     ModelRegistry registry;
     registry.init(&owner);
     RuntimeBankModel bank(1, 0);
-    readBank(bigBank(), bank);
+    readBank(makeBank(), bank);
     if (registry.add(bank.mModels, bank) != ZIRK_OK)
         std::abort();
     uint32_t number = 0;

@@ -14,17 +14,17 @@ using Encoder = std::string (*)(const std::string &options, int channels, int fr
 void decode(benchmark::State &state, Encoder encode, const char *options, int channels)
 {
     const std::string file = encode(options, channels, 400000);
-    double ours = 1e9, theirs = 1e9;
+    double zirkSeconds = 1e9, mpg123Seconds = 1e9;
     static int16_t samples[2 * 1152];
-    static const int started = mpg123_init();
+    static const int initResult = mpg123_init();
     for (auto _ : state)
     {
         OpenCodec codec(file, CodecMPEG::getDescription());
         double start = cpuSeconds();
-        uint32_t got = 1;
-        while (got)
-            codec->read(samples, 1152, &got);
-        ours = std::min(ours, cpuSeconds() - start);
+        uint32_t framesRead = 1;
+        while (framesRead)
+            codec->read(samples, 1152, &framesRead);
+        zirkSeconds = std::min(zirkSeconds, cpuSeconds() - start);
 
         mpg123_handle *const decoder = mpg123_new(nullptr, nullptr); // null: the fastest decoder for this processor
         mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET, 0);
@@ -32,12 +32,12 @@ void decode(benchmark::State &state, Encoder encode, const char *options, int ch
         start = cpuSeconds();
         mpg123_feed(decoder, reinterpret_cast<const unsigned char *>(file.data()), file.size());
         size_t bytes = 0;
-        for (int result = started; result == MPG123_OK || result == MPG123_NEW_FORMAT;)
+        for (int result = initResult; result == MPG123_OK || result == MPG123_NEW_FORMAT;)
             result = mpg123_read(decoder, reinterpret_cast<unsigned char *>(samples), sizeof(samples), &bytes);
-        theirs = std::min(theirs, cpuSeconds() - start);
+        mpg123Seconds = std::min(mpg123Seconds, cpuSeconds() - start);
         mpg123_delete(decoder);
     }
-    state.counters["ratio"] = ours / theirs;
+    state.counters["ratio"] = zirkSeconds / mpg123Seconds;
 }
 
 BENCHMARK_CAPTURE(decode, layer3_128kbps, lame, "--cbr -b 128", 2);

@@ -42,34 +42,34 @@ std::string makeModule(int minutes)
 }
 
 // The time for a second of music. `read` fills one block.
-template <class Read> double cpuSecondsPerSecond(Read read)
+template <class Read> double cpuSecondsPerSecond(Read readBlock)
 {
     const double start = cpuSeconds();
-    for (uint32_t at = 0; at < kRate; at += kBlock)
-        read();
+    for (uint32_t frame = 0; frame < kRate; frame += kBlock)
+        readBlock();
     return cpuSeconds() - start;
 }
 
 // Compares a song with a module that libopenmpt plays. `open` opens the song, and `read` plays it.
-template <class Open, class Read> void compareWithModule(benchmark::State &state, Open open, Read read)
+template <class Open, class Read> void compareWithModule(benchmark::State &state, Open open, Read readBlock)
 {
     const std::string file = makeModule(1);
     static float samples[2 * kBlock];
-    double ours = 1e9, theirs = 1e9;
+    double zirkSeconds = 1e9, openmptSeconds = 1e9;
     for (auto _ : state)
     {
         auto song = open();
-        ours = std::min(ours, cpuSecondsPerSecond([&] { read(song, samples); }));
+        zirkSeconds = std::min(zirkSeconds, cpuSecondsPerSecond([&] { readBlock(song, samples); }));
         openmpt_module *const module = openmpt_module_create_from_memory2(
             file.data(), file.size(), openmpt_log_func_silent, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
         openmpt_module_set_render_param(module, OPENMPT_MODULE_RENDER_INTERPOLATIONFILTER_LENGTH, 2);
-        theirs = std::min(
-            theirs,
+        openmptSeconds = std::min(
+            openmptSeconds,
             cpuSecondsPerSecond([&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples); }));
         openmpt_module_destroy(module);
     }
-    state.counters["ratio"] = ours / theirs;
-    state.counters["us_per_block"] = ours * 1e6 * kBlock / kRate;
+    state.counters["ratio"] = zirkSeconds / openmptSeconds;
+    state.counters["us_per_block"] = zirkSeconds * 1e6 * kBlock / kRate;
 }
 
 void playModule(benchmark::State &state)
@@ -79,8 +79,8 @@ void playModule(benchmark::State &state)
         state, [&] { return std::make_unique<OpenCodec>(file, CodecXM::getDescription()); },
         [](auto &song, float *samples)
         {
-            uint32_t got = 0;
-            (*song)->read(samples, kBlock, &got);
+            uint32_t framesRead = 0;
+            (*song)->read(samples, kBlock, &framesRead);
         });
 }
 BENCHMARK(playModule)->Name("music/64_voices");
@@ -124,19 +124,19 @@ BENCHMARK(playMidi)->Name("music/64_midi_voices");
 // song.
 void seek(benchmark::State &state, bool seeksBack)
 {
-    constexpr uint32_t kTarget = 600 * kRate;
+    constexpr uint32_t kTargetFrame = 600 * kRate;
     const std::string file = makeModule(11);
-    double best = 1e9;
+    double smallestSeconds = 1e9;
     for (auto _ : state)
     {
         OpenCodec song(file, CodecXM::getDescription());
         if (seeksBack)
-            song->setPosition(0, kTarget + kRate, ZIRK_TIMEUNIT_PCM);
+            song->setPosition(0, kTargetFrame + kRate, ZIRK_TIMEUNIT_PCM);
         const double start = cpuSeconds();
-        song->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM);
-        best = std::min(best, cpuSeconds() - start);
+        song->setPosition(0, kTargetFrame, ZIRK_TIMEUNIT_PCM);
+        smallestSeconds = std::min(smallestSeconds, cpuSeconds() - start);
     }
-    state.counters["ms"] = best * 1e3;
+    state.counters["ms"] = smallestSeconds * 1e3;
 }
 BENCHMARK_CAPTURE(seek, forwards, false)->Name("music/seek_10_minutes");
 BENCHMARK_CAPTURE(seek, back, true)->Name("music/seek_back_10_minutes");

@@ -7,12 +7,12 @@
 #include <benchmark/benchmark.h>
 #include <mutex>
 
-static void logCallThatIsOff(benchmark::State &state)
+static void logCallBelowTheLogLevel(benchmark::State &state)
 {
     for (auto _ : state)
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "Bench", "run", "%d of %s\n", 3, "many");
 }
-BENCHMARK(logCallThatIsOff);
+BENCHMARK(logCallBelowTheLogLevel);
 
 static ZIRK_RESULT discard(ZIRK_DEBUG_FLAGS, const char *, int, const char *, const char *)
 {
@@ -30,13 +30,13 @@ BENCHMARK(logCallToACallback);
 
 static ZIRK_OS_CRITICALSECTION *sharedLock()
 {
-    static ZIRK_OS_CRITICALSECTION *const crit = []
+    static ZIRK_OS_CRITICALSECTION *const lock = []
     {
-        ZIRK_OS_CRITICALSECTION *made = nullptr;
-        ZIRK_OS_CriticalSection_Create(&made, false);
-        return made;
+        ZIRK_OS_CRITICALSECTION *newLock = nullptr;
+        ZIRK_OS_CriticalSection_Create(&newLock, false);
+        return newLock;
     }();
-    return crit;
+    return lock;
 }
 
 // Runs on one thread, and on several threads that use the same lock.
@@ -47,13 +47,13 @@ static void lockAndUnlock(benchmark::State &state)
 }
 BENCHMARK(lockAndUnlock)->ThreadRange(1, 8);
 
-static void lockThatIsHeld(benchmark::State &state)
+static void lockAgainInTheSameThread(benchmark::State &state)
 {
     CritScope outer(sharedLock());
     for (auto _ : state)
         CritScope scope(sharedLock());
 }
-BENCHMARK(lockThatIsHeld);
+BENCHMARK(lockAgainInTheSameThread);
 
 // For comparison: the plain and the recursive lock of the standard library.
 template <class Mutex> static void standardLock(benchmark::State &state)
@@ -68,7 +68,7 @@ template <class Mutex> static void standardLock(benchmark::State &state)
 BENCHMARK(standardLock<std::mutex>)->ThreadRange(1, 8);
 BENCHMARK(standardLock<std::recursive_mutex>)->ThreadRange(1, 8);
 
-static void cpuMeterRound(benchmark::State &state)
+static void measureCpuUsage(benchmark::State &state)
 {
     TimeStamp meter;
     for (auto _ : state)
@@ -77,4 +77,4 @@ static void cpuMeterRound(benchmark::State &state)
         meter.stampOut(95);
     }
 }
-BENCHMARK(cpuMeterRound);
+BENCHMARK(measureCpuUsage);

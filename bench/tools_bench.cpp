@@ -103,7 +103,7 @@ void subscribeToAll(Tool &tool)
 }
 } // namespace
 
-static void tools(benchmark::State &state)
+static void updateWithTools(benchmark::State &state)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     EngineSetup setup;
@@ -129,11 +129,11 @@ static void tools(benchmark::State &state)
         updateWithTool += withTool.update;
         blockWithTool += withTool.block;
     }
-    const double each = 1e6 / double(state.iterations());
-    state.counters["no link us"] = updateWithoutProfiler * each;
-    state.counters["no tool us"] = update * each;
-    state.counters["watched us"] = updateWithTool * each;
-    state.counters["block us"] = block * each;
+    const double microseconds = 1e6 / double(state.iterations());
+    state.counters["no link us"] = updateWithoutProfiler * microseconds;
+    state.counters["no tool us"] = update * microseconds;
+    state.counters["watched us"] = updateWithTool * microseconds;
+    state.counters["block us"] = block * microseconds;
     state.counters["watched block %"] = 100 * (blockWithTool / block - 1);
 }
-BENCHMARK(tools)->ArgName("voices")->Arg(64)->Arg(500)->Unit(benchmark::kMillisecond);
+BENCHMARK(updateWithTools)->ArgName("voices")->Arg(64)->Arg(500)->Unit(benchmark::kMillisecond);

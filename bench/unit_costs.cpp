@@ -62,18 +62,18 @@ int main()
     for (const BuiltInUnit *unit : kBuiltInUnits)
     {
         const ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE(unit->mType);
-        DSPI *const implementation = rig.make(type);
+        DSPI *const implementation = rig.replaceUnit(type);
         setParameters(rig, type);
         rig.update();
         for (int i = 0; i < 100; ++i)
             rig.process();
         gAllocations = 0;
         // Units with helper threads need pauses between the blocks, which are not measured.
-        const bool hasThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
-        implementation->mSystem->mMixesInUpdate = !hasThreads;
+        const bool hasHelperThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+        implementation->mSystem->mMixesInUpdate = !hasHelperThreads;
         const BlockTimes times = measureBlocks(
-            hasThreads ? 16 : kPeriodBlocks, hasThreads ? 60 : kRounds, [&] { rig.process(); },
-            [&] { std::this_thread::sleep_for(std::chrono::microseconds(hasThreads ? 300 : 0)); });
+            hasHelperThreads ? 16 : kPeriodBlocks, hasHelperThreads ? 60 : kRounds, [&] { rig.process(); },
+            [&] { std::this_thread::sleep_for(std::chrono::microseconds(hasHelperThreads ? 300 : 0)); });
         std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlock,
                     times.worst, gAllocations);
     }

@@ -35,7 +35,7 @@ public:
 
         std::mt19937 random(1);
         std::uniform_real_distribution<float> noise(-0.5f, 0.5f);
-        for (float &sample : mIn)
+        for (float &sample : mInput)
             sample = noise(random);
     }
     ~UnitRig()
@@ -45,7 +45,7 @@ public:
         check(mSystem->release());
     }
 
-    DSPI *make(ZIRK_DSP_TYPE type)
+    DSPI *replaceUnit(ZIRK_DSP_TYPE type)
     {
         if (mUnit)
             check(mUnit->release());
@@ -67,7 +67,7 @@ public:
     {
         int inChannels = 2, outChannels = 2;
         unsigned int mask = 0;
-        float *input = mIn, *output = mOut;
+        float *input = mInput, *output = mOutput;
         ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &input, ZIRK_SPEAKERMODE_STEREO};
         ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &output, ZIRK_SPEAKERMODE_STEREO};
         mImplementation->callEvent(DSP_EVENT_CLOCK);
@@ -76,14 +76,14 @@ public:
             mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
     }
 
-    const float *in() const { return mIn; }
+    const float *input() const { return mInput; }
 
 private:
     ZIRK::System *mSystem = nullptr;
     ZIRK::DSP *mUnit = nullptr;
     DSPI *mImplementation = nullptr;
-    float mIn[kBlock * 2];
-    float mOut[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
+    float mInput[kBlock * 2];
+    float mOutput[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
 };
 
 struct BlockTimes
