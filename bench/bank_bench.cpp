@@ -1,5 +1,5 @@
-// Sample banks: the time to decode Vorbis, as a `ratio` to that of libvorbis, and the time to open one sound of a bank
-// that is already open. The smallest times are compared.
+// Sample banks. `ratio` compares the time to decode Vorbis with the time that libvorbis needs, and the time to open a
+// sound in a large bank with the time in a small one. The smallest times are compared.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -63,8 +63,8 @@ void decodeVorbis(benchmark::State &state)
     state.counters["ratio"] = zirkSeconds / libvorbisSeconds;
 }
 
-// Compares the time to open one sound in a bank with 10,000 sounds with the time in a bank with 10. Both banks are
-// open.
+// Compares the time to open one sound in a bank with 10,000 sounds with the time in a bank with 10. Both banks stay
+// open meanwhile, so their headers are already in memory.
 void openOneSound(benchmark::State &state)
 {
     GraphRig system;
@@ -92,7 +92,7 @@ void openOneSound(benchmark::State &state)
     for (auto _ : state)
         for (int i = 0; i < 2; ++i)
         {
-            int soundIndex = 9;
+            int soundIndex = 9; // the only sound of the bank that is opened
             info.inclusionlist = &soundIndex;
             info.inclusionlistnum = info.numsubsounds = 1;
             const double start = cpuSeconds();

@@ -12,6 +12,7 @@ namespace
 constexpr int kRealVoices = 64;
 constexpr int kRate = MixingOutput::kRate;
 
+// An engine with one looping sound, which many channels play at the same time.
 struct Scene
 {
     explicit Scene(int channels)
@@ -35,6 +36,7 @@ struct Scene
     }
     ~Scene() { check(system->release()); }
 
+    // Starts the channels at different distances and volumes. `mode` is ZIRK_2D or ZIRK_3D.
     void play(int channels, ZIRK_MODE mode)
     {
         check(sound->setMode(mode | ZIRK_LOOP_NORMAL));
@@ -54,7 +56,8 @@ struct Scene
         output.mixSeconds = 0;
     }
 
-    // Reports the time of an update without mixing, and the time of mixing a block.
+    // Reports the time of an update without mixing, and the time of mixing a block. Calls `beforeUpdate` before each
+    // update, and does not measure that call.
     void measure(benchmark::State &state, auto beforeUpdate)
     {
         double updateSeconds = 0;

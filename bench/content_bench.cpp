@@ -26,7 +26,7 @@ struct CountingMemory
     ~CountingMemory() { ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF); }
 };
 
-// `isModulated`: an oscillator modulates the volume of the instrument.
+// Adds an instrument to the event and returns its number. With `isModulated`, an oscillator modulates its volume.
 uint32_t addInstrument(EventBank &bank, uint32_t waveform, const EventItem &event, bool isModulated, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
@@ -49,7 +49,7 @@ void updatePlayingEvents(benchmark::State &state)
     {
         event.triggered.push_back({addInstrument(bank, waveform, event, state.range(0), -1), 0, 48000});
     }
-    event.sustainPoints = {4800};
+    event.sustainPoints = {4800}; // the timeline stops there, and the sounds continue
     bank.add(event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                          {.maxChannels = 1000});
@@ -90,7 +90,7 @@ void startSounds(benchmark::State &state)
     const uint32_t waveform = bank.waveform(constant(0.001f, 480));
     event.triggered = {{addInstrument(bank, waveform, event, state.range(0), 0), 2400, 480}};
     event.markers = {{50, 0, "again"}};
-    event.transitions = {{51, 50, 4800, 4800}};
+    event.transitions = {{51, 50, 4800, 4800}}; // jumps from tick 4800 back to the marker at 0
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);

@@ -8,7 +8,8 @@
 #include <thread>
 #include <zita-convolver.h>
 
-constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
+constexpr int kSeconds = 5; // length of the response, and of the sound in each measurement
+constexpr int kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
 // Returns the processor time for a second of sound, on all threads. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)
@@ -22,7 +23,7 @@ template <class Process> static double cpuSecondsPerSecond(Process process)
 int main()
 {
     std::mt19937 random(2);
-    std::vector<int16_t> response = {2};
+    std::vector<int16_t> response = {2}; // the number of channels, then the samples
     for (int i = 0; i < kResponseFrames * 2; ++i)
         response.push_back(int16_t(int(random() % 2000) - 1000));
 
@@ -43,7 +44,7 @@ int main()
     check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
                                 (unsigned int)(response.size() * 2)));
 
-    // Both run alternately. The smallest times count, as other work of the machine can only make them longer.
+    // Both run alternately. The smallest times count, because other work of the machine can only make them longer.
     double zirkSeconds = 1e9, zitaSeconds = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {
@@ -60,7 +61,7 @@ int main()
         "convolution with a response of %d s: %.2f of the time of zita-convolver (%.2f%% of one core, %.2f%%)\n",
         kSeconds, zirkSeconds / zitaSeconds, 100 * zirkSeconds, 100 * zitaSeconds);
 
-    unit->mSystem->mMixesInUpdate = false; // as with a device: the mixer doesn't wait for the helper threads
+    unit->mSystem->mMixesInUpdate = false; // the mixer then doesn't wait for the helper threads, like with a device
     const BlockTimes times = measureBlocks(
         16, 100, [&] { rig.process(); }, [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); });
     std::printf(

@@ -1,5 +1,6 @@
-// The cost of events for a host: a call that waits for the next update, an update, and starting one more event among
-// many. `allocated` counts blocks of memory, which calls and updates must not need during play.
+// The cost of events for a host: a call whose command is queued for the next update, an update, and the start of one
+// more event among many. `allocated` is the number of memory allocations. It must be 0 for calls and updates while
+// events play.
 #include "host/event_host.h"
 #include "mixing_output.h"
 
@@ -22,6 +23,7 @@ void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
     std::free(memory);
 }
 
+// An event runtime with one loaded bank. `event` is the drone of that bank.
 struct Runtime
 {
     Runtime()
@@ -54,6 +56,7 @@ struct Runtime
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
 };
 
+// Measures a call whose command is queued. An update, which is not measured, empties the queue after every 512 calls.
 void queueCall(benchmark::State &state)
 {
     Runtime runtime;
@@ -92,7 +95,7 @@ void idleUpdate(benchmark::State &state)
 }
 BENCHMARK(idleUpdate)->ArgName("events")->Arg(false)->Arg(true);
 
-// Microseconds per event when 64 are created and started in one update, while `others` exist.
+// Creates and starts 64 events in one update, while `others` more instances exist. `each` is the time per event.
 void createAndStart(benchmark::State &state)
 {
     Runtime runtime;
@@ -122,7 +125,8 @@ BENCHMARK(createAndStart)->ArgName("others")->Arg(0)->Arg(10000)->Unit(benchmark
 
 // --- Many events that play, with an output that mixes a block within each update.
 
-// Many instances of one event: a tone that never ends.
+// An event runtime with one event, which plays a tone without end, and many instances of this event. `voices` is the
+// number of real voices.
 struct Crowd
 {
     explicit Crowd(int voices)
@@ -166,13 +170,13 @@ struct Crowd
         }
         updateUntilAllPlay();
     }
-    // Updates until all events that have started play.
+    // Updates until all started events and channels are heard.
     void updateUntilAllPlay()
     {
         for (int i = 0; i < 16; ++i)
             check(ZIRK_Quorin_System_Update(system));
     }
-    // Returns the time of one update without mixing, and the time of mixing its block.
+    // Returns two times in seconds: that of one update without mixing, and that of mixing its block.
     std::pair<double, double> update()
     {
         const double mixSecondsBefore = output.mixSeconds, begin = cpuSeconds();
@@ -187,7 +191,8 @@ struct Crowd
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
 };
 
-// The smallest time of all updates counts, as other work of the machine can only make it longer.
+// Measures an update without mixing. The smallest time of all updates counts, because other work of the machine can
+// only make it longer.
 void updatePass(benchmark::State &state)
 {
     Crowd crowd(int(state.range(0)));
@@ -249,7 +254,8 @@ BENCHMARK(mixEvents)->Arg(500)->Iterations(1000);
 
 const std::string kCapturePath = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
 
-// Measures an update in which 500 instances move. The difference between the two runs is the cost of the capture.
+// Measures an update in which 500 instances move. The benchmark runs without and with a capture (`captured`), and the
+// difference is the cost of the capture.
 void moveInstances(benchmark::State &state)
 {
     Runtime runtime;
@@ -275,7 +281,8 @@ void moveInstances(benchmark::State &state)
 }
 BENCHMARK(moveInstances)->ArgName("captured")->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
 
-// Loads what an hour of a game captures: mostly positions and parameters.
+// Loads a capture of 20 MB, about as long as that of an hour of a game. Most of its commands set positions and
+// parameters.
 void loadReplay(benchmark::State &state)
 {
     Runtime runtime;

@@ -6,6 +6,7 @@
 
 #include <random>
 
+// Moves one corner of some walls, and then tests a line between two random points.
 static void testLine(benchmark::State &state)
 {
     const int walls = int(state.range(0)), movedWalls = int(state.range(1)) * walls / 100;

@@ -22,6 +22,7 @@ ZIRK_RESULT playConstant(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_
     return ZIRK_OK;
 }
 
+// Sources that play without end. They feed the units in `groupUnits`, which feed `head`.
 struct Graph
 {
     explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
@@ -50,7 +51,7 @@ struct Graph
     std::vector<DSPConnectionI *> connections;
 };
 
-// Renders blocks, and reports the time per unit. `beforeBlock` is called before each block.
+// Renders blocks, and reports the time of a block divided by `unitCount`. Calls `beforeBlock` before each block.
 void measureBlocks(benchmark::State &state, Graph &graph, int unitCount, auto beforeBlock)
 {
     for (auto _ : state)
@@ -104,7 +105,7 @@ void inactiveUnits(benchmark::State &state)
     measureBlocks(state, graph, int(state.range(0)));
 }
 
-// One unit that will end at some time makes the mixer prepare the whole graph anew in each block.
+// If the end of a single unit is scheduled, the mixer prepares the whole graph anew in each block.
 void graphWithEndingUnit(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));

@@ -5,6 +5,7 @@
 
 #include <benchmark/benchmark.h>
 
+// An engine in which one channel plays an oscillator.
 struct Engine
 {
     Engine()
@@ -59,7 +60,7 @@ static ZIRK_RESULT ignoreError(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *,
     return ZIRK_OK;
 }
 
-// Argument: whether the host has a callback for errors.
+// The argument says whether the host has set a callback for errors, which is then called each time.
 static void callThatFails(benchmark::State &state)
 {
     Engine engine;

@@ -1,6 +1,6 @@
-// Time of the inner loops alone, for each frame of a block of 512: mixing by channel counts, resampling by method,
-// format and channels. The last argument is the table of mix kernels (0 generic, 1 vector, 2 wide vector), or the
-// resampler's number of vector lanes.
+// Measures the kernels, which are the inner loops of mixing and resampling, with blocks of 512 frames. `frame` is the
+// time for each frame. `table` selects the mix kernels: 0 generic, 1 vector, 2 wide vector. `lanes` is the number of
+// samples that a resampling kernel calculates together.
 #include "dsp/mix_kernels.h"
 #include "dsp/mixmatrix.h"
 #include "dsp/resample_kernels.h"
@@ -41,12 +41,12 @@ void resample(benchmark::State &state)
         return state.SkipWithError("not on this processor");
     const int lanesBefore = std::exchange(gResampleLanes, int(state.range(3)));
     const int channels = int(state.range(2));
-    const std::vector<float> input((kFrames + 8) * channels);
+    const std::vector<float> input((kFrames + 8) * channels); // kernels also read frames around the position
     std::vector<float> output(kFrames * channels);
-    constexpr uint64_t kStep = 3946001203; // 44.1 to 48 kHz
+    constexpr uint64_t kStep = 3946001203; // 44.1 / 48 of a frame, in units of 2^-32 frames
     for (auto _ : state)
     {
-        uint64_t position = (uint64_t(2) << 32) + 12345;
+        uint64_t position = (uint64_t(2) << 32) + 12345; // frame 2 and a fraction
         chooseResampling(int(state.range(0)), position, kStep)
             .run(output.data(), kFrames, input.data(), ZIRK_SOUND_FORMAT(state.range(1)), &position, kStep, channels);
         benchmark::ClobberMemory();

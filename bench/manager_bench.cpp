@@ -1,6 +1,6 @@
 // How long the game waits when a bank is loaded or unloaded: the longest update while a bank with 20,000 models is
-// loaded, and while it is unloaded. Another thread reads the file; the rest has to happen between two blocks of sound,
-// in less than 5 ms.
+// loaded, and while it is unloaded. Another thread reads the file. The update does the rest. It should take less than
+// 5 ms, so that it fits between two blocks of sound.
 #include "host/event_host.h"
 
 #include <benchmark/benchmark.h>
@@ -10,6 +10,8 @@ namespace
 {
 constexpr uint32_t kEvents = 3334; // each with five other models
 
+// Makes a bank in which the first `sharedEvents` events are the same in all banks. The other events are only in the
+// bank with this number.
 std::string makeBank(uint32_t number, uint32_t sharedEvents)
 {
     EventBank bank;
@@ -27,13 +29,14 @@ std::string makeBank(uint32_t number, uint32_t sharedEvents)
     return bank.bytes();
 }
 
-// The longest updates in milliseconds. The smallest values of all rounds count, as other work of the machine can only
-// make them longer.
+// The time of the longest update in milliseconds, while a bank is loaded and while it is unloaded. The benchmark
+// repeats both and keeps the smallest values, because other work of the machine can only make an update longer.
 struct LongestUpdates
 {
     double loading = 1e9, unloading = 1e9;
 };
 
+// Updates until the bank is loaded or unloaded, and returns the time of the longest update in milliseconds.
 double measureLongestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool isLoading)
 {
     using Clock = std::chrono::steady_clock; // real time, because waiting for other threads counts, too

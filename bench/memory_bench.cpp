@@ -38,7 +38,7 @@ static void replaceInPool(benchmark::State &state)
         state, [](size_t size) { return MemPool::global().alloc(size); },
         [](void *block) { MemPool::global().free(block); });
 }
-// The pool works in a single fixed block of memory, which is nine tenths full.
+// The pool uses a fixed piece of memory, which the host has given to it, and which is nine tenths full.
 static void replaceInFixedMemory(benchmark::State &state)
 {
     constexpr uint32_t kSize = 4 << 20;
@@ -51,7 +51,7 @@ static void replaceInFixedMemory(benchmark::State &state)
     {
         random = random * 1664525 + 1013904223;
         blocks.push_back(pool.alloc(16 + (random >> 8 & 2047)));
-        if (blocks.size() % 16 == 0) // leaves free gaps of all sizes
+        if (blocks.size() % 16 == 0) // makes free gaps of all sizes
         {
             pool.free(blocks[blocks.size() / 2]);
             blocks[blocks.size() / 2] = nullptr;

@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+// Ends the program if a call has failed.
 inline void check(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)

@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t kModels = 20000;
 
-// A bank with instruments and curves, half of each, in random order.
+// Makes a bank of which one half of the models are instruments and the other half are curves, in random order.
 std::string makeBank()
 {
     std::mt19937 random(1);
@@ -39,7 +39,7 @@ void readBank(const std::string &bytes, RuntimeBankModel &bank)
     MemoryFile file;
     file.init(nullptr, 0, 0);
     file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr);
-    file.goTo(12);
+    file.goTo(12); // after the header of the file
     BankStream s(file, uint32_t(bytes.size()), 12);
     {
         const BankScope format{s, "FMT "};
@@ -50,6 +50,7 @@ void readBank(const std::string &bytes, RuntimeBankModel &bank)
         std::abort();
 }
 
+// Does nothing when models are registered or unloaded, so that only the registry is measured.
 struct Owner final : ModelRegistry::Owner
 {
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }

@@ -1,5 +1,5 @@
-// The time to decode MPEG audio, as a `ratio` to that of libmpg123. Both decode the same file alternately, to 16 bits,
-// and the smallest times are compared.
+// Compares the time to decode MPEG audio with the time that libmpg123 needs (`ratio`). Both decode the same file
+// alternately, to 16 bits, and the smallest times are compared.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"
@@ -9,6 +9,7 @@
 
 namespace
 {
+// Returns a file with this many frames of sound.
 using Encoder = std::string (*)(const std::string &options, int channels, int frames);
 
 void decode(benchmark::State &state, Encoder encode, const char *options, int channels)

@@ -1,6 +1,6 @@
-// The time to play modules and MIDI songs, as a `ratio` to that of libopenmpt for a module with as many voices. All use
-// linear interpolation. They play alternately, in blocks of the size that streams ask for, and the smallest times are
-// compared.
+// Compares the time to play a module or a MIDI song with the time that libopenmpt needs for a module with the same
+// number of voices (`ratio`). Both libraries use linear interpolation. They play alternately, in blocks of the size
+// that streams read, and the smallest times are compared.
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
 #include "music/codec_xm.h"
@@ -23,13 +23,13 @@ constexpr int kVoices = 64;
 constexpr uint32_t kBlock = 256;
 constexpr uint32_t kRate = 48000;
 
-// A module in which each channel holds one note for the whole song.
+// Makes a module in which each channel plays one note, which sounds until the song ends.
 std::string makeModule(int minutes)
 {
-    constexpr int kPatternMs = 64 * 6 * 20;
+    constexpr int kPatternMs = 64 * 6 * 20; // 64 rows of 6 ticks of 20 ms
     ModuleFile file;
     file.channels = kVoices;
-    file.orders = {0};
+    file.orders = {0}; // pattern 0 starts the notes; then the empty pattern 1 repeats until the end
     file.orders.resize(size_t(minutes * 60000 / kPatternMs + 1), 1);
     file.patterns = {{}, {}};
     for (int i = 0; i < kVoices; ++i)
@@ -41,7 +41,7 @@ std::string makeModule(int minutes)
     return file.xm();
 }
 
-// The time for a second of music. `read` fills one block.
+// Returns the processor time for a second of music. `readBlock` renders one block.
 template <class Read> double cpuSecondsPerSecond(Read readBlock)
 {
     const double start = cpuSeconds();
@@ -50,7 +50,8 @@ template <class Read> double cpuSecondsPerSecond(Read readBlock)
     return cpuSeconds() - start;
 }
 
-// Compares a song with a module that libopenmpt plays. `open` opens the song, and `read` plays it.
+// Compares a song that ZIRK plays with a module that libopenmpt plays. `open` opens the song, and `readBlock` renders
+// its next block.
 template <class Open, class Read> void compareWithModule(benchmark::State &state, Open open, Read readBlock)
 {
     const std::string file = makeModule(1);

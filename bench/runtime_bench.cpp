@@ -1,4 +1,4 @@
-// The cost of the lowest layer: log calls below the log level, locks, and clocks.
+// The cost of the lowest layer: log calls, locks, and the measurement of CPU usage.
 #include "runtime/debug.h"
 #include "runtime/lock.h"
 #include "runtime/timestamp.h"

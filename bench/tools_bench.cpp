@@ -11,6 +11,7 @@
 
 namespace
 {
+// An event runtime in which 500 events play.
 class Game
 {
 public:
@@ -43,6 +44,7 @@ public:
     {
         double update = 1, block = 1;
     };
+    // `tool` is the connected tool, or null.
     Times measure(Tool *tool)
     {
         constexpr int kRuns = 4, kUpdates = 40;
@@ -90,14 +92,16 @@ private:
 
     std::vector<char> mOtherData = std::vector<char>(4 << 20);
     double mMixSeconds = 0, mCacheFillSeconds = 0;
-    EventRuntime mRuntime; // the last member, as its destructor mixes once more
+    EventRuntime mRuntime; // the last member, because its destructor mixes once more, which calls onMix
 };
 
 // Asks for all data that a tool can get.
 void subscribeToAll(Tool &tool)
 {
+    // The graph, the groups, the events and the engine's statistics: see ZIRK_PROFILE_DATATYPE.
     for (const uint8_t type : {1, 7, 8, 9})
         tool.subscribe(type);
+    // The kinds of data about events are switched on one by one: see Monitoring::Subtype.
     for (const uint32_t subtype : {1, 2, 4, 5, 6})
         tool.send(8, 0, bytesOf(0u, subtype, 1u), 3);
 }
@@ -129,11 +133,11 @@ static void updateWithTools(benchmark::State &state)
         updateWithTool += withTool.update;
         blockWithTool += withTool.block;
     }
-    const double microseconds = 1e6 / double(state.iterations());
-    state.counters["no link us"] = updateWithoutProfiler * microseconds;
-    state.counters["no tool us"] = update * microseconds;
-    state.counters["watched us"] = updateWithTool * microseconds;
-    state.counters["block us"] = block * microseconds;
+    const double toMeanMicroseconds = 1e6 / double(state.iterations());
+    state.counters["no link us"] = updateWithoutProfiler * toMeanMicroseconds;
+    state.counters["no tool us"] = update * toMeanMicroseconds;
+    state.counters["watched us"] = updateWithTool * toMeanMicroseconds;
+    state.counters["block us"] = block * toMeanMicroseconds;
     state.counters["watched block %"] = 100 * (blockWithTool / block - 1);
 }
 BENCHMARK(updateWithTools)->ArgName("voices")->Arg(64)->Arg(500)->Unit(benchmark::kMillisecond);

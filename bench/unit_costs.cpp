@@ -1,6 +1,6 @@
 // The mixer's cost of each built-in unit: nanoseconds per stereo frame, the slowest block, and allocations after a
-// warm-up. The input is noise. Parameters have their defaults, unless the unit would do nothing then. A send without a
-// return passes its input on, and so does a return.
+// warm-up. The input is noise. Parameters have their defaults, unless the unit would do nothing then. A send and a
+// return are measured without each other, so they only copy their input.
 #include "effect/units.h"
 #include "unit_rig.h"
 #include "zirk_units.h"

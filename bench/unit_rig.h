@@ -45,6 +45,7 @@ public:
         check(mSystem->release());
     }
 
+    // Makes a unit and releases the previous one.
     DSPI *replaceUnit(ZIRK_DSP_TYPE type)
     {
         if (mUnit)
@@ -53,6 +54,7 @@ public:
         check(DSPI::validate(mUnit, &mImplementation, nullptr));
         return mImplementation;
     }
+    // The methods of the current unit.
     ZIRK::DSP *operator->() const { return mUnit; }
     // Lets the engine apply changes: the first update queues them, and the block that the second update mixes applies
     // them.
@@ -76,6 +78,7 @@ public:
             mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
     }
 
+    // Returns the noise that process() passes to the unit: a stereo block, interleaved.
     const float *input() const { return mInput; }
 
 private:
@@ -86,13 +89,15 @@ private:
     float mOutput[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
 };
 
+// The mean time of a block, and that of the slowest block.
 struct BlockTimes
 {
     double mean = 0, worst = 0; // microseconds
 };
 
-// Measures work that repeats itself after `period` blocks. For each block of the period the fastest round counts, as
-// other work of the machine can only make it slower. `between` is called between two blocks and is not measured.
+// Measures work that repeats itself after `period` blocks. For each block of the period the fastest round counts,
+// because other work of the machine can only make it slower. `between` is called between two blocks and is not
+// measured.
 template <class Process, class Between>
 BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
 {

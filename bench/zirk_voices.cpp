@@ -76,7 +76,7 @@ int main(int argc, char **argv)
     }
 
     check(system->update());
-    double energy = 0;
+    double energy = 0; // of one sample of each block; shows that the voices are heard
     const clock_t begin = clock();
     for (int i = 0; i < seconds * kRate / kBlock; ++i)
     {
