@@ -8,8 +8,8 @@
 #include <thread>
 #include <zita-convolver.h>
 
-constexpr int kSeconds = 5; // length of the response, and of the sound in each measurement
-constexpr int kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
+// `kSeconds` is the length of the response, and of the sound that each measurement plays.
+constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
 // Returns the processor time for a second of sound, on all threads. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)

@@ -1,6 +1,9 @@
 // How long ZIRK takes to mix N looping mono voices at 44.1 kHz into 48 kHz stereo float: the same work as in
 // openal_voices.cpp.
-// usage: zirk_voices VOICES SECONDS   prints: seconds of CPU per second of audio
+//
+//     zirk_voices VOICES SECONDS
+//
+// prints the seconds of processor time for each second of sound.
 #include "zirk.hpp"
 
 #include <cmath>
