@@ -18,12 +18,12 @@ ResourceLoader::~ResourceLoader()
             ZIRK_OS_Semaphore_Free(semaphore);
 }
 
-ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous)
+ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader, int maxIdleBytes, bool asynchronous)
 {
     ZIRK_ASSERT(!mSystem, ZIRK_ERR_INTERNAL_FAULT);
     mSystem = system;
     mSoundLoader = soundLoader;
-    mMaxIdleBytes = uint32_t(std::max(idleBytes, 0));
+    mMaxIdleBytes = uint32_t(std::max(maxIdleBytes, 0));
     ZIRK_TRY(mLock.create());
     if (!asynchronous)
         return ZIRK_OK;
@@ -322,14 +322,14 @@ void ResourceLoader::loadData(SampleInstance &sample, File *file, ZIRK_RESULT re
     const MemoryTracking::ThreadOwnerScope memoryOwner(&sample.mOwner);
     ZIRK::Sound *sound = nullptr;
     ZIRK::Sound *subsound = nullptr;
-    int count = 0;
+    int subsoundCount = 0;
     if (result == ZIRK_OK)
         result = mSoundLoader->loadSound(sample.mWaveformCopy, sample.mIsInBank ? &sample.mSource : nullptr, file, 0,
                                          false, &sound);
     if (result == ZIRK_OK)
-        result = sound->getNumSubSounds(&count);
+        result = sound->getNumSubSounds(&subsoundCount);
     if (result == ZIRK_OK)
-        result = count ? sound->getSubSound(0, &subsound) : (subsound = sound, ZIRK_OK);
+        result = subsoundCount ? sound->getSubSound(0, &subsound) : (subsound = sound, ZIRK_OK);
     const uint32_t bytes = result == ZIRK_OK && subsound ? bytesOf(subsound) : 0;
     if (result != ZIRK_OK)
     {

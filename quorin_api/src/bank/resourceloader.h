@@ -11,7 +11,7 @@ class ResourceLoader
 public:
     ~ResourceLoader();
     // `idleBytes`: the maximum size of all idle samples together. `asynchronous`: loads on a thread of its own.
-    ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
+    ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int maxIdleBytes, bool asynchronous);
     ZIRK_RESULT close(); // waits for all requests, and ends the thread
 
     // Passes new requests to the loader's thread. Without a thread, loads one batch here, or all with `processAll`.

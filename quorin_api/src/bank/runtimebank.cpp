@@ -140,9 +140,9 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
         s.serialize(mPlatformInfo);
 }
 
-ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t key, SoundInfo *info) const
+ZIRK_RESULT RuntimeBankModel::getSoundInfo(uint64_t keyHash, SoundInfo *info) const
 {
-    const int subsound = mSoundTable ? mSoundTable->find(key) : -1;
+    const int subsound = mSoundTable ? mSoundTable->find(keyHash) : -1;
     ZIRK_REQUIRE(subsound >= 0, ZIRK_ERR_NOT_FOUND);
     const uint32_t flags = mSoundTable->mModeFlags;
     const ZIRK_MODE mode = (flags & SoundTable::Stream ? ZIRK_CREATESTREAM : 0) |

@@ -46,7 +46,7 @@ public:
     void serialize(BankStream &s) override;
 
     // Returns how the host can open the sound with this key, or ZIRK_ERR_NOT_FOUND.
-    ZIRK_RESULT getSoundInfo(uint64_t key, SoundInfo *info) const;
+    ZIRK_RESULT getSoundInfo(uint64_t keyHash, SoundInfo *info) const;
     const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null if the bank has no hash for the model
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
 

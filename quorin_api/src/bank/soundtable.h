@@ -23,10 +23,10 @@ public:
         return uint64_t(high) << 32 | low;
     }
     // Returns the index in the sample bank of the sound whose key has this hash, or -1.
-    int find(uint64_t key) const
+    int find(uint64_t keyHash) const
     {
-        const uint64_t *found = std::lower_bound(mKeys.begin(), mKeys.end(), key);
-        return found != mKeys.end() && *found == key ? int(mIndices[int(found - mKeys.begin())]) : -1;
+        const uint64_t *found = std::lower_bound(mKeys.begin(), mKeys.end(), keyHash);
+        return found != mKeys.end() && *found == keyHash ? int(mIndices[int(found - mKeys.begin())]) : -1;
     }
 
     void serialize(BankStream &s)

@@ -230,7 +230,7 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
     result.note(update());
     const OfflineMixerPause pause(*this);
     // A pass that is running now may have started before update() committed the commands, so wait for two passes.
-    for (const uint32_t countBefore = mPassCount; mIsAsynchronous && mPassCount - countBefore < 2;
+    for (const uint32_t passCountBefore = mPassCount; mIsAsynchronous && mPassCount - passCountBefore < 2;
          ZIRK_OS_Time_Sleep(1))
         wakeUpdateThread();
     result.note(mLastPassResult);

@@ -112,7 +112,7 @@ static bool hasPosition(const ZIRK_3D_ATTRIBUTES &attributes)
 void Builder::addInstance(EventInstance &instance)
 {
     const BusInstance &track = *instance.masterTrack();
-    const uint32_t state = instance.getPlaybackState();
+    const uint32_t playbackState = instance.getPlaybackState();
     const ZIRK_3D_ATTRIBUTES &attributes = instance.state3D().attributes;
     const auto *const parent = static_cast<EventInstance *>(instance.parentEvent());
     const bool isStarting = instance.state() == EventInstance::State::PreparingToStart ||
@@ -121,8 +121,8 @@ void Builder::addInstance(EventInstance &instance)
     track.isIdle(&isIdle);
     uint32_t flags = 0;
     const auto setFlag = [&](InstanceFlag bit, bool isSet) { flags |= isSet ? uint32_t(bit) : 0; };
-    setFlag(NotStopped, state != ZIRK_QUORIN_PLAYBACK_STOPPED);
-    setFlag(Stopping, state == ZIRK_QUORIN_PLAYBACK_STOPPING);
+    setFlag(NotStopped, playbackState != ZIRK_QUORIN_PLAYBACK_STOPPED);
+    setFlag(Stopping, playbackState == ZIRK_QUORIN_PLAYBACK_STOPPING);
     setFlag(Paused, instance.isPaused());
     setFlag(Starting, isStarting);
     setFlag(Audible, !isIdle);
@@ -161,7 +161,7 @@ void Builder::addInstance(EventInstance &instance)
         record.put(parent->shadow() ? parent->shadow()->handle() : 0u, parent->eventModel().mID);
 
     uint32_t mixerExclusive = 0, mixerInclusive = 0; // in microseconds, see BusInstance::getMixerTime
-    if (!instance.isVirtual() && state != ZIRK_QUORIN_PLAYBACK_STOPPED)
+    if (!instance.isVirtual() && playbackState != ZIRK_QUORIN_PLAYBACK_STOPPED)
         const_cast<BusInstance &>(track).getMixerTime(&mixerExclusive, &mixerInclusive);
     record.putCompact(mixerInclusive);
     record.putCompact(mixerExclusive);

@@ -217,22 +217,22 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
 void MeteringBuilder::addEvent(EventContainer &event)
 {
     const EventModel &model = event.eventModel();
-    const MasterBusModel *const master = mManager->mModels.get(model.mMasterTrack);
-    const InputBusModel *const input = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
-    if (!master || !input)
+    const MasterBusModel *const masterTrack = mManager->mModels.get(model.mMasterTrack);
+    const InputBusModel *const inputBus = model.mInputBus ? mManager->mModels.get(model.mInputBus) : nullptr;
+    if (!masterTrack || !inputBus)
         return;
-    bool hasOwnLevels = master->mMeteringEffect != -1;
+    bool hasOwnLevels = masterTrack->mMeteringEffect != -1;
     event.mPlaying.each([&](const EventInstance *instance) { hasOwnLevels |= !instance->inputBus(); });
     if (!hasOwnLevels)
     {
-        if (BusInstance *bus = mManager->mPlayback->findSharedBus(input->mID))
+        if (BusInstance *bus = mManager->mPlayback->findSharedBus(inputBus->mID))
             addBus(*bus, model.mID);
         return;
     }
     if (event.mPlaying.isEmpty())
         return;
     MeterRecord sum;
-    sum.bus = input->mID;
+    sum.bus = inputBus->mID;
     sum.event = model.mID;
     sum.output = {};
     event.mPlaying.each([&](EventInstance *instance) { addInstanceToSum(*instance, sum); });

@@ -72,14 +72,14 @@ void ProfileQuorinGroups::addBus(BusInstance &bus)
     const char *const path = pathOf(isGlobal ? model.mID : bus.event()->eventModel().mID);
     const uint32_t prefixLength = isGlobal ? kBusPrefixLength : kEventPrefixLength;
     const bool hasPath = ZIRK_strlen(path) > prefixLength;
-    auto *const channels = reinterpret_cast<ChannelControlI *>(bus.channelGroup());
+    auto *const channelGroup = reinterpret_cast<ChannelControlI *>(bus.channelGroup());
     char audibility[16] = "";
-    if (mShowsAudibility && channels)
-        ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channels)));
+    if (mShowsAudibility && channelGroup)
+        ZIRK_snprintf(audibility, sizeof audibility, " [%.3f]", double(audibilityOf(channelGroup)));
     group->setName({isGlobal ? "Global " : "", kKinds[int(model.getBusType())], " Bus", hasPath ? ": " : "",
                     hasPath ? path + prefixLength : "", audibility});
-    if (channels)
-        add(channels, &bus);
+    if (channelGroup)
+        add(channelGroup, &bus);
 }
 
 void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *parent)
