@@ -183,8 +183,8 @@ static ZIRK_RESULT readVersionAndModels(RuntimeBankModel &bank, File &file, uint
     }
 }
 
-// Stores the file that is being read, so that other threads can cancel the read; null when the read is done. Returns
-// ZIRK_ERR_NOT_YET_READY if the load was cancelled.
+// Stores the file that is being read, so that other threads can cancel the read. `file` is null when the read is done.
+// Returns ZIRK_ERR_NOT_YET_READY if the load was cancelled.
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);

@@ -30,8 +30,9 @@ public:
     // popResult still returns the requests afterwards.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // Queues a request: behind all others, or before them with `atFront`. Until popResult returns the request, only the
-    // loader may use the bank. If an Unload request cancels a load, the result of the load is ZIRK_ERR_NOT_YET_READY.
+    // Queues a request after all others, or with `atFront` before all others. Until popResult returns the request, only
+    // the loader may use the bank. If an Unload request cancels a load, the result of the load is
+    // ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &request, bool atFront = false);
     // Returns the next request that is done, or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT popResult(BankLoadEntry *request);

@@ -26,10 +26,10 @@ struct BankSource
     };
 
     Location location = File;
-    const char *path = nullptr;
-    const void *memory = nullptr;
-    uint32_t length = 0; // size of `memory` in bytes
-    struct
+    const char *path = nullptr;   // only for File
+    const void *memory = nullptr; // only for Memory and MemoryPoint
+    uint32_t length = 0;          // size of `memory` in bytes
+    struct                        // only for Custom
     {
         void *userData;
         int userDataLength; // if above 0, userData is a copy, which the bank owns
@@ -92,14 +92,13 @@ public:
     // (SystemI::isOpeningFrom).
     const void *hostData() const;
 
-    ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // createFile and this openFile do the same as openFile above in two steps, so that another thread can cancel the
-    // second step.
+    ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const; // opens the bank's file to read it
+    // createFile and the next openFile do the same in two steps, so that another thread can cancel the second step.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
     // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, except if
-    // `opener` is Host. `file` is null or an open file of the bank, from which the
-    // sound then reads instead of opening the file again. So `file` must stay open as long as the sound reads.
+    // `opener` is Host. `file` is null or an open file of the bank, from which the sound then reads instead of opening
+    // the file again. So `file` must stay open as long as the sound reads.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex,
                              Opener opener, SoundInfo *info) const;
 

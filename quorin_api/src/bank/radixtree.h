@@ -41,7 +41,7 @@ private:
     const char *keyOf(const Node &node) const { return node.hasKey() ? mStringBlob.data() + node.keyOffset() : ""; }
     const Node *findChild(const Node &node, char firstCharacter) const; // the character must be in lower case
 
-    DynamicArray<Node> mNodes;            // the root first. All children of a node lie side by side
+    DynamicArray<Node> mNodes;            // begins with the root. The children of a node follow each other
     DynamicArray<ZIRK_GUID> mGuids;       // the ID of each path, in the order of isLessByFields
     DynamicArray<char> mStringBlob;       // the keys of all nodes, with terminators
     DynamicArray<Index24> mLeafIndices;   // for each ID in mGuids, the leaf in which its path ends

@@ -10,7 +10,7 @@ class ResourceLoader
 {
 public:
     ~ResourceLoader();
-    // `idleBytes`: the maximum size of all idle samples together. `asynchronous`: loads on a thread of its own.
+    // `maxIdleBytes`: the maximum size of all idle samples together. `asynchronous`: loads on a thread of its own.
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int maxIdleBytes, bool asynchronous);
     ZIRK_RESULT close(); // waits for all requests, and ends the thread
 

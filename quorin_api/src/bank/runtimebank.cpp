@@ -96,7 +96,7 @@ void RuntimeBankModel::readTables(BankStream &s)
     const BankScope chunk{s, "STBL"};
     if (!chunk || !chunk.size())
         return;
-    uint32_t type = 0;
+    uint32_t type = 0; // format of the sound table: 1 is the only format that can be read
     s.serialize(type);
     if (s.mResult == ZIRK_OK && type == 0)
     {

@@ -45,7 +45,7 @@ public:
     // Reads everything that follows the version in a bank file. Writing isn't supported.
     void serialize(BankStream &s) override;
 
-    // Returns how the host can open the sound with this key, or ZIRK_ERR_NOT_FOUND.
+    // Returns how the host can open the sound whose key has this hash (SoundTable::hashKey), or ZIRK_ERR_NOT_FOUND.
     ZIRK_RESULT getSoundInfo(uint64_t keyHash, SoundInfo *info) const;
     const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null if the bank has no hash for the model
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }

@@ -10,7 +10,8 @@ public:
 
     // Opens the sound of a waveform. Any thread may call this function. `source` is null for a waveform in a separate
     // file. `file` is null or an open file of the bank, from which the sound then reads. `startTicks` is the position
-    // at which a stream starts, in samples at 48 kHz.
+    // at which a stream starts, in samples at 48 kHz. With `nonBlocking`, the sound is opened on another thread, and
+    // may still be opening when the function returns.
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                           uint32_t startTicks, bool nonBlocking, ZIRK::Sound **sound) const;
 

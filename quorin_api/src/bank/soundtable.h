@@ -15,7 +15,7 @@ public:
         CompressedSample = 4
     };
 
-    // Keys are stored and searched as hashes.
+    // Returns the hash of a key. The table contains and finds only hashes, not the texts.
     static uint64_t hashKey(const char *text)
     {
         uint32_t low = 0, high = 0;

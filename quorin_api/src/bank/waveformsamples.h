@@ -1,8 +1,8 @@
 // The sample data of a waveform in memory, with reference counts.
 //
-// A load can fail, for example because there is not enough memory. It is repeated when the data is needed again: when
-// the host requests it, when an event starts that plays the waveform, or when a sound that waits for the data calls
-// SampleInstance::retry.
+// A load can fail, for example because there is not enough memory. The load is repeated when the data is needed again:
+// when the host requests the data, when an event starts that plays the waveform, or when a sound that waits for the
+// data calls SampleInstance::retry.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"

@@ -87,10 +87,10 @@ struct CommandType
 {
     const char *name;
     Kind kind;         // of the object on which the command acts
-    Kind returnedKind; // of the object that the command returns to the host; None if it returns none
+    Kind returnedKind; // of the object that the command returns to the host; None if it returns no object
     bool isQuery;      // the command has no onUpdate
-    bool isCaptured;
-    bool isReplayable;
+    bool isCaptured;   // captures contain the command
+    bool isReplayable; // a replay can execute the command
 
     void (*formatArguments)(const QueuedCommand &, ArgumentWriter &); // writes the arguments as text
     // Constructs a command in `memory`, which has room for kMaxCommandSize bytes. `line` is a line of a capture,

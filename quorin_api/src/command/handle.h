@@ -38,8 +38,8 @@ template <Kind K> struct Handled : HandleTarget
 };
 
 constexpr int kMaxRuntimes = 8;
-constexpr int kHandlePages = 32; // highest number of pages for each runtime
-constexpr int kPageEntries = 8192;
+constexpr int kHandlePages = 32;   // highest number of pages for each runtime
+constexpr int kPageEntries = 8192; // number of entries in each page
 
 struct HandlePage
 {

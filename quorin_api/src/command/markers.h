@@ -10,8 +10,8 @@ struct VersionMarker : Command<"Playback::version">
     int32_t captureVersion;  // version of the capture's format
     uint32_t libraryVersion; // version of the library that wrote the capture; only in captures since version 2
 
-    // Returns whether the line contains the argument with this index. The unnamed parameter is the library version for
-    // other commands (Queued::hasArgument). Here it isn't known yet, because this line contains it.
+    // Returns whether the line contains the argument with this index. The second parameter, the library's version, is
+    // unused: a replay learns the version only when it has read this line.
     bool hasArgument(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };
 

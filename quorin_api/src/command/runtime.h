@@ -27,7 +27,7 @@ public:
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0;
 
     // Calls the host's system callback, if the host wants this type of callback (ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE): in
-    // each pass before and after the three steps, and when banks are unloaded.
+    // each pass before and after the three steps, and when banks are unloaded. The callback receives `commandData`.
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
     // --- AsyncManager::flush waits until these return false. Any thread may call them.

@@ -40,9 +40,10 @@ private:
     ZIRK_RESULT readIntroduction(const ProfilePacketHeader &packet, ProfileClient *client);
     ZIRK_RESULT readCommand(const ProfilePacketHeader &packet); // stores the request for the next update pass
     ZIRK_RESULT sendIntroduction(ProfileClient *client);
-    ZIRK_RESULT rejectTool(ProfileClient *client);
+    ZIRK_RESULT rejectTool(ProfileClient *client); // sends an introduction that refuses the connection
     ZIRK_RESULT send(uint8_t subtype, uint8_t version, ProfileClient *client);
-    // Calls the host's callback because another tool is connected, or none. `connection`: its number; 0 if none.
+    // Tells the host, through its system callback, that a tool has been connected or disconnected. `connection` is the
+    // number of the new connection; 0 if no tool is connected now.
     void notifyHost(uint32_t connection);
     ZIRK_RESULT addBankPath(const char *path, uint32_t length);
     void executeRequests();
