@@ -115,7 +115,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     mSeekClock = 0;
     mInfo = {};
     mEnd.invalidate();
-    mNextSoundClock = 0;
+    mSuccessorStart = 0;
     if (!resource)
     {
         cancel();

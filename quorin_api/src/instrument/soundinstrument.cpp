@@ -114,18 +114,18 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
 {
     const ClockTime changeClock = std::max(mParentClock, clock), start = firstAudibleClock();
     const ClockTime previousChange = std::exchange(mLastChangeClock, changeClock);
-    bool isScheduled;
+    bool isFadeScheduled;
     if (changeClock > start)
     {
         const ClockTime rampEnd = changeClock + kFadeClocks;
         ZIRK_TRY(ignoreIfEnded(target.setFadePointRamp(rampEnd, volume)));
-        ZIRK_TRY(scheduleFade(target, rampEnd, &isScheduled));
+        ZIRK_TRY(scheduleFade(target, rampEnd, &isFadeScheduled));
         // A volume that changes in each pass gets a ramp that lasts until the next pass, because short ramps would be
         // heard as a flutter. After a pass without a change, a short ramp is enough.
         const auto clocksPerPass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sincePreviousChange =
             previousChange > start && previousChange < changeClock ? changeClock - previousChange : 0;
-        if (isScheduled || sincePreviousChange <= kFadeClocks ||
+        if (isFadeScheduled || sincePreviousChange <= kFadeClocks ||
             sincePreviousChange > std::min(clocksPerPass + kFadeClocks, kMaxClocksBetweenPasses))
             return ZIRK_OK;
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock + sincePreviousChange, volume)));
@@ -134,14 +134,14 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     // Nothing has been heard yet. The first volume point lies before the start. So even the fade-out of a very short
     // sound begins after this point.
     const ClockTime firstPoint = changeClock - std::min(changeClock, kFadeClocks);
-    const float level = mHasFadeIn ? 0 : volume;
+    const float startVolume = mHasFadeIn ? 0 : volume;
     // Removes all later volume points first, as setFadePointRamp does.
     ZIRK_TRY(ignoreIfEnded(target.removeFadePoints(firstPoint + 1, UINT64_MAX)));
-    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(firstPoint, level)));
-    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock, level)));
-    if (level != volume)
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(firstPoint, startVolume)));
+    ZIRK_TRY(ignoreIfEnded(target.addFadePoint(changeClock, startVolume)));
+    if (startVolume != volume)
         ZIRK_TRY(ignoreIfEnded(target.addFadePoint(start + kFadeClocks, volume)));
-    return scheduleFade(target, start, &isScheduled);
+    return scheduleFade(target, start, &isFadeScheduled);
 }
 
 // Returns the property through which curves on the timeline fade the instrument. Null if the instrument has no such
@@ -188,10 +188,11 @@ ZIRK_RESULT SoundInstrumentInstance::applyUpcomingFade()
 }
 
 // If curves on the timeline will fade the instrument soon after the clock `from`, sets the volume points of this fade.
-// `isScheduled` then becomes true. The points cover more time than there is until the next pass, which sets them again.
-ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isScheduled)
+// `isFadeScheduled` then becomes true. The points cover more time than there is until the next pass, which sets them
+// again.
+ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, ClockTime from, bool *isFadeScheduled)
 {
-    *isScheduled = false;
+    *isFadeScheduled = false;
     PlaybackProperty *const gain = timelineGain();
     if (!gain)
         return ZIRK_OK;
@@ -219,8 +220,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
         volumes[i] = volumeAfterFrom(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.
     const bool hasJumped = hasBegun && volumes[0] != volume();
-    *isScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
-    if (!*isScheduled)
+    *isFadeScheduled = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
+    if (!*isFadeScheduled)
         return result;
     gain->markUndelivered();
     addPoint(0, volumes[0]);

@@ -34,11 +34,11 @@ uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
 SoundTiming SoundSourceInstrumentInstance::currentTiming()
 {
     unsigned int position = 0;
-    int loops = 0;
+    int loopsLeft = 0;
     if (!mChannel || mChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM) != ZIRK_OK)
         return {mInfo.length, 0}; // the channel has ended
-    mChannel->getLoopCount(&loops);
-    return {position, loops};
+    mChannel->getLoopCount(&loopsLeft);
+    return {position, loopsLeft};
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
@@ -399,9 +399,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 // off, or where the next sound follows, it fades out there.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
-    if (mNextSoundClock > mParentClock)
+    if (mSuccessorStart > mParentClock)
     {
-        const ClockTime cutClock = std::exchange(mNextSoundClock, 0) + kFadeClocks;
+        const ClockTime cutClock = std::exchange(mSuccessorStart, 0) + kFadeClocks;
         if (!mEnd.isCut() || mEnd.requestedClock() > cutClock)
             mEnd.request(cutClock, true);
     }
@@ -574,7 +574,7 @@ ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
     const bool endsByItself = !mEnd.isCut() && mStartSettings.loopCount != kEndless && !mEnd.isNaturalEndAtRequest();
     const ClockTime stop = endsByItself ? 0 : mEnd.stopClock();
-    return mNextSoundClock && (!stop || mNextSoundClock < stop) ? mNextSoundClock : stop;
+    return mSuccessorStart && (!stop || mSuccessorStart < stop) ? mSuccessorStart : stop;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
@@ -600,7 +600,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::endWhereSuccessorBegins(ClockTime clo
 {
     if (!getEndTime().isNoLaterThan(clock))
         return ZIRK_OK;
-    mNextSoundClock = clock;
+    mSuccessorStart = clock;
     return ignoreIfEnded(mChannel->setDelay(mStart, channelStop(), true));
 }
 
