@@ -214,8 +214,8 @@ ZIRK_RESULT SoundInstrumentInstance::scheduleFade(ZIRK::ChannelControl &target, 
     const auto addPoint = [&](ClockTime clocks, float volume)
     { result.note(ignoreIfEnded(target.addFadePoint(from + clocks, volume))); };
 
-    constexpr ClockTime kSegment = 8 * kFadeClocks;
-    float volumes[9]; // the volumes where two segments meet
+    constexpr ClockTime kSegment = 8 * kFadeClocks; // length of one segment of the fade
+    float volumes[9];                               // the volumes at the ends of the eight segments
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfterFrom(i * kSegment);
     // If the volume at `from` differs from the present volume, the timeline jumps between now and `from`.

@@ -198,8 +198,8 @@ bool SoundSourceInstrumentInstance::startsTogetherWithOthers() const
     return false;
 }
 
-// Whether a late sound that started from its beginning would still play when the next sounds on the timeline begin.
-// That happens to sections of music after a long stall of the disk.
+// Whether a late sound would overlap the next sounds on the timeline if it started from its beginning. For example, a
+// section of music may start late because the disk was busy for a long time.
 bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
 {
     const TimelineModel &timeline = mEvent.timeline().timelineModel();
@@ -214,7 +214,8 @@ bool SoundSourceInstrumentInstance::wouldOverlapNextSounds() const
         const auto beginsBetween = [&](const TriggerRecord &clip) { return from <= clip.start && clip.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), beginsBetween);
     };
-    // Whether the timeline will jump to a sound that begins too early, for example at the end of a loop.
+    // Whether the timeline will jump, for example at the end of a loop, to a sound that begins before this late sound
+    // has ended.
     const auto jumpsToNextSound = [&](const TransitionRegion &region)
     {
         const uint64_t jumpPosition = std::max<uint64_t>(region.mStart, ownClip->end());
@@ -263,7 +264,7 @@ bool SoundSourceInstrumentInstance::chooseLateStart()
     const ClockTime seekClock = std::exchange(mSeekClock, 0),
                     seekDuration = seekClock ? clocksBetween(seekClock, mParentClock) : 0;
     const ClockTime startDelay = std::max(mEvent.scheduleDelay(Change::Seek), clocksUntilMixerReacts());
-    // This start can certainly be heard, however short the host's schedule delay is.
+    // The mixer can't have passed this clock before it gets the start, even if the host has set a short schedule delay.
     const ClockTime start = mParentClock + seekDuration + startDelay;
     const auto missedClocks = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mStartSettings.offset = addTicks(mStartSettings.offset, TimelineAnchor{}.positionAt(missedClocks, mCore.mRate));
@@ -396,7 +397,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 }
 
 // After a change of pitch, the sound may last longer than planned. If it would still play at the clock where it is cut
-// off, or where the next sound follows, it fades out there.
+// off, or where its successor begins, it fades out there.
 ZIRK_RESULT SoundSourceInstrumentInstance::updateEndAfterPitchChange()
 {
     if (mSuccessorStart > mParentClock)
