@@ -162,13 +162,13 @@ template <class Condition>
 ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const
 {
     FirstFailure result;
-    LocalArray<ModelBase *, 64> pending;
+    LocalArray<ModelBase *, 64> modelsToSearch;
     LocalArray<ZIRK_GUID, 64> ids;
-    ZIRK_TRY(pending.pushBack(&model));
-    while (!pending.isEmpty())
+    ZIRK_TRY(modelsToSearch.pushBack(&model));
+    while (!modelsToSearch.isEmpty())
     {
-        result.note(listReferences(*pending.last(), ids));
-        pending.removeAt(pending.count() - 1);
+        result.note(listReferences(*modelsToSearch.last(), ids));
+        modelsToSearch.removeAt(modelsToSearch.count() - 1);
         for (const ZIRK_GUID &id : ids)
             for (ModelType type : kRemovalOrder)
             {
@@ -176,7 +176,7 @@ ZIRK_RESULT ModelRegistry::addReferencedModels(ModelBase &model, BankModels &ban
                 if (!referenced || !mayAdd(*referenced))
                     continue;
                 ZIRK_TRY(bank.addRegistered(*referenced));
-                ZIRK_TRY(pending.pushBack(referenced));
+                ZIRK_TRY(modelsToSearch.pushBack(referenced));
             }
     }
     return result;
