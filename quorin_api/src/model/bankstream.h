@@ -1,5 +1,5 @@
-// Reads models from bank files. It also writes models to memory: a live update compares the bytes of two versions of a
-// model.
+// Reads models from bank files, and writes models to memory. Live updates need the latter, because they compare the
+// bytes of two versions of a model.
 //
 //     chunk    id, u32 size, data, a pad byte when the size is odd; the data of a "LIST" are a second id and chunks
 //     element  u16 size, values
@@ -16,8 +16,8 @@
 
 #include <span>
 
-constexpr uint32_t kOldestBankVersion = 44;
-constexpr uint32_t kBankVersion = 146; // the newest version that is known; models are written in this version
+constexpr uint32_t kOldestBankVersion = 44; // the oldest version that can be read
+constexpr uint32_t kBankVersion = 146;      // the newest version that is known; models are written in this version
 
 // Types that are copied byte by byte between file and memory. bool is not among them, because a damaged file may
 // contain a value other than 0 and 1. Each enumeration must have a last enumerator `Count`, against which values are
@@ -182,9 +182,10 @@ private:
     }
     void serializeValue(String &text);
 
+    // Writes the bytes, or reads them when mBlock doesn't contain all of them.
     void serializeBytesSlowPath(void *data, uint32_t size);
-    ZIRK_RESULT readFile(void *data, uint32_t size);
-    void fail(ZIRK_RESULT result);
+    ZIRK_RESULT readFile(void *data, uint32_t size); // reads from mPosition on, but doesn't change mPosition
+    void fail(ZIRK_RESULT result);                   // sets mResult if this is the first failure
 
     uint64_t mEnd = UINT64_MAX; // where the current chunk or element ends
     std::span<uint8_t> mBuffer; // only for writing: the memory that gets the bytes
@@ -199,7 +200,8 @@ private:
 };
 
 // Opens a chunk or element of a bank file, and closes it at the end of the C++ scope. Meanwhile, reads can't pass the
-// end of the chunk. Closing it skips the bytes that were not read, or stores the size of what was written.
+// end of the chunk. When the chunk is closed, the bytes that were not read are skipped, or the size of what was written
+// is stored.
 class BankScope
 {
 public:

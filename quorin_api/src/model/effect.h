@@ -17,8 +17,8 @@ public:
     {
         Bypassed = 1,
         SeparateLevels = 2, // mWetLevel and mDryLevel apply instead of mMix
-        // Processes its input even while the wet level is 0, so that its tail is complete when the wet level rises
-        // again.
+        // The effect processes its input even while the wet level is 0. So its tail is complete when the wet level
+        // rises again.
         KeepsRunning = 4
     };
 
@@ -206,7 +206,7 @@ public:
 
     void serialize(BankStream &s) override;
 
-    float mLevel = 0; // dB
+    float mLevel = 0; // gain of the copy, dB
     Ref<ReturnBusModel> mReturnBus;
 
 private:
@@ -223,7 +223,7 @@ public:
 
     void serialize(BankStream &s) override;
 
-    float mLevel = 0;                                    // dB
+    float mLevel = 0;                                    // gain of the signal that is sent, dB
     bool mIsActive = true;                               // if false, nothing is sent to mTargets
     DynamicArray<Ref<EffectModel>> mTargets;             // the effects that get the signal
     DynamicArray<Ref<class ModulatorModel>> mModulators; // the envelope followers that measure the signal
@@ -245,7 +245,7 @@ public:
     uint32_t channel() const { return mSettings & 0xFF; } // the channel that is analysed if downmix() is 0
     uint32_t downmix() const;                             // 1: a mono mix of all channels is analysed
 
-    float mLevel = 0;           // dB
+    float mLevel = 0;           // gain of the measured levels, dB
     float mAnalysisMinimum = 0; // limits of the frequency band that is analysed, in Hz
     float mAnalysisMaximum = 0;
     uint32_t mSettings = 0;                              // bits 0 to 7: channel(), bits 8 to 11: downmix()

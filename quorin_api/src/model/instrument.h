@@ -45,8 +45,8 @@ public:
     uint32_t mStealingMode = StealingMode_None; // None or Oldest; any other mode means that mMaxPolyphony doesn't count
     uint32_t mFlags = 0;
 
-    // Auto-pitch: the playback speed is a linear function of a parameter's value. It is 1 at mAutoPitchReference, and
-    // mAutoPitchAtMinimum at the parameter's minimum.
+    // Auto-pitch: the playback speed is a linear function of a parameter's value. The speed is 1 if this value is
+    // mAutoPitchReference, and mAutoPitchAtMinimum if it is the parameter's minimum.
     Ref<class ParameterModel> mAutoPitchParameter;
     float mAutoPitchReference = 1;
     float mAutoPitchAtMinimum = 0;

@@ -3,6 +3,7 @@
 #pragma once
 #include "model/curve.h"
 
+// The base class of all modulators.
 class ModulatorModel : public PropertyOwner
 {
 public:
@@ -105,7 +106,8 @@ public:
     RandomModulatorModel() : ModulatorModel(Kind::Random) {}
 
     float mAmount = 0; // size of the range from which the random value is chosen; see ValueMode
-    // Only in banks before version 85: the lowest value if the property is a volume, else half of the random range.
+    // Only in banks before version 85. For volumes, mOldMinimum is the lowest random value. For all other properties,
+    // mOldAmount is half of the random range.
     float mOldMinimum = 0, mOldAmount = 0;
 
 private:

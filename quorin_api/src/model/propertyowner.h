@@ -80,8 +80,8 @@ public:
     Ref<class MappingModel> mMapping;       // null if curves and modulators work with the property's value itself
     DynamicArray<Ref<class ControllerModel>> mAutomations; // one controller for each curve that changes the property
     DynamicArray<Ref<class ModulatorModel>> mModulators;
-    // False if the property isn't in the bank file. The loader has created it to convert an old bank, or for the value
-    // of a snapshot's entry.
+    // False if the property isn't in the bank file. The loader has created it to convert an old bank, or for a value of
+    // a snapshot or an event instrument.
     bool mFromBank = false;
 };
 

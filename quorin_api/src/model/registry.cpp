@@ -144,8 +144,8 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
-// keepModelsStillNeeded doesn't add models of these types to another bank: events are looked up each time they start,
-// and sample data can't move to another file.
+// keepModelsStillNeeded doesn't add models of these types to another bank. An event isn't needed there, because it is
+// looked up each time it starts. Sample data can't move to another file.
 static constexpr TypeSet kTypesBoundToBank = {ModelType::Event, ModelType::BankWaveformResource};
 
 // Collects the IDs of all models that `model` refers to: those that are written when the model is serialised.

@@ -69,7 +69,8 @@ private:
     const DynamicArray<ModelBase *> &mModels;
 };
 
-// The models of one bank: a list for each class, sorted by ID. It owns its models until they are added to the registry.
+// The models of one bank: a list for each class, sorted by ID. This object owns the models until they are added to the
+// registry.
 class BankModels
 {
 public:
@@ -195,7 +196,7 @@ public:
     // in a circle. Hold the API lock until the search is over.
     uint32_t beginWalk() const { return ++mWalkCount; }
 
-    OwnedCrit mLock;
+    OwnedCrit mLock; // see the top of this file
 
 private:
     static void reportMissing(const char *name, const ZIRK_GUID &id);
@@ -206,7 +207,9 @@ private:
     // returns false for a model that must not be added.
     template <class Condition>
     ZIRK_RESULT addReferencedModels(ModelBase &model, BankModels &bank, Condition mayAdd) const;
-    bool release(ModelBase *model); // returns true if the model was removed
+    // Removes the model if no other bank contains it; returns whether it was removed. Otherwise, only lowers
+    // mBankCount.
+    bool release(ModelBase *model);
 
     Owner *mOwner = nullptr;
     mutable uint32_t mWalkCount = 0;                  // number of searches that beginWalk has started

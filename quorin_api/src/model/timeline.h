@@ -90,7 +90,7 @@ public:
     uint32_t mLeadIn = 0;
     uint32_t mLeadOut = 0;
     DynamicArray<FadeCurve> mFadeOut, mFadeIn; // fade the source out, and the destination in
-    Ref<class MappingModel> mFadeMapping;      // converts the values of these curves to gains; null if they are gains
+    Ref<class MappingModel> mFadeMapping; // converts the values of the fade curves to gains; null for no conversion
     // Curves for properties. During the transition, a property moves from its value at the source to the curve, follows
     // the curve, and then moves to its value at the destination.
     DynamicArray<CurveOverride> mAutomations;
@@ -113,7 +113,7 @@ public:
         AtSegmentStart = 0x1,
         InTransition = 0x2,   // may also begin while another transition plays
         RelativeOffset = 0x4, // the playhead arrives as far after the destination marker as it was after mStart
-        ReverseOffset = 0x8,  // the same, but measured back from the end of the destination
+        ReverseOffset = 0x8,  // like RelativeOffset, but measured back from the end of the destination marker
         MarkerExtent = 0x10   // the region is everything outside the destination marker's span, not mStart to mEnd
     };
 
