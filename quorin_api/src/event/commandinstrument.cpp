@@ -9,7 +9,8 @@
 
 #include <cmath>
 
-constexpr int kMaxInstances = 100; // of one event. A limit, because an event that starts itself would fill the memory
+// An event with this many instances isn't started again. An event that starts itself would otherwise fill the memory.
+constexpr int kMaxInstances = 100;
 
 CommandInstrumentInstance::CommandInstrumentInstance(PlaybackSystem &system, EventInstance &event,
                                                      const CommandInstrumentModel &model)

@@ -182,7 +182,7 @@ ZIRK_RESULT EventInstance::scheduleUpTo(ClockTime parentClock)
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.scheduleAhead(std::max(horizon(), ownClock)));
-    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event ends only when they have ended
+    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event ends after them
         ZIRK_TRY(instrument->scheduleUpTo(mTriggeredInstruments.toInstrumentClock(*instrument, ownClock)));
     return ZIRK_OK;
 }
@@ -330,7 +330,8 @@ ZIRK_RESULT EventInstance::sendPosition(std::span<EffectInstance *const> effects
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI forAllListeners = {};
     forAllListeners.absolute = attributes;
     float closestDistanceSquared = FLT_MAX;
-    // At least one listener has a weight above 0; a single listener always counts.
+    // Whether a listener with a weight above 0 hears the event. If there is only one listener, its weight doesn't
+    // matter.
     bool isHeard = listeners.count() == 1;
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)

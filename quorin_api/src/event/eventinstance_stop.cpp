@@ -21,7 +21,7 @@ ZIRK_RESULT EventInstance::updateStopping()
     if (mState == State::Releasing && isReleaseOver())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isNestedEventPlaying())
-        // While their clock is stopped, effects have no tail to wait for.
+        // While the event's clock is stopped, its effects play no tails, so there is nothing to wait for.
         setState(isPausedAfterPass() || isClockStopped() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
@@ -98,7 +98,7 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 
-// A nested event without a release of its own plays on through the release of its parent.
+// A nested event without release envelopes of its own continues until the release of its parent event is over.
 bool EventInstance::isReleaseOver() const
 {
     return mModulators.allModulatorsFinished() &&
@@ -174,8 +174,8 @@ ZIRK_RESULT EventInstance::finishStop()
     return refreshOutputRouting();
 }
 
-// Ends the event by its conditions. Instruments whose conditions ask whether the event is stopping begin or end now,
-// and release envelopes start.
+// Ends an event whose instruments have conditions on whether the event is stopping. These instruments begin or end now,
+// and release envelopes start. The event ends when no instrument plays any more.
 ZIRK_RESULT EventInstance::stopByConditions(ClockTime clock)
 {
     if (std::exchange(mIsStopping, true))

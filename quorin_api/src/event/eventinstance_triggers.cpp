@@ -103,8 +103,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return adjusted.schedule(*trigger, slot);
 }
 
-// Time-locked instruments are cut off, and triggered ones play to their own end. If an instrument has a release, the
-// release is played first.
+// A time-locked instrument plays its release or, if it has none, is cut off. A triggered instrument plays to its own
+// end.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(

@@ -36,7 +36,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto forEachRival = [&](auto step)
     {
-        LocalArray<EventInstance *, 64> events; // without nested events, so all exist until the pass ends
+        LocalArray<EventInstance *, 64> events; // root events, which are destroyed only at the end of a pass
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
         for (EventInstance *event : events)
             if (event != newcomer && event->countsOnBuses())

@@ -314,7 +314,7 @@ void PlaybackSystem::destroyAllEvents()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            const bool isNested = event->parentEvent(); // its instrument will destroy it
+            const bool isNested = event->parentEvent(); // the instrument that plays it will destroy it
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);
