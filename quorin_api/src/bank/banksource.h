@@ -92,9 +92,9 @@ public:
     // (SystemI::isOpeningFrom).
     const void *hostData() const;
 
-    ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const; // opens the bank's file to read it
+    ZIRK_RESULT openFile(ZIRK::System *engine, Owned<::File> *file) const; // opens the bank's file to read it
     // createFile and the next openFile do the same in two steps, so that another thread can cancel the second step.
-    ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
+    ZIRK_RESULT createFile(ZIRK::System *engine, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
     // Returns the arguments of createSound for a sound. The bank must stay loaded until the sound is open, except if
     // `opener` is Host. `file` is null or an open file of the bank, from which the sound then reads instead of opening

@@ -21,13 +21,13 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
     ZIRK_REQUIRE(*c, ZIRK_ERR_FORMAT);
     field = c;
     char *lastBrace = nullptr;
-    bool isQuoted = false;
+    bool isInsideQuotes = false;
     int depth = 0;
     for (; *c && !isLineEnd(*c); ++c)
     {
         if (*c == '"')
-            isQuoted = !isQuoted;
-        else if (isQuoted)
+            isInsideQuotes = !isInsideQuotes;
+        else if (isInsideQuotes)
             continue;
         else if (*c == '{')
             ++depth;
@@ -42,7 +42,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
             break;
     }
     cursor = c;
-    ZIRK_REQUIRE(!isQuoted && depth == 0, ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(!isInsideQuotes && depth == 0, ZIRK_ERR_FORMAT);
     if (*c && *c != '}')
         *cursor++ = 0;
     if (*field == '{' && lastBrace)
