@@ -200,6 +200,7 @@ ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) cons
 ZIRK_RESULT BankFile::openFile(::File &file) const
 {
     const bool isPath = mSource.location == BankSource::File;
+    // For a bank in memory, File::open expects the memory's address in place of the name.
     const char *name = isPath ? mSource.path : mSource.memory ? static_cast<const char *>(mSource.memory) : "";
     const ZIRK_RESULT result = file.open(name, mSource.memory ? mSource.length : 0, 0, nullptr);
     if (result != ZIRK_OK && isPath)

@@ -296,7 +296,7 @@ ZIRK_RESULT AsyncManager::processCommands()
     ZIRK_OS_CriticalSection_Enter(mLock.get());
     const uint32_t bytes = mQueue.beginRead();
     ZIRK_QUORIN_BUFFER_INFO &usage = mRuntime.mBufferUsage.commandqueue;
-    usage.currentusage = int(0.9f * float(bytes) + 0.1f * float(usage.currentusage));
+    usage.currentusage = int(0.9f * float(bytes) + 0.1f * float(usage.currentusage)); // slightly smoothed
     usage.peakusage = std::max(usage.peakusage, int(bytes));
     usage.capacity = int(mQueue.capacity());
     leaveLock();

@@ -68,7 +68,7 @@ class AsyncManager
 public:
     explicit AsyncManager(Runtime &runtime) : mRuntime(runtime) {}
     ~AsyncManager();
-    // `asynchronous`: starts an update thread, which runs a pass every `updatePeriodSeconds`. `queueSize`: the first
+    // `asynchronous`: starts an update thread, which runs a pass every `updatePeriodSeconds`. `queueSize`: the initial
     // size of the command queue in bytes, a power of two.
     ZIRK_RESULT init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize);
     void stop(); // when it returns, no pass runs any more

@@ -85,7 +85,7 @@ public:
             --mGate.calls;
     }
     RuntimeScope(const RuntimeScope &) = delete;
-    bool isInside() const { return mIsInside; } // if false, the runtime is being released, and the call must fail
+    bool isInside() const { return mIsInside; } // if false, the runtime is released, and the call must fail
 
     // Called by the thread that releases the runtime, from inside a scope of its own. Waits until all other calls have
     // ended. Returns false if another thread is already releasing the runtime.
