@@ -80,6 +80,7 @@ struct BusState
     uint64_t mPortIndex = UINT64_MAX;
 };
 
+// A bus of the mixer, or a track of an event.
 class BusModel : public MixerStripModel, public KeptOnLiveUpdate<BusState>
 {
 public:

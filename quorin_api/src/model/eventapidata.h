@@ -1,8 +1,8 @@
 // The runtime state of an event model: its loaded sample data, and the host's event description. A live update doesn't
 // change this state.
 //
-// Three things keep the sample data loaded: playing instances, banks that load the data of their events, and calls of
-// the host (EventDescription::loadSampleData). Each has a counter; the data are unloaded when all three are 0.
+// Three things keep the sample data loaded: instances of the event, banks that load the data of their events, and calls
+// of the host (EventDescription::loadSampleData). Each has a counter; the data are unloaded when all three are 0.
 #pragma once
 #include "model/event.h"
 #include "model/waveform.h"
@@ -59,8 +59,9 @@ public:
     EventModelAPIData(EventModel &event, EventServices &runtime);
     ~EventModelAPIData();
 
-    // The counters of playing instances, of banks that load the data (BankLoad), and of the host's calls (EventLoad).
-    // For the update thread. The first increment loads the data, the last decrement unloads them.
+    // These functions change the three counters: of instances (InstanceCount), of banks that load the data
+    // (BankLoadCount), and of the host's calls (EventLoadCount). The first increment loads the data, and the last
+    // decrement unloads them. Only for the update thread.
     ZIRK_RESULT incrementInstanceCount() { return increment(mInstanceCount); }
     ZIRK_RESULT decrementInstanceCount();
     ZIRK_RESULT incrementBankLoadCount() { return increment(mBankLoadCount); }
@@ -75,6 +76,7 @@ public:
     // decrement fails with ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded the data.
     void incrementEventLoadCountShadow() { ++mEventLoadCountShadow; }
     ZIRK_RESULT decrementEventLoadCountShadow();
+    // Like sampleLoadReferenceCount, but includes the host's latest calls.
     int sampleLoadReferenceCountShadow() const { return mInstanceCount + mBankLoadCount + mEventLoadCountShadow; }
 
     // Returns the state of the first sample that is still loading or has failed; Loaded if there is none. Call this
@@ -130,7 +132,7 @@ private:
     DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
     DynamicArray<BankTag> mDependentBanks; // other banks on which the event depends: they contain its sample data
     DynamicArray<SampleReference *> mLoadedSamples; // one for each waveform; its data may still be loading
-    int mInstanceCount = 0;                         // playing instances
+    int mInstanceCount = 0;                         // instances of the event, which may not have started yet
     int mBankLoadCount = 0;                         // banks that load the data of their events
     // The host's calls of EventDescription::loadSampleData, minus the unloads. Below 0 if the host has unloaded the
     // data in a callback while its load is still queued.

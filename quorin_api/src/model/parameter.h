@@ -74,7 +74,7 @@ public:
     float mMinimum = 0;
     float mMaximum = 0;
     float mDefaultValue = kNoValue;
-    float mVelocity = 0; // the value changes by itself by this much per second
+    float mVelocity = 0; // how much the value rises per second without a call of the host; below 0, it falls
     String mName;
     DynamicArray<String> mLabels; // names for the values 0, 1, 2 ...
 
