@@ -72,7 +72,7 @@ void BusModel::serialize(BankStream &s)
         s.serializeSince(91, mPreFaderSpeakerModes, mPostFaderSpeakerModes);
         s.serializeSince(111, mMeteringEffect);
         s.serializeSince(140, mPortType);
-        s.check(mPortType < 9, "value >= 0 && value < range");
+        s.check(mPortType < 9, "value >= 0 && value < range"); // 6 and 8 have no name in ZIRK_PORT_TYPE
     }
     serializeProperties(s);
 }
