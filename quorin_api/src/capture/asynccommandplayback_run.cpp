@@ -170,7 +170,7 @@ void AsyncCommandPlayback::cleanUp()
             executeExtraCommand(mOriginalSettings[i].command->name, mOriginalSettings[i].handle,
                                 mOriginalSettings[i].value);
     mOriginalSettings.removeAll();
-    DynamicArray<uint32_t> banks; // unloaded last, the newest first
+    DynamicArray<uint32_t> banks; // unloaded last, usually the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
         const ReplayObject replayObject = each->value;
