@@ -14,11 +14,11 @@
 
 namespace Quorin = ZIRK::Quorin;
 
-static void check(ZIRK_RESULT result, const char *what)
+static void check(ZIRK_RESULT result, const char *action)
 {
     if (result == ZIRK_OK)
         return;
-    std::fprintf(stderr, "%s failed: %s\n", what, ZIRK_ResultMessage(result));
+    std::fprintf(stderr, "%s failed: %s\n", action, ZIRK_ResultMessage(result));
     std::exit(1);
 }
 

@@ -18,18 +18,18 @@
 #include <vector>
 
 // A game would go on without the feature whose call has failed. This example ends.
-static void check(ZIRK_RESULT result, const char *what)
+static void check(ZIRK_RESULT result, const char *action)
 {
     if (result == ZIRK_OK)
         return;
-    std::fprintf(stderr, "\n%s failed: %s\n", what, ZIRK_ResultMessage(result));
+    std::fprintf(stderr, "\n%s failed: %s\n", action, ZIRK_ResultMessage(result));
     std::exit(1);
 }
 
 class Player
 {
 public:
-    explicit Player(bool realTime)
+    explicit Player(bool playsInRealTime)
     {
         // check() prints what fails, so no log is needed.
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
@@ -37,9 +37,9 @@ public:
         int devices = 0;
         check(system->getNumDrivers(&devices), "Looking for audio devices");
         const bool writesFile = devices == 0;
-        waitsBetweenUpdates = realTime || !writesFile;
+        waitsBetweenUpdates = playsInRealTime || !writesFile;
         if (writesFile)
-            check(system->setOutput(realTime ? ZIRK_OUTPUTTYPE_WAVWRITER : ZIRK_OUTPUTTYPE_WAVWRITER_NRT),
+            check(system->setOutput(playsInRealTime ? ZIRK_OUTPUTTYPE_WAVWRITER : ZIRK_OUTPUTTYPE_WAVWRITER_NRT),
                   "Choosing the output");
         check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
         std::printf(writesFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
@@ -64,11 +64,11 @@ public:
         }
     }
 
-    void showProgress(const char *title, unsigned int ms, unsigned int lengthMs)
+    void showProgress(const char *title, unsigned int positionMs, unsigned int lengthMs)
     {
-        if (ms / 100 == shownMs / 100)
+        if (positionMs / 100 == shownPositionMs / 100)
             return;
-        shownMs = ms;
+        shownPositionMs = positionMs;
         ZIRK_DSP_METERING_INFO level;
         check(meter->getMeteringInfo(nullptr, &level), "Reading the level");
         float peak = 0;
@@ -79,8 +79,8 @@ public:
         char length[16] = "--:--";
         if (lengthMs != ~0u) // unknown for radio stations, for example
             std::snprintf(length, sizeof length, "%2u:%02u", lengthMs / 60000, lengthMs / 1000 % 60);
-        std::printf("\r%-40.40s %2u:%02u / %s  %-20.*s", title, ms / 60000, ms / 1000 % 60, length, bars,
-                    "####################");
+        std::printf("\r%-40.40s %2u:%02u / %s  %-20.*s", title, positionMs / 60000, positionMs / 1000 % 60, length,
+                    bars, "####################");
         std::fflush(stdout);
     }
 
@@ -89,7 +89,7 @@ public:
 private:
     bool waitsBetweenUpdates = false; // false: the output computes a block in each update, as fast as it can
     ZIRK::DSP *meter = nullptr;
-    unsigned int shownMs = ~0u;
+    unsigned int shownPositionMs = ~0u;
 };
 
 static bool playFile(Player &player, const char *name, const char *instrumentBank)
@@ -137,7 +137,7 @@ static bool playFile(Player &player, const char *name, const char *instrumentBan
 static void playPiece(Player &player)
 {
     ZIRK::System *const system = player.system;
-    const float seconds = 12;
+    const float pieceSeconds = 12;
     int rate;
     check(system->getSoftwareFormat(&rate, nullptr, nullptr), "Reading the mixer's rate");
 
@@ -149,9 +149,9 @@ static void playPiece(Player &player)
     hall->setProperties(&reverb);
 
     ZIRK::ChannelGroup *master;
-    uint64_t now;
+    uint64_t startOfPiece;
     check(system->getMasterChannelGroup(&master), "Reaching the master group");
-    check(master->getDSPClock(&now, nullptr), "Reading the clock");
+    check(master->getDSPClock(&startOfPiece, nullptr), "Reading the clock");
 
     // The mixer's clock schedules each note, so the note starts and fades on the exact sample.
     std::vector<ZIRK::DSP *> tones;
@@ -162,7 +162,8 @@ static void playPiece(Player &player)
         check(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), "Making an oscillator");
         tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, frequency);
         check(system->playDSP(tone, nullptr, true, &channel), "Playing an oscillator");
-        const uint64_t startClock = now + uint64_t(start * rate), endClock = startClock + uint64_t(length * rate);
+        const uint64_t startClock = startOfPiece + uint64_t(start * rate),
+                       endClock = startClock + uint64_t(length * rate);
         channel->setDelay(startClock, endClock);
         channel->addFadePoint(startClock, 0);
         channel->addFadePoint(startClock + rate / 100, volume);
@@ -179,16 +180,18 @@ static void playPiece(Player &player)
         for (int tone = 0; tone < 4; ++tone)
             playNote(chord * 2.5f + tone * 0.3f, 2.4f, chords[chord][tone], 0.1f);
 
-    ZIRK::Channel *hum = playNote(0.5f, seconds - 2, 110, 0.3f);
+    ZIRK::Channel *hum = playNote(0.5f, pieceSeconds - 2, 110, 0.3f);
     tones.back()->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, 4); // a triangle
     hum->setMode(ZIRK_3D);
 
-    for (uint64_t clock = now; clock < now + uint64_t(seconds * rate); master->getDSPClock(&clock, nullptr))
+    for (uint64_t clock = startOfPiece; clock < startOfPiece + uint64_t(pieceSeconds * rate);
+         master->getDSPClock(&clock, nullptr))
     {
-        const float passed = float(clock - now) / rate, angle = passed * 1.5f;
+        const float passedSeconds = float(clock - startOfPiece) / rate, angle = passedSeconds * 1.5f;
         const ZIRK_VECTOR position = {2 * std::sin(angle), 0, 2 * std::cos(angle)};
         hum->set3DAttributes(&position, nullptr);
-        player.showProgress("A hall, four chords and a hum", unsigned(passed * 1000), unsigned(seconds * 1000));
+        player.showProgress("A hall, four chords and a hum", unsigned(passedSeconds * 1000),
+                            unsigned(pieceSeconds * 1000));
         player.update();
     }
     std::printf("\n");
@@ -203,9 +206,9 @@ static bool isInstrumentBank(const char *name)
     return dot && (std::strcmp(dot, ".dls") == 0 || std::strcmp(dot, ".DLS") == 0);
 }
 
-int main(int count, char **names)
+int main(int argc, char **argv)
 {
-    if (count > 1 && std::strcmp(names[1], "--help") == 0)
+    if (argc > 1 && std::strcmp(argv[1], "--help") == 0)
     {
         std::printf(
             "zirk_play [FILE or URL ...]    plays them one after the other, or a short piece of its own\n"
@@ -216,18 +219,18 @@ int main(int count, char **names)
     }
     bool hasURL = false;
     const char *instrumentBank = nullptr;
-    for (int i = 1; i < count; ++i)
+    for (int i = 1; i < argc; ++i)
     {
-        hasURL |= std::strstr(names[i], "://") != nullptr;
-        if (!instrumentBank && isInstrumentBank(names[i]))
-            instrumentBank = names[i];
+        hasURL |= std::strstr(argv[i], "://") != nullptr;
+        if (!instrumentBank && isInstrumentBank(argv[i]))
+            instrumentBank = argv[i];
     }
     Player player(hasURL);
-    if (count < 2)
+    if (argc < 2)
         playPiece(player);
     bool allPlayed = true;
-    for (int i = 1; i < count; ++i)
-        if (names[i] != instrumentBank)
-            allPlayed &= playFile(player, names[i], instrumentBank);
+    for (int i = 1; i < argc; ++i)
+        if (argv[i] != instrumentBank)
+            allPlayed &= playFile(player, argv[i], instrumentBank);
     return allPlayed ? 0 : 1;
 }

@@ -58,7 +58,7 @@ BankBytes bankWithSound(const char *key = nullptr)
     return bank;
 }
 
-BankSource inMemory(const std::string &file)
+BankSource sourceInMemory(const std::string &file)
 {
     BankSource source;
     source.location = BankSource::MemoryPoint;
@@ -68,7 +68,7 @@ BankSource inMemory(const std::string &file)
 }
 
 // `file` must outlive the bank: the user data, which the bank copies, is a pointer to it.
-BankSource throughCallbacks(const std::string &file)
+BankSource sourceWithCallbacks(const std::string &file)
 {
     const std::string *text = &file;
     BankSource source;
@@ -94,9 +94,9 @@ Samples readSamples(ZIRK::Sound *sound)
     return samples;
 }
 
-ZIRK_RESULT load(ZIRK::System *system, const std::string &file, RuntimeBankModel &bank)
+ZIRK_RESULT loadBank(ZIRK::System *system, const std::string &file, RuntimeBankModel &bank)
 {
-    EXPECT_EQ(bank.mFile.setSource(inMemory(file), nullptr), ZIRK_OK);
+    EXPECT_EQ(bank.mFile.setSource(sourceInMemory(file), nullptr), ZIRK_OK);
     return BankLoader::serializeBank(bank, system);
 }
 BankWaveformResourceModel &waveformOf(const RuntimeBankModel &bank, uint32_t number)
@@ -126,13 +126,13 @@ TEST_P(BankSources, GiveTheSameSampleData)
     const std::string path = testing::TempDir() + "sounds.bank";
     std::ofstream(path, std::ios::binary) << file;
 
-    BankSource source = inMemory(file);
+    BankSource source = sourceInMemory(file);
     source.location = location;
     source.path = path.c_str();
     if (location == BankSource::Memory)
         source.memory = BankSource::copyMemory(file.data(), uint32_t(file.size()));
     if (location == BankSource::Custom)
-        source = throughCallbacks(file);
+        source = sourceWithCallbacks(file);
     {
         RuntimeBankModel bank(2, 0);
         ASSERT_EQ(bank.mFile.setSource(source, key), ZIRK_OK);
@@ -171,7 +171,7 @@ TEST(Banks, EveryVersionLoads)
         bytes.lists["MPGS"] = {chunk("MAP ", id(9), array({})), chunk("MAP ", id(7), array({}))};
         const std::string file = bytes.bytes();
         RuntimeBankModel bank(2, 0);
-        EXPECT_EQ(load(engine.system(), file, bank), ZIRK_OK) << version;
+        EXPECT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK) << version;
         EXPECT_EQ(bank.mID, guid(1));
         ASSERT_EQ(bank.mModels.all<MappingModel>().size(), 2);
         EXPECT_EQ(bank.mModels.all<MappingModel>()[0]->mID, guid(7)); // sorted by ID
@@ -180,38 +180,40 @@ TEST(Banks, EveryVersionLoads)
 
 TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
 {
-    const auto with = [](auto change)
+    const auto makeChangedBank = [](auto change)
     {
         BankBytes bank;
         change(bank);
         return bank.bytes();
     };
-    const std::string good = BankBytes().bytes();
+    const std::string validFile = BankBytes().bytes();
     const struct
     {
         std::string file;
         ZIRK_RESULT expected;
     } cases[] = {
-        {with([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
-        {with([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
-        {with([](BankBytes &bank) { bank.version = 150, bank.compatVersion = kNewestVersion; }), ZIRK_OK},
-        {"RIFF" + good.substr(4, 4) + "WAVE" + good.substr(12), ZIRK_ERR_FORMAT},
-        {good.substr(0, good.size() - 2), ZIRK_ERR_FILE_LOAD},
-        {good.substr(0, 5), ZIRK_ERR_FILE_LOAD},
-        {with(
+        {makeChangedBank([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
+        {makeChangedBank([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
+        {makeChangedBank([](BankBytes &bank) { bank.version = 150, bank.compatVersion = kNewestVersion; }), ZIRK_OK},
+        {"RIFF" + validFile.substr(4, 4) + "WAVE" + validFile.substr(12), ZIRK_ERR_FORMAT},
+        {validFile.substr(0, validFile.size() - 2), ZIRK_ERR_FILE_LOAD},
+        {validFile.substr(0, 5), ZIRK_ERR_FILE_LOAD},
+        {makeChangedBank(
              [](BankBytes &bank) {
                  bank.lists["MPGS"] = {chunk("MAP ", id(7), array({})), chunk("MAP ", id(7), array({}))};
              }),
          ZIRK_ERR_INTERNAL_FAULT},
-        {with([](BankBytes &bank) { bank.lists["MPGS"] = {chunk("MIP ", id(7), array({}))}; }), ZIRK_ERR_FILE_LOAD},
-        {with([](BankBytes &bank) { bank.soundTable = bytes(1u, 0u, uint16_t(1), uint64_t(5), uint16_t(0), 0u); }),
+        {makeChangedBank([](BankBytes &bank) { bank.lists["MPGS"] = {chunk("MIP ", id(7), array({}))}; }),
+         ZIRK_ERR_FILE_LOAD},
+        {makeChangedBank([](BankBytes &bank)
+                         { bank.soundTable = bytes(1u, 0u, uint16_t(1), uint64_t(5), uint16_t(0), 0u); }),
          ZIRK_ERR_FILE_LOAD},
     };
     OfflineEngine engine;
     for (const auto &each : cases)
     {
         RuntimeBankModel bank(2, 0);
-        EXPECT_EQ(load(engine.system(), each.file, bank), each.expected) << &each - cases;
+        EXPECT_EQ(loadBank(engine.system(), each.file, bank), each.expected) << &each - cases;
     }
 }
 
@@ -219,10 +221,10 @@ TEST(Banks, PathsAndSoundsAreFound)
 {
     // The paths form a tree: "bus:/" has the children "a" and "Music", and "a" has the child "ab". Searches ignore
     // case.
-    const auto node = [](uint32_t key, char prefix, uint32_t below, uint32_t children)
-    { return bytes(key | uint32_t(uint8_t(prefix)) << 24, below | children << 24); };
-    const std::string texts = std::string("bus:/\0a\0b\0Music", 16);
-    const auto indices = [](std::vector<uint32_t> values)
+    const auto makeNode = [](uint32_t keyOffset, char firstCharacter, uint32_t firstChildOrID, uint32_t childCount)
+    { return bytes(keyOffset | uint32_t(uint8_t(firstCharacter)) << 24, firstChildOrID | childCount << 24); };
+    const std::string keys = std::string("bus:/\0a\0b\0Music", 16);
+    const auto packIndices = [](std::vector<uint32_t> values)
     {
         std::string all = bytes(uint16_t(values.size()));
         for (uint32_t value : values)
@@ -231,16 +233,16 @@ TEST(Banks, PathsAndSoundsAreFound)
     };
     BankBytes bytesOfBank;
     bytesOfBank.paths = bytes(1u,
-                              array({node(0xFFFFFF, 0, 1, 1), node(0, 'b', 2, 2), node(6, 'a', 4, 2),
-                                     node(10, 'm', 2, 0), node(0xFFFFFF, 0, 0, 0), node(8, 'b', 1, 0)}),
-                              array({id(1), id(2), id(3)}), uint16_t(texts.size()), texts, indices({4, 5, 3}),
-                              indices({0xFFFFFF, 0, 1, 1, 2, 2}));
+                              array({makeNode(0xFFFFFF, 0, 1, 1), makeNode(0, 'b', 2, 2), makeNode(6, 'a', 4, 2),
+                                     makeNode(10, 'm', 2, 0), makeNode(0xFFFFFF, 0, 0, 0), makeNode(8, 'b', 1, 0)}),
+                              array({id(1), id(2), id(3)}), uint16_t(keys.size()), keys, packIndices({4, 5, 3}),
+                              packIndices({0xFFFFFF, 0, 1, 1, 2, 2}));
     bytesOfBank.sampleBanks = {"data"};
-    bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::hashKey("hello"), indices({70000}), 1u);
+    bytesOfBank.soundTable = bytes(1u, 0u, uint16_t(1), SoundTable::hashKey("hello"), packIndices({70000}), 1u);
     const std::string file = bytesOfBank.bytes();
     OfflineEngine engine;
     RuntimeBankModel bank(2, 0);
-    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+    ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
 
     const std::pair<const char *, uint32_t> paths[] = {
         {"bus:/a", 1}, {"BUS:/AB", 2}, {"bus:/music", 3}, {"bus:/", 0}, {"bus:/abc", 0}, {"bus:/mus", 0}, {"", 0}};
@@ -272,14 +274,14 @@ TEST(Banks, PathsAndSoundsAreFound)
 TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)
 {
     OfflineEngine engine;
-    const std::string good = bankWithSound().bytes();
-    const size_t firstEntry = good.find("SNDH") + 12; // after the headers of the chunk and of the array
+    const std::string validFile = bankWithSound().bytes();
+    const size_t firstEntry = validFile.find("SNDH") + 12; // after the headers of the chunk and of the array
     for (const auto &[offset, length] :
-         {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(good.size()), 1u}, {0u, 0xFFFFFFFFu}})
+         {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(validFile.size()), 1u}, {0u, 0xFFFFFFFFu}})
     {
-        const std::string file = std::string(good).replace(firstEntry, 8, bytes(offset, length));
+        const std::string file = std::string(validFile).replace(firstEntry, 8, bytes(offset, length));
         RuntimeBankModel bank(2, 0);
-        ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+        ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
         SoundInfo info;
         EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 0, 0, BankFile::Host, &info), ZIRK_ERR_FILE_LOAD);
         EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 1, 0, BankFile::Host, &info),
@@ -294,8 +296,8 @@ TEST(BankLoader, HandlesRequestsInOrder)
         OfflineEngine engine;
         const std::string file = BankBytes().bytes();
         RuntimeBankModel first(2, 0), second(3, 0), unloaded(4, 0);
-        first.mFile.setSource(inMemory(file), nullptr);
-        second.mFile.setSource(inMemory(file), nullptr);
+        first.mFile.setSource(sourceInMemory(file), nullptr);
+        second.mFile.setSource(sourceInMemory(file), nullptr);
         BankLoader loader;
         ASSERT_EQ(loader.init(engine.system(), isAsynchronous), ZIRK_OK);
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &first}), ZIRK_OK);
@@ -303,12 +305,12 @@ TEST(BankLoader, HandlesRequestsInOrder)
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &unloaded}), ZIRK_OK);
         for (RuntimeBankModel *expected : {&first, &second, &unloaded})
         {
-            BankLoadEntry done;
+            BankLoadEntry finished;
             EXPECT_TRUE(loader.isBusy());
             loader.update();
-            ASSERT_TRUE(waitUntil([&] { return loader.popResult(&done) == ZIRK_OK; }));
-            EXPECT_EQ(done.bank, expected);
-            EXPECT_EQ(done.result, ZIRK_OK);
+            ASSERT_TRUE(waitUntil([&] { return loader.popResult(&finished) == ZIRK_OK; }));
+            EXPECT_EQ(finished.bank, expected);
+            EXPECT_EQ(finished.result, ZIRK_OK);
             loader.decrementPendingCount();
         }
         EXPECT_FALSE(loader.isBusy());
@@ -319,12 +321,12 @@ TEST(BankLoader, HandlesRequestsInOrder)
 // Events may release their samples at any time: before the loading thread has seen the request, while the thread loads
 // the samples, or afterwards. The thread that releases them holds the engine's lock, for which the loading thread may
 // be waiting.
-TEST(ResourceLoader, SamplesMayBeReleasedWhileTheyLoad)
+TEST(ResourceLoader, SamplesCanBeReleasedWhileTheyLoad)
 {
     OfflineEngine engine;
     const std::string file = bankWithSound().bytes();
     RuntimeBankModel bank(2, 0);
-    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+    ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
     SoundLoader sounds;
     ResourceLoader loader;
     sounds.init(engine.system());
@@ -336,7 +338,7 @@ TEST(ResourceLoader, SamplesMayBeReleasedWhileTheyLoad)
         SampleInstance *samples[] = {requestSamples(bank, 20, loader), requestSamples(bank, 21, loader),
                                      requestSamples(bank, 22, loader)};
         loader.update();
-        for (int wait = 0; wait < i; ++wait)
+        for (int yieldCount = 0; yieldCount < i; ++yieldCount)
             std::this_thread::yield();
         SystemLockScope lock;
         ASSERT_EQ(lock.lockSystem(core), ZIRK_OK);
@@ -353,7 +355,7 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     BankBytes bytes = bankWithSound();
     const std::string file = bytes.bytes();
     RuntimeBankModel bank(2, 0);
-    ASSERT_EQ(load(engine.system(), file, bank), ZIRK_OK);
+    ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
     SoundLoader sounds;
     ResourceLoader loader;
     sounds.init(engine.system());
@@ -367,10 +369,10 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 bytes more than the budget: the older sample is freed
     EXPECT_EQ(loader.idleBytes(), 200u);
     EXPECT_EQ(loader.usedBytes(), 0u);
-    auto *kept = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
-    ASSERT_TRUE(kept);
+    auto *idleSamples = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
+    ASSERT_TRUE(idleSamples);
     SampleInstance *again = nullptr;
-    EXPECT_EQ(kept->loadSampleData(2, &again), ZIRK_OK); // still in memory, so nothing is loaded
+    EXPECT_EQ(idleSamples->loadSampleData(2, &again), ZIRK_OK); // still in memory, so nothing is loaded
     EXPECT_EQ(again->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(again->removeReference(false), ZIRK_OK);
     EXPECT_EQ(loader.close(), ZIRK_OK);
@@ -387,7 +389,7 @@ TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
     ZIRK::Sound *stream = nullptr;
     {
         RuntimeBankModel bank(2, 0);
-        ASSERT_EQ(bank.mFile.setSource(throughCallbacks(file), nullptr), ZIRK_OK);
+        ASSERT_EQ(bank.mFile.setSource(sourceWithCallbacks(file), nullptr), ZIRK_OK);
         ASSERT_EQ(BankLoader::serializeBank(bank, engine.system()), ZIRK_OK);
         const BankWaveformResourceModel &waveform = waveformOf(bank, 23);
         ASSERT_EQ(loader.loadSound(waveform, &waveform.mSource, nullptr, 480, true, &stream), ZIRK_OK);
@@ -395,13 +397,14 @@ TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
         EXPECT_TRUE(waitUntil(
             [&] { return stream->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
     }
-    ZIRK::Sound *inner = nullptr;
-    ASSERT_EQ(stream->getSubSound(0, &inner), ZIRK_OK);
-    engine.play(inner);
+    ZIRK::Sound *subsound = nullptr;
+    ASSERT_EQ(stream->getSubSound(0, &subsound), ZIRK_OK);
+    engine.play(subsound);
     const Samples heard = engine.renderBlocks(4).left();
-    const float centre = std::sqrt(0.5f);                        // the gain of a mono sound in each stereo speaker
-    EXPECT_NEAR(heard[100], ramp().samples[580] * centre, 1e-4); // the stream starts 480 frames (10 ms) into the sound
-    EXPECT_NEAR(heard[2000], ramp().samples[2480] * centre, 1e-4);
+    const float centreGain = std::sqrt(0.5f); // the gain of a mono sound in each stereo speaker
+    EXPECT_NEAR(heard[100], ramp().samples[580] * centreGain,
+                1e-4); // the stream starts 480 frames (10 ms) into the sound
+    EXPECT_NEAR(heard[2000], ramp().samples[2480] * centreGain, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
     loader.close(); // ends the stream, which was still playing
     EXPECT_EQ(HostFile::opened, 0);

@@ -27,12 +27,12 @@ protected:
         ASSERT_EQ(loaded.mFile.setSource(source, nullptr), ZIRK_OK);
         ASSERT_EQ(BankLoader::serializeBank(loaded, engine.system()), ZIRK_OK);
     }
-    template <class Model> const Model &get(uint32_t number)
+    template <class Model> const Model &findModel(uint32_t number)
     {
-        static const Model none;
+        static const Model emptyModel;
         const Model *model = loaded.mModels.find(Ref<Model>(guid(number)));
         EXPECT_TRUE(model) << Model::kName << ' ' << number;
-        return model ? *model : none;
+        return model ? *model : emptyModel;
     }
 
     OfflineEngine engine;
@@ -42,7 +42,7 @@ protected:
     RuntimeBankModel loaded{1, 0};
 };
 
-float valueOf(const PropertyOwner &model, uint32_t index)
+float propertyValue(const PropertyOwner &model, uint32_t index)
 {
     float value = NAN;
     return model.getPropertyInfo(index, value) ? value : NAN;
@@ -55,16 +55,16 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     const uint32_t hall = bank.returnBus("bus:/Hall", {.volume = -3, .pitch = 1});
     const uint32_t pad = bank.outputPort("bus:/Pad", 4);
     const uint32_t follower = bank.follower(hall, 0, -12, -50, -10, 5, 60, true);
-    const uint32_t spectral = bank.spectralFollower(hall, 0, 6, 1, 100, 900, 7, 70, 55);
-    const uint32_t unit =
+    const uint32_t spectralFollower = bank.spectralFollower(hall, 0, 6, 1, 100, 900, 7, 70, 55);
+    const uint32_t lowpass =
         bank.effect(3, {bytes(0u, 700.0f), bytes(0u, 2.0f)}, {.flags = 1, .mix = 40, .hasSideChain = true});
     const uint32_t plugin = bank.plugin("Crusher", {bytes(1u, 9)}, {.inputLevel = -4});
     const uint32_t send = bank.send(hall, -7, {.wetLevel = -1, .dryLevel = -2});
-    const uint32_t chain = bank.sideChain({unit}, {follower}, -5);
-    const uint32_t spectrum = bank.spectralSideChain({spectral}, 20, 200, 0x102, -6);
+    const uint32_t sideChain = bank.sideChain({lowpass}, {follower}, -5);
+    const uint32_t spectralSideChain = bank.spectralSideChain({spectralFollower}, 20, 200, 0x102, -6);
     const uint32_t group = bank.groupBus("bus:/Group", {.output = hall,
-                                                        .effects = {unit, plugin},
-                                                        .postEffects = {send, chain, spectrum},
+                                                        .effects = {lowpass, plugin},
+                                                        .postEffects = {send, sideChain, spectralSideChain},
                                                         .vcas = {vca},
                                                         .maxPolyphony = 8,
                                                         .stealingMode = 2,
@@ -77,14 +77,14 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     load();
 
     EXPECT_TRUE(loaded.mHasGlobalMasterBus);
-    const auto &return_ = get<ReturnBusModel>(hall);
-    EXPECT_TRUE(return_.isGlobal());
-    EXPECT_EQ(return_.mOutput.bus, guid(EventBank::kMasterBus));
-    EXPECT_EQ(return_.mVolume, -3);
-    EXPECT_EQ(return_.mPitch, 1);
-    EXPECT_EQ(get<OutputPortModel>(pad).mPortType, 4u);
-    EXPECT_FALSE(get<OutputPortModel>(pad).mOutput.bus);
-    const auto &bus = get<GroupBusModel>(group);
+    const auto &returnBus = findModel<ReturnBusModel>(hall);
+    EXPECT_TRUE(returnBus.isGlobal());
+    EXPECT_EQ(returnBus.mOutput.bus, guid(EventBank::kMasterBus));
+    EXPECT_EQ(returnBus.mVolume, -3);
+    EXPECT_EQ(returnBus.mPitch, 1);
+    EXPECT_EQ(findModel<OutputPortModel>(pad).mPortType, 4u);
+    EXPECT_FALSE(findModel<OutputPortModel>(pad).mOutput.bus);
+    const auto &bus = findModel<GroupBusModel>(group);
     EXPECT_EQ(bus.mOutput.bus, guid(hall));
     ASSERT_EQ(bus.mPreFaderEffects.count(), 2);
     EXPECT_EQ(bus.mPreFaderEffects[1], guid(plugin));
@@ -93,27 +93,27 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(bus.mMaxPolyphony, 8);
     EXPECT_EQ(bus.mStealingMode, StealingMode_Oldest);
     EXPECT_EQ(bus.mSpeakerMode, 3u);
-    ASSERT_EQ(get<VCAModel>(vca).mStrips.count(), 1);
-    EXPECT_EQ(get<VCAModel>(vca).mStrips[0], guid(group));
+    ASSERT_EQ(findModel<VCAModel>(vca).mStrips.count(), 1);
+    EXPECT_EQ(findModel<VCAModel>(vca).mStrips[0], guid(group));
 
-    EXPECT_EQ(get<BuiltInEffectModel>(unit).mDSPType, uint32_t(ZIRK_DSP_TYPE_LOWPASS));
-    EXPECT_EQ(valueOf(get<BuiltInEffectModel>(unit), 1000), 700);
-    EXPECT_EQ(get<BuiltInEffectModel>(unit).mFlags, EffectModel::Bypassed);
-    EXPECT_EQ(get<BuiltInEffectModel>(unit).mMix, 40);
-    EXPECT_TRUE(get<BuiltInEffectModel>(unit).mIsSideChainEnabled);
-    EXPECT_STREQ(get<PluginEffectModel>(plugin).mPluginName.text(), "Crusher");
-    EXPECT_EQ(get<PluginEffectModel>(plugin).mInputLevel, -4);
-    EXPECT_EQ(get<SendEffectModel>(send).mReturnBus, guid(hall));
-    EXPECT_EQ(get<SendEffectModel>(send).mLevel, -7);
-    EXPECT_EQ(get<SendEffectModel>(send).mDryLevel, -2);
-    ASSERT_EQ(get<SideChainEffectModel>(chain).mModulators.count(), 1);
-    EXPECT_EQ(get<SideChainEffectModel>(chain).mTargets[0], guid(unit));
-    EXPECT_EQ(get<SideChainEffectModel>(chain).mLevel, -5);
-    EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).mAnalysisMaximum, 200);
-    EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).channel(), 2u);
-    EXPECT_EQ(get<SpectralSideChainEffectModel>(spectrum).mModulators[0], guid(spectral));
+    EXPECT_EQ(findModel<BuiltInEffectModel>(lowpass).mDSPType, uint32_t(ZIRK_DSP_TYPE_LOWPASS));
+    EXPECT_EQ(propertyValue(findModel<BuiltInEffectModel>(lowpass), 1000), 700);
+    EXPECT_EQ(findModel<BuiltInEffectModel>(lowpass).mFlags, EffectModel::Bypassed);
+    EXPECT_EQ(findModel<BuiltInEffectModel>(lowpass).mMix, 40);
+    EXPECT_TRUE(findModel<BuiltInEffectModel>(lowpass).mIsSideChainEnabled);
+    EXPECT_STREQ(findModel<PluginEffectModel>(plugin).mPluginName.text(), "Crusher");
+    EXPECT_EQ(findModel<PluginEffectModel>(plugin).mInputLevel, -4);
+    EXPECT_EQ(findModel<SendEffectModel>(send).mReturnBus, guid(hall));
+    EXPECT_EQ(findModel<SendEffectModel>(send).mLevel, -7);
+    EXPECT_EQ(findModel<SendEffectModel>(send).mDryLevel, -2);
+    ASSERT_EQ(findModel<SideChainEffectModel>(sideChain).mModulators.count(), 1);
+    EXPECT_EQ(findModel<SideChainEffectModel>(sideChain).mTargets[0], guid(lowpass));
+    EXPECT_EQ(findModel<SideChainEffectModel>(sideChain).mLevel, -5);
+    EXPECT_EQ(findModel<SpectralSideChainEffectModel>(spectralSideChain).mAnalysisMaximum, 200);
+    EXPECT_EQ(findModel<SpectralSideChainEffectModel>(spectralSideChain).channel(), 2u);
+    EXPECT_EQ(findModel<SpectralSideChainEffectModel>(spectralSideChain).mModulators[0], guid(spectralFollower));
 
-    const auto &snapshotModel = get<SnapshotModel>(snapshot);
+    const auto &snapshotModel = findModel<SnapshotModel>(snapshot);
     ASSERT_TRUE(snapshotModel.findProperty(guid(group), 1));
     EXPECT_EQ(snapshotModel.findProperty(guid(group), 1)->value, 5);
     EXPECT_EQ(snapshotModel.mPriority, 7u);
@@ -125,7 +125,7 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
 TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
 {
     const uint32_t track = bank.track(event, {.volume = -2});
-    const uint32_t waveform = bank.waveform(constant(0.5f, 480), 2), loose = bank.looseWaveform("rain.wav", 0);
+    const uint32_t waveform = bank.waveform(constant(0.5f, 480), 2), looseWaveform = bank.looseWaveform("rain.wav", 0);
     const uint32_t layout = bank.parameter({.name = "Rain",
                                             .minimum = 1,
                                             .maximum = 3,
@@ -156,7 +156,7 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
                                                  .startOffsetPercent = 25,
                                                  .maxPolyphony = 5,
                                                  .stealingMode = 2});
-    const uint32_t entry = bank.instrument(loose, event, {.isEntry = true, .weight = 3});
+    const uint32_t entry = bank.instrument(looseWaveform, event, {.isEntry = true, .weight = 3});
     const uint32_t multi = bank.multi({entry}, event, 2);
     const uint32_t scatterer = bank.scatterer({entry}, {0.5f, 1.5f, 9, 4, 2, 150, 2, 6, 1}, event);
     const uint32_t programmer = bank.programmer("line", event);
@@ -201,7 +201,7 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
                          .mapping = mapping}};
     load();
 
-    const auto &model = get<EventModel>(100);
+    const auto &model = findModel<EventModel>(100);
     EXPECT_EQ(model.mTrackBuses[0], guid(track));
     EXPECT_EQ(model.mInstruments[0], guid(programmer));
     EXPECT_EQ(model.mFloatUserProperties[0].value, 1.5f);
@@ -211,7 +211,7 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(model.mSchedulingMode, 3u);
     EXPECT_EQ(model.mDopplerScale, 50);
     EXPECT_EQ(model.mMaximumDistance, 30);
-    EXPECT_EQ(model.mParameterIds[0], get<ParameterModel>(parameter).calculatePublicID());
+    EXPECT_EQ(model.mParameterIds[0], findModel<ParameterModel>(parameter).calculatePublicID());
     const PropertyModel *automated = model.findProperty(PropertyIndex::DopplerScale);
     ASSERT_TRUE(automated);
     EXPECT_EQ(automated->mMethod, Resolution_Multiply);
@@ -219,15 +219,15 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     ASSERT_EQ(automated->mModulators.count(), 3);
     const auto modulator = [&](int index) -> const ModulatorModel &
     { return *loaded.mModels.find(automated->mModulators[index]); };
-    EXPECT_EQ(valueOf(modulator(0), PropertyIndex::Phase), 90);
-    EXPECT_EQ(valueOf(modulator(0), PropertyIndex::Rate), 0.5f);
-    EXPECT_EQ(valueOf(modulator(1), PropertyIndex::Amount), 8);
-    EXPECT_EQ(valueOf(modulator(2), PropertyIndex::FirstLevel + 3), 8);
-    EXPECT_EQ(valueOf(modulator(2), PropertyIndex::FirstTime + 3), 7);
-    EXPECT_FALSE(get<GroupBusModel>(track).isGlobal());
-    EXPECT_EQ(get<GroupBusModel>(track).mOutput.bus, guid(event.masterTrack()));
+    EXPECT_EQ(propertyValue(modulator(0), PropertyIndex::Phase), 90);
+    EXPECT_EQ(propertyValue(modulator(0), PropertyIndex::Rate), 0.5f);
+    EXPECT_EQ(propertyValue(modulator(1), PropertyIndex::Amount), 8);
+    EXPECT_EQ(propertyValue(modulator(2), PropertyIndex::FirstLevel + 3), 8);
+    EXPECT_EQ(propertyValue(modulator(2), PropertyIndex::FirstTime + 3), 7);
+    EXPECT_FALSE(findModel<GroupBusModel>(track).isGlobal());
+    EXPECT_EQ(findModel<GroupBusModel>(track).mOutput.bus, guid(event.masterTrack()));
 
-    const auto &rain = get<ParameterModel>(parameter);
+    const auto &rain = findModel<ParameterModel>(parameter);
     EXPECT_EQ(rain.mMinimum, 1);
     EXPECT_EQ(rain.mMaximum, 3);
     EXPECT_EQ(rain.mDefaultValue, 2);
@@ -235,36 +235,36 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(rain.mVelocity, 4);
     EXPECT_STREQ(rain.mLabels[1].text(), "bc");
 
-    const auto &instrumentModel = get<WaveformInstrumentModel>(instrument);
+    const auto &instrumentModel = findModel<WaveformInstrumentModel>(instrument);
     EXPECT_EQ(instrumentModel.mWaveform, guid(waveform));
     EXPECT_EQ(instrumentModel.mTimeline, guid(event.timeline()));
     EXPECT_EQ(instrumentModel.mOutput.bus, guid(track));
     EXPECT_FALSE(instrumentModel.mConditions.isEmpty());
-    const std::pair<float, float> numbers[] = {{instrumentModel.mVolume, -6},
-                                               {instrumentModel.mPitch, 2},
-                                               {instrumentModel.mLoopCount, 3},
-                                               {instrumentModel.mFlags, 1},
-                                               {instrumentModel.mTriggerProbability, 90},
-                                               {instrumentModel.mStartOffset, 480},
-                                               {instrumentModel.mDistance, 0.5f},
-                                               {instrumentModel.mMinimumDelayMs, 10},
-                                               {instrumentModel.mMaximumDelayMs, 20},
-                                               {instrumentModel.mQuantization.count, 4},
-                                               {instrumentModel.mAutoPitchReference, 3},
-                                               {instrumentModel.mAutoPitchAtMinimum, 0.25f},
-                                               {instrumentModel.mStartOffsetMs, 100},
-                                               {instrumentModel.mStartOffsetPercent, 25},
-                                               {instrumentModel.mMaxPolyphony, 5},
-                                               {instrumentModel.mStealingMode, 2}};
-    for (size_t i = 0; i < std::size(numbers); ++i)
-        EXPECT_EQ(numbers[i].first, numbers[i].second) << i;
+    const std::pair<float, float> values[] = {{instrumentModel.mVolume, -6},
+                                              {instrumentModel.mPitch, 2},
+                                              {instrumentModel.mLoopCount, 3},
+                                              {instrumentModel.mFlags, 1},
+                                              {instrumentModel.mTriggerProbability, 90},
+                                              {instrumentModel.mStartOffset, 480},
+                                              {instrumentModel.mDistance, 0.5f},
+                                              {instrumentModel.mMinimumDelayMs, 10},
+                                              {instrumentModel.mMaximumDelayMs, 20},
+                                              {instrumentModel.mQuantization.count, 4},
+                                              {instrumentModel.mAutoPitchReference, 3},
+                                              {instrumentModel.mAutoPitchAtMinimum, 0.25f},
+                                              {instrumentModel.mStartOffsetMs, 100},
+                                              {instrumentModel.mStartOffsetPercent, 25},
+                                              {instrumentModel.mMaxPolyphony, 5},
+                                              {instrumentModel.mStealingMode, 2}};
+    for (size_t i = 0; i < std::size(values); ++i)
+        EXPECT_EQ(values[i].first, values[i].second) << i;
     EXPECT_EQ(instrumentModel.mAutoPitchParameter, guid(parameter));
 
-    EXPECT_EQ(get<LooseWaveformResourceModel>(loose).mLoadingMode, WaveformLoadingMode::CompressedSample);
-    EXPECT_EQ(get<BankWaveformResourceModel>(waveform).mLoadingMode, WaveformLoadingMode::Stream);
-    EXPECT_EQ(get<MultiInstrumentModel>(multi).mPlayMode, PlaylistPlayMode::Shuffle);
-    EXPECT_EQ(get<MultiInstrumentModel>(multi).mEntries[0].weight, 3);
-    const auto &scattererModel = get<ScattererInstrumentModel>(scatterer);
+    EXPECT_EQ(findModel<LooseWaveformResourceModel>(looseWaveform).mLoadingMode, WaveformLoadingMode::CompressedSample);
+    EXPECT_EQ(findModel<BankWaveformResourceModel>(waveform).mLoadingMode, WaveformLoadingMode::Stream);
+    EXPECT_EQ(findModel<MultiInstrumentModel>(multi).mPlayMode, PlaylistPlayMode::Shuffle);
+    EXPECT_EQ(findModel<MultiInstrumentModel>(multi).mEntries[0].weight, 3);
+    const auto &scattererModel = findModel<ScattererInstrumentModel>(scatterer);
     EXPECT_EQ(scattererModel.mMaxSpawnPolyphony, 4);
     EXPECT_EQ(scattererModel.mSpawnCount, 9);
     EXPECT_EQ(scattererModel.mMaximumInterval, 1.5f);
@@ -272,15 +272,15 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(scattererModel.mSpawnRate, 150);
     EXPECT_EQ(scattererModel.mSpawnGrid.count, 6);
     EXPECT_EQ(scattererModel.mPlayMode, PlaylistPlayMode::Random);
-    EXPECT_STREQ(get<ProgrammerInstrumentModel>(programmer).mInstrumentName.text(), "line");
-    EXPECT_EQ(get<EventInstrumentModel>(nested).mIntensity, 80);
-    EXPECT_EQ(valueOf(get<EventInstrumentModel>(nested), 1000), 2.5f);
-    EXPECT_TRUE(get<EffectInstrumentModel>(effect).mEffect);
-    EXPECT_EQ(get<SilenceInstrumentModel>(silence).mLengthMs, 40);
-    EXPECT_EQ(get<CommandInstrumentModel>(command).mTarget, guid(parameter));
-    EXPECT_EQ(get<CommandInstrumentModel>(command).mValue, 1.5f);
+    EXPECT_STREQ(findModel<ProgrammerInstrumentModel>(programmer).mInstrumentName.text(), "line");
+    EXPECT_EQ(findModel<EventInstrumentModel>(nested).mIntensity, 80);
+    EXPECT_EQ(propertyValue(findModel<EventInstrumentModel>(nested), 1000), 2.5f);
+    EXPECT_TRUE(findModel<EffectInstrumentModel>(effect).mEffect);
+    EXPECT_EQ(findModel<SilenceInstrumentModel>(silence).mLengthMs, 40);
+    EXPECT_EQ(findModel<CommandInstrumentModel>(command).mTarget, guid(parameter));
+    EXPECT_EQ(findModel<CommandInstrumentModel>(command).mValue, 1.5f);
 
-    const auto &timeline = get<TimelineModel>(event.timeline());
+    const auto &timeline = findModel<TimelineModel>(event.timeline());
     EXPECT_EQ(timeline.triggered()[1].end(), 70u);
     EXPECT_EQ(timeline.timeLocked()[0].instrument, guid(scatterer));
     EXPECT_EQ(timeline.mSustainPoints[0].position, 70u);
@@ -322,9 +322,9 @@ TEST(Sections, ItemsInEquallyNamedSectionsHaveTheSameIDs)
 {
     EventBank first, second;
     first.section("only in the first");
-    const uint32_t own = first.next();
+    const uint32_t onlyInFirst = first.next();
     second.section("only in the second");
-    EXPECT_NE(own, second.next());
+    EXPECT_NE(onlyInFirst, second.next());
     first.section("mixer");
     second.section("mixer");
     EXPECT_EQ(first.groupBus("bus:/Music"), second.groupBus("bus:/Music"));

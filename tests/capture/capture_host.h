@@ -44,7 +44,7 @@ struct StreetBank : EventBank
         names["event:/Car"] = kCar;
     }
 
-    std::string save(const std::string &name) const
+    std::string saveToTempFile(const std::string &name) const
     {
         const std::string path = testing::TempDir() + name;
         std::ofstream(path, std::ios::binary) << bytes();

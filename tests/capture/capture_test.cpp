@@ -9,20 +9,20 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-const std::string kFile = testing::TempDir() + "capture.txt";
+const std::string kCapturePath = testing::TempDir() + "capture.txt";
 
 class Capture : public testing::Test
 {
 protected:
-    void start(ZIRK_QUORIN_CAPTURE_FLAGS flags = ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE)
+    void startCapture(ZIRK_QUORIN_CAPTURE_FLAGS flags = ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE)
     {
-        EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), flags), ZIRK_OK);
+        EXPECT_EQ(runtime->startCommandCapture(kCapturePath.c_str(), flags), ZIRK_OK);
     }
     // Stops the capture and returns its lines, without the header of 13 lines and without the flush at the end.
-    std::vector<std::string> stop(ZIRK_RESULT expected = ZIRK_OK)
+    std::vector<std::string> stopCapture(ZIRK_RESULT expected = ZIRK_OK)
     {
         EXPECT_EQ(runtime->stopCommandCapture(), expected);
-        std::vector<std::string> lines = readLines(kFile);
+        std::vector<std::string> lines = readLines(kCapturePath);
         EXPECT_EQ(lines.back(), "System::flushCommands");
         lines.pop_back();
         if (lines.back().starts_with("Playback::frame")) // an empty frame at the end
@@ -37,25 +37,26 @@ using Lines = std::vector<std::string>;
 
 TEST_F(Capture, HasAFrameForEachUpdateWithCommandsAndForEachIdleSecond)
 {
-    start();
+    startCapture();
     runtime.renderBlocks(1);
     EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
     runtime.renderBlocks(1);
     runtime.renderBlocks(200); // 2.13 seconds
     EXPECT_EQ(runtime->setListenerWeight(1, 0.5f), ZIRK_OK);
-    EXPECT_EQ(stop(), (Lines{"Playback::frame, 512", "System::setNumListeners, 2", "Playback::frame, 48128",
-                             "Playback::frame, 48128", "Playback::frame, 6656", "System::setListenerWeight, 1, 0.5"}));
+    EXPECT_EQ(stopCapture(),
+              (Lines{"Playback::frame, 512", "System::setNumListeners, 2", "Playback::frame, 48128",
+                     "Playback::frame, 48128", "Playback::frame, 6656", "System::setListenerWeight, 1, 0.5"}));
 }
 
-TEST_F(Capture, WritesTheSameInEveryLocale)
+TEST_F(Capture, WritesNumbersWithAPointInEveryLocale)
 {
     const char *locales[] = {"de_DE.UTF-8", "fr_FR.UTF-8", "de_DE", "C.UTF-8"};
     for (const char *locale : locales)
         if (std::setlocale(LC_NUMERIC, locale))
             break;
-    start();
+    startCapture();
     EXPECT_EQ(runtime->setListenerWeight(0, 0.1f), ZIRK_OK);
-    const Lines lines = stop();
+    const Lines lines = stopCapture();
     std::setlocale(LC_NUMERIC, "C");
     EXPECT_EQ(lines.back(), "System::setListenerWeight, 0, 0.1");
 }
@@ -63,7 +64,7 @@ TEST_F(Capture, WritesTheSameInEveryLocale)
 TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
 {
     const StreetBank bank;
-    const std::string path = bank.save("street.bank");
+    const std::string path = bank.saveToTempFile("street.bank");
     Quorin::Bank *loaded;
     Quorin::Bus *bus;
     Quorin::VCA *vca;
@@ -101,49 +102,50 @@ TEST_F(Capture, BeginsWithCommandsThatRestoreTheCurrentState)
     runtime.renderBlocks(1);
     int position = 0;
     EXPECT_EQ(car->getTimelinePosition(&position), ZIRK_OK);
-    const auto number = [](const void *handle) { return std::to_string(uintptr_t(handle)); };
-    const auto id = [](uint32_t which)
+    const auto handleText = [](const void *handle) { return std::to_string(uintptr_t(handle)); };
+    const auto idText = [](uint32_t modelNumber)
     {
         char text[40];
-        snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", which);
+        snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", modelNumber);
         return std::string(text);
     };
-    const std::string b = number(loaded), e = number(runtime.event(StreetBank::kCar)), i = number(car),
-                      at = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
-    start(ZIRK_QUORIN_CAPTURE_NORMAL);
-    EXPECT_EQ(stop(), (Lines{"Playback::frame, 0",
-                             "# Printing initial instance state",
-                             "System::loadBankFile, " + path + ", 0, " + b,
-                             "Playback::loadBankFinished, " + id(1) + ", " + b + ", 0",
-                             "Bank::loadSampleData, " + b,
-                             "Bank::loadSampleData, " + b,
-                             "Bank::getEventListItem, " + b + ", 0, " + id(StreetBank::kCar) + ", " + e,
-                             "EventDescription::loadSampleData, " + e,
-                             "Bank::getBusListItem, " + b + ", 0, " + id(bank.traffic) + ", " + number(bus),
-                             "Bus::setVolume, " + number(bus) + ", 0.5",
-                             "Bus::setMute, " + number(bus) + ", true",
-                             "Bank::getVCAListItem, " + b + ", 0, " + id(bank.city) + ", " + number(vca),
-                             "VCA::setVolume, " + number(vca) + ", 0.25",
-                             "System::flushSampleLoading",
-                             "System::setNumListeners, 2",
-                             "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
-                             "System::setListenerAttributes, 1, " + at + ", {4,5,6}, true",
-                             "System::setListenerWeight, 1, 0.5",
-                             "System::setParameterByName, Weather, 3, true",
-                             "EventDescription::createInstance, " + e + ", " + i,
-                             "EventInstance::setParameterByName, " + i + ", Speed, 50, false",
-                             "EventInstance::set3DAttributes, " + i + ", " + at,
-                             "EventInstance::setListenerMask, " + i + ", 2",
-                             "EventInstance::setVolume, " + i + ", 0.5",
-                             "EventInstance::setPitch, " + i + ", 2",
-                             "EventInstance::setReverbLevel, " + i + ", 1, 0.75",
-                             "EventInstance::setProperty, " + i + ", " +
-                                 std::to_string(ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN) + ", 3",
-                             "EventInstance::setTimelinePosition, " + i + ", " + std::to_string(position),
-                             "EventInstance::setPaused, " + i + ", true",
-                             "EventInstance::start, " + i,
-                             "EventInstance::release, " + i,
-                             "# Finished printing initial instance state"}));
+    const std::string bankHandle = handleText(loaded), eventHandle = handleText(runtime.event(StreetBank::kCar)),
+                      carHandle = handleText(car), attributesText = "{{1,2,3},{0,0,0},{0,0,1},{0,1,0}}";
+    startCapture(ZIRK_QUORIN_CAPTURE_NORMAL);
+    EXPECT_EQ(stopCapture(),
+              (Lines{"Playback::frame, 0",
+                     "# Printing initial instance state",
+                     "System::loadBankFile, " + path + ", 0, " + bankHandle,
+                     "Playback::loadBankFinished, " + idText(1) + ", " + bankHandle + ", 0",
+                     "Bank::loadSampleData, " + bankHandle,
+                     "Bank::loadSampleData, " + bankHandle,
+                     "Bank::getEventListItem, " + bankHandle + ", 0, " + idText(StreetBank::kCar) + ", " + eventHandle,
+                     "EventDescription::loadSampleData, " + eventHandle,
+                     "Bank::getBusListItem, " + bankHandle + ", 0, " + idText(bank.traffic) + ", " + handleText(bus),
+                     "Bus::setVolume, " + handleText(bus) + ", 0.5",
+                     "Bus::setMute, " + handleText(bus) + ", true",
+                     "Bank::getVCAListItem, " + bankHandle + ", 0, " + idText(bank.city) + ", " + handleText(vca),
+                     "VCA::setVolume, " + handleText(vca) + ", 0.25",
+                     "System::flushSampleLoading",
+                     "System::setNumListeners, 2",
+                     "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
+                     "System::setListenerAttributes, 1, " + attributesText + ", {4,5,6}, true",
+                     "System::setListenerWeight, 1, 0.5",
+                     "System::setParameterByName, Weather, 3, true",
+                     "EventDescription::createInstance, " + eventHandle + ", " + carHandle,
+                     "EventInstance::setParameterByName, " + carHandle + ", Speed, 50, false",
+                     "EventInstance::set3DAttributes, " + carHandle + ", " + attributesText,
+                     "EventInstance::setListenerMask, " + carHandle + ", 2",
+                     "EventInstance::setVolume, " + carHandle + ", 0.5",
+                     "EventInstance::setPitch, " + carHandle + ", 2",
+                     "EventInstance::setReverbLevel, " + carHandle + ", 1, 0.75",
+                     "EventInstance::setProperty, " + carHandle + ", " +
+                         std::to_string(ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN) + ", 3",
+                     "EventInstance::setTimelinePosition, " + carHandle + ", " + std::to_string(position),
+                     "EventInstance::setPaused, " + carHandle + ", true",
+                     "EventInstance::start, " + carHandle,
+                     "EventInstance::release, " + carHandle,
+                     "# Finished printing initial instance state"}));
 }
 
 // Older versions can only read lines of up to 511 characters.
@@ -157,10 +159,10 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
     std::fill_n(ids, kCount, bank.parameterID(bank.weather));
     for (int i = 0; i < kCount; ++i)
         values[i] = float(i) / 7;
-    start();
+    startCapture();
     EXPECT_EQ(runtime->setParametersByIDs(ids, values, kCount), ZIRK_OK);
     int items = 0;
-    const Lines lines = stop();
+    const Lines lines = stopCapture();
     for (const std::string &line : lines)
     {
         EXPECT_LT(line.size(), 512u);
@@ -178,11 +180,11 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
 TEST_F(Capture, StopReportsALostLineOrAFullDisk)
 {
     const std::string longPath = "/" + std::string(500, 'x');
-    start();
+    startCapture();
     Quorin::Bank *bank;
     EXPECT_EQ(runtime->loadBankFile(longPath.c_str(), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank), ZIRK_OK);
     runtime.renderBlocks(1);
-    const Lines lines = stop(ZIRK_ERR_TEXT_CUT);
+    const Lines lines = stopCapture(ZIRK_ERR_TEXT_CUT);
     ASSERT_EQ(lines.size(), 4u);
     EXPECT_TRUE(lines[1].starts_with("# System::loadBankFile, /xxx")) << lines[1];
     EXPECT_TRUE(lines[3].starts_with("Playback::loadBankFinished")) << lines[3];
@@ -198,19 +200,19 @@ TEST_F(Capture, ContinuesWhenASecondStartIsRefused)
     EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     EXPECT_EQ(runtime->startCommandCapture("/no/such/folder/x", 0), ZIRK_ERR_FILE_LOAD);
     EXPECT_EQ(runtime->startCommandCapture(nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
-    start(ZIRK_QUORIN_CAPTURE_FLUSH | ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE);
-    EXPECT_EQ(readLines(kFile).size(), 13u); // with this flag, each line is written to the file immediately
-    EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), 0), ZIRK_ERR_BANK_LOADED);
+    startCapture(ZIRK_QUORIN_CAPTURE_FLUSH | ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE);
+    EXPECT_EQ(readLines(kCapturePath).size(), 13u); // with this flag, each line is written to the file immediately
+    EXPECT_EQ(runtime->startCommandCapture(kCapturePath.c_str(), 0), ZIRK_ERR_BANK_LOADED);
     EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
-    EXPECT_EQ(stop().back(), "System::setNumListeners, 2");
+    EXPECT_EQ(stopCapture().back(), "System::setNumListeners, 2");
 
-    start(); // a capture that is not stopped ends with its runtime
+    startCapture(); // a capture that is not stopped ends with its runtime
 }
 
 // A line feed in a name must not start another command.
 TEST_F(Capture, KeepsEachCommandToOneLine)
 {
-    start();
+    startCapture();
     EXPECT_EQ(runtime->unregisterPlugin("x\nSystem::unloadAll\r"), ZIRK_OK);
-    EXPECT_EQ(stop().back(), "System::unregisterPlugin, x System::unloadAll ");
+    EXPECT_EQ(stopCapture().back(), "System::unregisterPlugin, x System::unloadAll ");
 }

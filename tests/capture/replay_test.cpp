@@ -60,7 +60,7 @@ protected:
         return count;
     }
 
-    const std::string bankPath = StreetBank().save("street.bank");
+    const std::string bankPath = StreetBank().saveToTempFile("street.bank");
     // The text of a capture that loads a bank (handle 7), gets the event of the horn (handle 8), creates an instance of
     // it (handle 9), and starts this instance in the second frame.
     const std::string hornCapture = kFrame + "0\nSystem::loadBankFile, " + bankPath +

@@ -133,7 +133,7 @@ std::vector<std::string> commandsIn(const std::string &path)
 // block is not a whole number of ticks, and for any start time of the replay.
 TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
-    const std::string bank = StreetBank().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
+    const std::string bank = StreetBank().saveToTempFile("street.bank"), file = testing::TempDir() + "callbacks.txt";
     static Quorin::EventInstance *car;
     static Quorin::EventDescription *horn;
     static int updates, ends;
@@ -202,7 +202,7 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 // start of a car, at the right time.
 TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
-    const std::string bank = StreetBank(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
+    const std::string bank = StreetBank(1, 2).saveToTempFile("street.bank"), first = testing::TempDir() + "first.txt",
                       second = testing::TempDir() + "second.txt";
     constexpr int kBlocks = 220;
     Signal played, again;
@@ -241,7 +241,7 @@ TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
                                   0, 2000});
     step.parameters = {street.parameter({.name = "Ground", .number = ground})};
     street.add(step);
-    const std::string bank = street.save("street.bank"), file = testing::TempDir() + "steps.txt";
+    const std::string bank = street.saveToTempFile("street.bank"), file = testing::TempDir() + "steps.txt";
     Samples played;
     {
         EventRuntime runtime;
@@ -270,7 +270,7 @@ TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
 // The game unloads one level's bank and loads the next one in the same frame.
 TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
 {
-    const std::string bank = StreetBank().save("street.bank"), file = testing::TempDir() + "levels.txt";
+    const std::string bank = StreetBank().saveToTempFile("street.bank"), file = testing::TempDir() + "levels.txt";
     const auto play = [](EventRuntime &runtime)
     {
         EXPECT_EQ(runtime.create(StreetBank::kHorn)->start(), ZIRK_OK);
@@ -314,7 +314,7 @@ TEST(CaptureSession, ACaptureMayBeginWhileEventsRestartAndFadeOut)
                                            {.loopCount = -1, .properties = {{0, {}, {fade}}}, .number = own})};
     drone.sustainPoints = {4800};
     street.add(drone);
-    const std::string bank = street.save("street.bank"), file = testing::TempDir() + "midst.txt";
+    const std::string bank = street.saveToTempFile("street.bank"), file = testing::TempDir() + "midst.txt";
     constexpr int kBlocks = 20;
     {
         EventRuntime runtime;
