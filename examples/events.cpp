@@ -14,6 +14,7 @@
 
 namespace Quorin = ZIRK::Quorin;
 
+// Ends the program with a message if a call has failed. `action` says what the call was for.
 static void check(ZIRK_RESULT result, const char *action)
 {
     if (result == ZIRK_OK)

@@ -1,9 +1,10 @@
-// Plays files and URLs one after the other. Without arguments, plays a short piece of its own.
+// Plays files and URLs one after the other. Without arguments, plays a short piece of music that the engine
+// synthesises.
 //
 //     zirk_play [FILE or URL ...]
 //     zirk_play SONG.mid BANK.dls
 //
-// MIDI files need a bank of instruments (DLS): the first bank among the arguments is used for all of them.
+// MIDI files need a bank of instruments (DLS): the first bank among the arguments is used for all MIDI files.
 //
 // Without an audio device the sound goes to zirkoutput.wav, as fast as it can be computed. Streams from the network
 // arrive in real time, so then the file is written in real time, too.
@@ -17,7 +18,8 @@
 #include <ctime>
 #include <vector>
 
-// A game would go on without the feature whose call has failed. This example ends.
+// Ends the program with a message if a call has failed. `action` says what the call was for. A game would continue
+// instead, without the sound or feature that has failed.
 static void check(ZIRK_RESULT result, const char *action)
 {
     if (result == ZIRK_OK)
@@ -29,6 +31,7 @@ static void check(ZIRK_RESULT result, const char *action)
 class Player
 {
 public:
+    // `playsInRealTime` says whether the sound must be computed in real time, even if it goes to a file.
     explicit Player(bool playsInRealTime)
     {
         // check() prints what fails, so no log is needed.
@@ -64,6 +67,8 @@ public:
         }
     }
 
+    // Prints a line with the title, the position, the length and the level, ten times for each second of sound.
+    // `lengthMs` is ~0u if the length is unknown.
     void showProgress(const char *title, unsigned int positionMs, unsigned int lengthMs)
     {
         if (positionMs / 100 == shownPositionMs / 100)
@@ -89,7 +94,7 @@ public:
 private:
     bool waitsBetweenUpdates = false; // false: the output computes a block in each update, as fast as it can
     ZIRK::DSP *meter = nullptr;
-    unsigned int shownPositionMs = ~0u;
+    unsigned int shownPositionMs = ~0u; // the last position that was printed; ~0u before the first
 };
 
 static bool playFile(Player &player, const char *name, const char *instrumentBank)
@@ -99,7 +104,8 @@ static bool playFile(Player &player, const char *name, const char *instrumentBan
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.dlsname = instrumentBank;
-    // Without its length, a music module would play for ever.
+    // A music module would play for ever without ZIRK_ACCURATE_LENGTH. URLs are opened without this flag, because the
+    // engine may have to read a whole file for it, and radio stations have no end.
     const ZIRK_MODE mode = std::strstr(name, "://") ? ZIRK_DEFAULT : ZIRK_ACCURATE_LENGTH;
     ZIRK_RESULT result = player.system->createStream(name, mode, &info, &sound);
     if (result == ZIRK_OK)
@@ -133,7 +139,8 @@ static bool playFile(Player &player, const char *name, const char *instrumentBan
     return true;
 }
 
-// A few notes from oscillators, a hum that walks around the listener, and the hall in which they are heard.
+// Plays a few notes and a hum that moves around the listener. All tones come from oscillators, and a reverb makes them
+// sound as if they were in a hall.
 static void playPiece(Player &player)
 {
     ZIRK::System *const system = player.system;
@@ -149,12 +156,13 @@ static void playPiece(Player &player)
     hall->setProperties(&reverb);
 
     ZIRK::ChannelGroup *master;
-    uint64_t startOfPiece;
+    uint64_t startOfPiece; // on the mixer's clock, in samples
     check(system->getMasterChannelGroup(&master), "Reaching the master group");
     check(master->getDSPClock(&startOfPiece, nullptr), "Reading the clock");
 
     // The mixer's clock schedules each note, so the note starts and fades on the exact sample.
     std::vector<ZIRK::DSP *> tones;
+    // `start` and `length` are in seconds.
     const auto playNote = [&](float start, float length, float frequency, float volume)
     {
         ZIRK::DSP *tone;

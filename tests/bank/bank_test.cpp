@@ -19,7 +19,7 @@ namespace
 {
 constexpr int kFrames = 3000;
 
-// The value of each sample is its position.
+// A signal that rises from 0 by 1 / 32768 in each frame, so that a sample's value tells its position.
 Signal ramp()
 {
     Signal signal{{}, 1};
@@ -28,6 +28,8 @@ Signal ramp()
     return signal;
 }
 
+// Makes the chunk of a waveform: the model `number` plays the sound `subsound` of the bank's sample bank `soundBank`.
+// `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
 std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint32_t soundBank = 0)
 {
     return chunk("WAV ", id(number), element(soundBank, subsound, mode));
@@ -47,6 +49,8 @@ std::string encrypt(std::string bytes, const std::string &key)
     return bytes;
 }
 
+// Makes a bank with two sounds: a short constant signal and ramp(). Waveform 21 plays the constant signal, the others
+// play ramp(): 20 decoded, 22 compressed, 23 as a stream. With `key`, the sounds are encrypted.
 BankBytes bankWithSound(const char *key = nullptr)
 {
     SampleBank sounds{SampleBank::PCM16};
@@ -67,7 +71,7 @@ BankSource sourceInMemory(const std::string &file)
     return source;
 }
 
-// `file` must outlive the bank: the user data, which the bank copies, is a pointer to it.
+// `file` must outlive the bank: the user data, which the bank copies, is a pointer to `file`.
 BankSource sourceWithCallbacks(const std::string &file)
 {
     const std::string *text = &file;
@@ -192,12 +196,16 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
         std::string file;
         ZIRK_RESULT expected;
     } cases[] = {
+        // The file is too old, is too new, or is new but readable by older runtimes.
         {makeChangedBank([](BankBytes &bank) { bank.version = 43; }), ZIRK_ERR_FILE_VERSION},
         {makeChangedBank([](BankBytes &bank) { bank.compatVersion = 147; }), ZIRK_ERR_FILE_VERSION},
         {makeChangedBank([](BankBytes &bank) { bank.version = 150, bank.compatVersion = kNewestVersion; }), ZIRK_OK},
+        // The file is no bank, or ends too early.
         {"RIFF" + validFile.substr(4, 4) + "WAVE" + validFile.substr(12), ZIRK_ERR_FORMAT},
         {validFile.substr(0, validFile.size() - 2), ZIRK_ERR_FILE_LOAD},
         {validFile.substr(0, 5), ZIRK_ERR_FILE_LOAD},
+        // Two models have the same ID. A list contains a chunk of another kind. The sound table has a key without a
+        // sound.
         {makeChangedBank(
              [](BankBytes &bank) {
                  bank.lists["MPGS"] = {chunk("MAP ", id(7), array({})), chunk("MAP ", id(7), array({}))};
@@ -219,11 +227,12 @@ TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
 
 TEST(Banks, PathsAndSoundsAreFound)
 {
-    // The paths form a tree: "bus:/" has the children "a" and "Music", and "a" has the child "ab". Searches ignore
-    // case.
+    // The paths form a tree: "bus:/" has the children "a" and "Music". Two paths continue below "a": one ends there,
+    // and the other has a "b" after it. Searches ignore case. The layout of the bytes is that of RadixTree.
     const auto makeNode = [](uint32_t keyOffset, char firstCharacter, uint32_t firstChildOrID, uint32_t childCount)
     { return bytes(keyOffset | uint32_t(uint8_t(firstCharacter)) << 24, firstChildOrID | childCount << 24); };
     const std::string keys = std::string("bus:/\0a\0b\0Music", 16);
+    // Writes the number of values, and 3 bytes for each value.
     const auto packIndices = [](std::vector<uint32_t> values)
     {
         std::string all = bytes(uint16_t(values.size()));
@@ -246,7 +255,7 @@ TEST(Banks, PathsAndSoundsAreFound)
 
     const std::pair<const char *, uint32_t> paths[] = {
         {"bus:/a", 1}, {"BUS:/AB", 2}, {"bus:/music", 3}, {"bus:/", 0}, {"bus:/abc", 0}, {"bus:/mus", 0}, {"", 0}};
-    for (const auto &[path, expected] : paths)
+    for (const auto &[path, expected] : paths) // `expected` is the first field of the ID; 0 if the path doesn't exist
     {
         ZIRK_GUID found = {};
         EXPECT_EQ(bank.mStringTable->find(path, &found), expected ? ZIRK_OK : ZIRK_ERR_NOT_FOUND) << path;
@@ -338,6 +347,7 @@ TEST(ResourceLoader, SamplesCanBeReleasedWhileTheyLoad)
         SampleInstance *samples[] = {requestSamples(bank, 20, loader), requestSamples(bank, 21, loader),
                                      requestSamples(bank, 22, loader)};
         loader.update();
+        // The samples are released a little later in each round, to reach all states of the loading thread.
         for (int yieldCount = 0; yieldCount < i; ++yieldCount)
             std::this_thread::yield();
         SystemLockScope lock;
@@ -402,8 +412,8 @@ TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
     engine.play(subsound);
     const Samples heard = engine.renderBlocks(4).left();
     const float centreGain = std::sqrt(0.5f); // the gain of a mono sound in each stereo speaker
-    EXPECT_NEAR(heard[100], ramp().samples[580] * centreGain,
-                1e-4); // the stream starts 480 frames (10 ms) into the sound
+    // The stream starts 480 frames (10 ms) after the beginning of the sound.
+    EXPECT_NEAR(heard[100], ramp().samples[580] * centreGain, 1e-4);
     EXPECT_NEAR(heard[2000], ramp().samples[2480] * centreGain, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
     loader.close(); // ends the stream, which was still playing
@@ -420,6 +430,7 @@ TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)
     EXPECT_GT(effect.getNumDSPParameters(), 0);
     EXPECT_EQ(effect.setProperty(PropertyIndex::FirstGenericIndex, 1e9f), ZIRK_OK);
     EXPECT_EQ(effect.getParameter(0)->mFloat, float(effect.getParameter(0)->mMaximum));
+    // The bank's parameter has another type than that of the unit.
     effect.getParameter(0)->mType = EffectParameterValue::Type::Bool;
     EXPECT_EQ(effect.init(engine.system()), ZIRK_ERR_PLUGIN_OTHER);
 

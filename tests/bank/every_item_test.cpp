@@ -1,4 +1,5 @@
-// Writes a bank with every kind of item, and checks that each value arrives in the models that the runtime loads.
+// Writes a bank with every kind of item, and checks that each value arrives in the models that the runtime loads. An
+// item (bank_writer/items.h) contains the settings from which the bank writer makes a model.
 #include "bank/bankloader.h"
 #include "bank_writer/event_bank.h"
 #include "model/effect.h"
@@ -16,6 +17,7 @@ namespace
 class EveryItem : public testing::Test
 {
 protected:
+    // Writes `bank` with `event`, and loads the file into `loaded`.
     void load()
     {
         bank.add(event);
@@ -42,6 +44,7 @@ protected:
     RuntimeBankModel loaded{1, 0};
 };
 
+// Returns a property's value; NAN if the model has no property with this index.
 float propertyValue(const PropertyOwner &model, uint32_t index)
 {
     float value = NAN;
@@ -307,7 +310,7 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
 TEST_F(EveryItem, SoundsAreFoundByKey)
 {
     bank.waveform(constant(0.1f, 48));
-    for (const char *key : {"hello", "bye", "again", "more"}) // stored in the order of their hashes
+    for (const char *key : {"hello", "bye", "again", "more"}) // the sound table sorts the keys by their hashes
         bank.sound(key, stereo(constant(0.2f, 48), constant(0.3f, 48)));
     load();
     ASSERT_TRUE(loaded.mSoundTable);

@@ -9,6 +9,7 @@
 #include <random>
 #include <sstream>
 
+// A bank with two events: a car, with parameters and a place in the 3D world, and a horn.
 struct StreetBank : EventBank
 {
     static constexpr uint32_t kCar = 100, kHorn = 200;
@@ -23,7 +24,7 @@ struct StreetBank : EventBank
 
         EventItem car{.number = kCar};
         const uint32_t engine = instrument(waveform(sine(110, 48000, 48000, 0.25f)), car);
-        constexpr uint32_t kVolume = 0;
+        constexpr uint32_t kVolume = 0; // index of the property
         const uint32_t speedCurve = curve(car.masterTrack(), kVolume, {{0, -20}, {100, 0}});
         speed = parameter({.name = "Speed", .maximum = 100}, {speedCurve});
         gear = parameter({.name = "Gear", .maximum = 2, .flags = 0x28, .labels = {"Low", "High", "Reverse"}});
@@ -44,12 +45,14 @@ struct StreetBank : EventBank
         names["event:/Car"] = kCar;
     }
 
+    // Writes the bank to a file with this name in the folder for temporary files. Returns the path.
     std::string saveToTempFile(const std::string &name) const
     {
         const std::string path = testing::TempDir() + name;
         std::ofstream(path, std::ios::binary) << bytes();
         return path;
     }
+    // Returns the ID that hosts use for the parameter of a layout, such as `speed`.
     ZIRK_QUORIN_PARAMETER_ID parameterID(uint32_t layout) const
     {
         ZIRK_QUORIN_PARAMETER_ID id;
@@ -57,7 +60,8 @@ struct StreetBank : EventBank
         return id;
     }
 
-    uint32_t city, traffic, weather, speed, gear;
+    uint32_t city, traffic;        // numbers of the models: a VCA and a bus
+    uint32_t weather, speed, gear; // numbers of parameter layouts
 };
 
 inline std::vector<std::string> readLines(const std::string &path)

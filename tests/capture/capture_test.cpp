@@ -50,6 +50,7 @@ TEST_F(Capture, HasAFrameForEachUpdateWithCommandsAndForEachIdleSecond)
 
 TEST_F(Capture, WritesNumbersWithAPointInEveryLocale)
 {
+    // The first of these locales that is installed is used. Most of them write 0.1 as "0,1".
     const char *locales[] = {"de_DE.UTF-8", "fr_FR.UTF-8", "de_DE", "C.UTF-8"};
     for (const char *locale : locales)
         if (std::setlocale(LC_NUMERIC, locale))
@@ -169,7 +170,7 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
         int size = 0, count = 0;
         if (sscanf(line.c_str(), "System::setParametersByIDs, %d, %d", &size, &count) == 2)
         {
-            EXPECT_EQ(size, 12 * (count + 2));
+            EXPECT_EQ(size, 12 * (count + 2)); // bytes of the command in older versions, which need this number
             items += count;
         }
     }
@@ -185,6 +186,7 @@ TEST_F(Capture, StopReportsALostLineOrAFullDisk)
     EXPECT_EQ(runtime->loadBankFile(longPath.c_str(), ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank), ZIRK_OK);
     runtime.renderBlocks(1);
     const Lines lines = stopCapture(ZIRK_ERR_TEXT_CUT);
+    // The path makes the line too long for replays, so the line becomes a comment.
     ASSERT_EQ(lines.size(), 4u);
     EXPECT_TRUE(lines[1].starts_with("# System::loadBankFile, /xxx")) << lines[1];
     EXPECT_TRUE(lines[3].starts_with("Playback::loadBankFinished")) << lines[3];
@@ -206,7 +208,7 @@ TEST_F(Capture, ContinuesWhenASecondStartIsRefused)
     EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
     EXPECT_EQ(stopCapture().back(), "System::setNumListeners, 2");
 
-    startCapture(); // a capture that is not stopped ends with its runtime
+    startCapture(); // is not stopped: the destructor of the runtime must end this capture
 }
 
 // A line feed in a name must not start another command.
