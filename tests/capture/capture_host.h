@@ -60,8 +60,8 @@ struct StreetBank : EventBank
         return id;
     }
 
-    uint32_t city, traffic;        // numbers of the models: a VCA and a bus
-    uint32_t weather, speed, gear; // numbers of parameter layouts
+    // The model numbers of a VCA, a bus and three parameter layouts.
+    uint32_t city, traffic, weather, speed, gear;
 };
 
 inline std::vector<std::string> readLines(const std::string &path)
