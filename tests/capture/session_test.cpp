@@ -98,8 +98,9 @@ private:
 // Returns the signal from its first sample that is not 0 on.
 Samples withoutSilentStart(const Signal &signal, int length = -1)
 {
-    const auto first = std::find_if(signal.samples.begin(), signal.samples.end(), [](float x) { return x != 0; });
-    return {first, length < 0 ? signal.samples.end() : first + length};
+    const auto firstAudible =
+        std::find_if(signal.samples.begin(), signal.samples.end(), [](float x) { return x != 0; });
+    return {firstAudible, length < 0 ? signal.samples.end() : firstAudible + length};
 }
 
 // Returns the commands of a capture from the first loaded bank on. To make two captures comparable, handles are
@@ -109,7 +110,7 @@ std::vector<std::string> commandsIn(const std::string &path)
     std::vector<std::string> lines = readLines(path);
     const auto isLoad = [](const std::string &line) { return line.starts_with("System::loadBank"); };
     lines.erase(lines.begin(), std::find_if(lines.begin(), lines.end(), isLoad));
-    std::map<std::string, std::string> numbers;
+    std::map<std::string, std::string> numberOfHandle;
     for (std::string &line : lines)
         for (size_t start = 0, end; (start = line.find(", ", start)) != std::string::npos; start = end)
         {
@@ -118,9 +119,9 @@ std::vector<std::string> commandsIn(const std::string &path)
             const std::string argument = line.substr(start, end - start);
             if (argument.size() < 7 || argument.find_first_not_of("0123456789") != std::string::npos)
                 continue;
-            std::string &number = numbers[argument];
+            std::string &number = numberOfHandle[argument];
             if (number.empty())
-                number = "#" + std::to_string(numbers.size());
+                number = "#" + std::to_string(numberOfHandle.size());
             line.replace(start, argument.size(), number);
             end = start + number.size();
         }
@@ -133,67 +134,68 @@ std::vector<std::string> commandsIn(const std::string &path)
 // block is not a whole number of ticks, and for any start time of the replay.
 TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
-    const std::string bank = StreetBank().saveToTempFile("street.bank"), file = testing::TempDir() + "callbacks.txt";
+    const std::string bank = StreetBank().saveToTempFile("street.bank"),
+                      captureFile = testing::TempDir() + "callbacks.txt";
     static Quorin::EventInstance *car;
     static Quorin::EventDescription *horn;
-    static int updates, ends;
+    static int updateCount, endedHorns;
     constexpr int kBlocks = 200;
     constexpr ZIRK_QUORIN_INITFLAGS kFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
     for (const int rate : {48000, 44100})
     {
         Signal played;
-        updates = ends = 0;
+        updateCount = endedHorns = 0;
         {
             EventRuntime runtime(kFlags, {.rate = rate});
-            ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
-            Quorin::Bank *loaded = nullptr;
-            Quorin::EventDescription *description = nullptr;
-            ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
-            ASSERT_EQ(runtime->getEvent("event:/Car", &description), ZIRK_OK);
-            ASSERT_EQ(description->createInstance(&car), ZIRK_OK);
+            ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+            Quorin::Bank *loadedBank = nullptr;
+            Quorin::EventDescription *carDescription = nullptr;
+            ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loadedBank), ZIRK_OK);
+            ASSERT_EQ(runtime->getEvent("event:/Car", &carDescription), ZIRK_OK);
+            ASSERT_EQ(carDescription->createInstance(&car), ZIRK_OK);
             ASSERT_EQ(car->start(), ZIRK_OK);
             ASSERT_EQ(runtime->getEvent("event:/Horn", &horn), ZIRK_OK);
             ASSERT_EQ(horn->setCallback(
                           [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
                           {
-                              Quorin::EventInstance *other = nullptr;
-                              if (++ends % 2)
+                              Quorin::EventInstance *nextHorn = nullptr;
+                              if (++endedHorns % 2)
                                   return event->start();
-                              EXPECT_EQ(horn->createInstance(&other), ZIRK_OK);
-                              return other->start();
+                              EXPECT_EQ(horn->createInstance(&nextHorn), ZIRK_OK);
+                              return nextHorn->start();
                           },
                           ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
                       ZIRK_OK);
             ASSERT_EQ(runtime->setCallback(
                           [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
                           {
-                              ++updates;
+                              ++updateCount;
                               for (int i = 0; i < 12; ++i) // a replay executes at most 10 frames in each update
-                                  EXPECT_EQ(car->setVolume(float((updates + i) % 10) / 10), ZIRK_OK);
+                                  EXPECT_EQ(car->setVolume(float((updateCount + i) % 10) / 10), ZIRK_OK);
                               return ZIRK_OK;
                           },
                           ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE),
                       ZIRK_OK);
-            Quorin::EventInstance *first = nullptr;
-            ASSERT_EQ(horn->createInstance(&first), ZIRK_OK);
-            ASSERT_EQ(first->start(), ZIRK_OK);
+            Quorin::EventInstance *firstHorn = nullptr;
+            ASSERT_EQ(horn->createInstance(&firstHorn), ZIRK_OK);
+            ASSERT_EQ(firstHorn->start(), ZIRK_OK);
             played = runtime.renderBlocks(kBlocks);
             ASSERT_EQ(runtime->setCallback(nullptr, 0), ZIRK_OK);
             ASSERT_EQ(horn->setCallback(nullptr, 0), ZIRK_OK);
             ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
-            EXPECT_GE(ends, 4);
+            EXPECT_GE(endedHorns, 4);
         }
-        for (const int before : {0, 1, 2})
+        for (const int updatesBeforeReplay : {0, 1, 2})
         {
             EventRuntime runtime(kFlags, {.rate = rate});
-            runtime.renderBlocks(before);
+            runtime.renderBlocks(updatesBeforeReplay);
             Quorin::CommandReplay *replay = nullptr;
-            ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+            ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
             ASSERT_EQ(replay->start(), ZIRK_OK);
-            const Signal again = runtime.renderBlocks(kBlocks + 10);
+            const Signal replayed = runtime.renderBlocks(kBlocks + 10);
             const int length = int(withoutSilentStart(played).size());
-            EXPECT_TRUE(withoutSilentStart(again, length) == withoutSilentStart(played))
-                << rate << " Hz, " << before << " updates before the replay";
+            EXPECT_TRUE(withoutSilentStart(replayed, length) == withoutSilentStart(played))
+                << rate << " Hz, " << updatesBeforeReplay << " updates before the replay";
         }
     }
 }
@@ -202,50 +204,53 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 // start of a car, at the right time.
 TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
-    const std::string bank = StreetBank(1, 2).saveToTempFile("street.bank"), first = testing::TempDir() + "first.txt",
-                      second = testing::TempDir() + "second.txt";
+    const std::string bank = StreetBank(1, 2).saveToTempFile("street.bank"),
+                      captureFile = testing::TempDir() + "first.txt",
+                      captureOfReplay = testing::TempDir() + "second.txt";
     constexpr int kBlocks = 220;
-    Signal played, again;
+    Signal played, replayed;
     {
         EventRuntime runtime;
-        ASSERT_EQ(runtime->startCommandCapture(first.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
         played = Game(runtime, bank).play(kBlocks);
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     {
         EventRuntime runtime;
         Quorin::CommandReplay *replay = nullptr;
-        ASSERT_EQ(runtime->loadCommandReplay(first.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
-        ASSERT_EQ(runtime->startCommandCapture(second.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(captureOfReplay.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
         ASSERT_EQ(replay->start(), ZIRK_OK);
-        again = runtime.renderBlocks(kBlocks + 10);
+        replayed = runtime.renderBlocks(kBlocks + 10);
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     // The replay starts later than the capture did, and its runtime has other handles.
-    EXPECT_EQ(withoutSilentStart(again, int(withoutSilentStart(played).size())), withoutSilentStart(played));
-    const std::vector<std::string> captured = commandsIn(first), repeated = commandsIn(second);
-    ASSERT_GT(captured.size(), 1000);
-    for (size_t i = 0; i < captured.size(); ++i)
-        ASSERT_EQ(captured[i], i < repeated.size() ? repeated[i] : "") << i;
+    EXPECT_EQ(withoutSilentStart(replayed, int(withoutSilentStart(played).size())), withoutSilentStart(played));
+    const std::vector<std::string> capturedCommands = commandsIn(captureFile),
+                                   replayedCommands = commandsIn(captureOfReplay);
+    ASSERT_GT(capturedCommands.size(), 1000);
+    for (size_t i = 0; i < capturedCommands.size(); ++i)
+        ASSERT_EQ(capturedCommands[i], i < replayedCommands.size() ? replayedCommands[i] : "") << i;
 }
 
 // The game starts the sound of a footstep and sets its parameter "Ground" afterwards, but in the same frame.
-TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
+TEST(CaptureSession, AReplayAppliesParametersThatWereSetInTheFrameOfTheStart)
 {
     StreetBank street;
-    EventItem step{.number = 300};
+    EventItem footstep{.number = 300};
     const uint32_t ground = street.next();
-    for (const float each : {0.0f, 1.0f})
-        step.triggered.push_back({street.instrument(street.waveform(constant(each ? 0.5f : 0.1f, 2000)), step,
-                                                    {.conditions = street.within(ground, each, each)}),
-                                  0, 2000});
-    step.parameters = {street.parameter({.name = "Ground", .number = ground})};
-    street.add(step);
-    const std::string bank = street.saveToTempFile("street.bank"), file = testing::TempDir() + "steps.txt";
+    for (const float groundValue : {0.0f, 1.0f})
+        footstep.triggered.push_back(
+            {street.instrument(street.waveform(constant(groundValue ? 0.5f : 0.1f, 2000)), footstep,
+                               {.conditions = street.within(ground, groundValue, groundValue)}),
+             0, 2000});
+    footstep.parameters = {street.parameter({.name = "Ground", .number = ground})};
+    street.add(footstep);
+    const std::string bank = street.saveToTempFile("street.bank"), captureFile = testing::TempDir() + "steps.txt";
     Samples played;
     {
         EventRuntime runtime;
-        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
         Quorin::Bank *loaded = nullptr;
         ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
         for (int i = 0; i < 6; ++i)
@@ -262,7 +267,7 @@ TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
     }
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
-    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(withoutSilentStart(runtime.renderBlocks(70), int(played.size())), played);
 }
@@ -270,8 +275,9 @@ TEST(CaptureSession, AReplayAppliesAllSettingsOfAFrameToEventsThatStartInIt)
 // The game unloads one level's bank and loads the next one in the same frame.
 TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
 {
-    const std::string bank = StreetBank().saveToTempFile("street.bank"), file = testing::TempDir() + "levels.txt";
-    const auto play = [](EventRuntime &runtime)
+    const std::string bank = StreetBank().saveToTempFile("street.bank"),
+                      captureFile = testing::TempDir() + "levels.txt";
+    const auto playHorn = [](EventRuntime &runtime)
     {
         EXPECT_EQ(runtime.create(StreetBank::kHorn)->start(), ZIRK_OK);
         return runtime.renderBlocks(20);
@@ -279,61 +285,63 @@ TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
     Samples played;
     {
         EventRuntime runtime;
-        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
-        Quorin::Bank *level = nullptr;
-        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &level), ZIRK_OK);
-        play(runtime);
-        ASSERT_EQ(level->unload(), ZIRK_OK);
-        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &level), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        Quorin::Bank *levelBank = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &levelBank), ZIRK_OK);
+        playHorn(runtime);
+        ASSERT_EQ(levelBank->unload(), ZIRK_OK);
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &levelBank), ZIRK_OK);
         played = runtime.rendered();
-        const Samples more = play(runtime).samples;
-        played.insert(played.end(), more.begin(), more.end());
+        const Samples secondHorn = playHorn(runtime).samples;
+        played.insert(played.end(), secondHorn.begin(), secondHorn.end());
         played = withoutSilentStart({played, 2});
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
-    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
     EXPECT_TRUE(withoutSilentStart(runtime.renderBlocks(60), int(played.size())) == played);
 }
 
 // When the capture begins, one event is restarted in the same frame. Another event was stopped shortly before and is
 // fading out.
-TEST(CaptureSession, ACaptureMayBeginWhileEventsRestartAndFadeOut)
+TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
 {
     StreetBank street;
-    EventItem rise{.number = 300}, drone{.number = 301};
+    EventItem risingEvent{.number = 300}, droneEvent{.number = 301};
     Samples rising(96000);
     for (size_t i = 0; i < rising.size(); ++i)
         rising[i] = 0.1f + float(i) / 96000;
-    rise.triggered = {{street.instrument(street.waveform(rising), rise), 0, 96000}};
-    street.add(rise);
-    const uint32_t own = street.next(), fade = street.envelope(own, 0, 0, 0, 0, 0, 0, 0, 2000, -80);
-    drone.instruments = {street.instrument(street.waveform(constant(0.5f, 4800)), drone,
-                                           {.loopCount = -1, .properties = {{0, {}, {fade}}}, .number = own})};
-    drone.sustainPoints = {4800};
-    street.add(drone);
-    const std::string bank = street.saveToTempFile("street.bank"), file = testing::TempDir() + "midst.txt";
+    risingEvent.triggered = {{street.instrument(street.waveform(rising), risingEvent), 0, 96000}};
+    street.add(risingEvent);
+    const uint32_t droneInstrument = street.next(),
+                   fadeOut = street.envelope(droneInstrument, 0, 0, 0, 0, 0, 0, 0, 2000, -80);
+    droneEvent.instruments = {
+        street.instrument(street.waveform(constant(0.5f, 4800)), droneEvent,
+                          {.loopCount = -1, .properties = {{0, {}, {fadeOut}}}, .number = droneInstrument})};
+    droneEvent.sustainPoints = {4800};
+    street.add(droneEvent);
+    const std::string bank = street.saveToTempFile("street.bank"), captureFile = testing::TempDir() + "midst.txt";
     constexpr int kBlocks = 20;
     {
         EventRuntime runtime;
         Quorin::Bank *loaded = nullptr;
         ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
-        Quorin::EventInstance *const first = runtime.create(300), *const second = runtime.create(301);
-        EXPECT_EQ(first->start(), ZIRK_OK);
-        EXPECT_EQ(second->start(), ZIRK_OK);
+        Quorin::EventInstance *const risingInstance = runtime.create(300), *const droneInstance = runtime.create(301);
+        EXPECT_EQ(risingInstance->start(), ZIRK_OK);
+        EXPECT_EQ(droneInstance->start(), ZIRK_OK);
         runtime.renderBlocks(100);
-        EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        EXPECT_EQ(droneInstance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         runtime.renderBlocks(2);
-        EXPECT_EQ(first->start(), ZIRK_OK);
-        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        EXPECT_EQ(risingInstance->start(), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
         runtime.renderBlocks(kBlocks);
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
-    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
     const float expectedPeak = 0.1f + kBlocks * 512 / 96000.0f;
     EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), expectedPeak * std::sqrt(0.5f),

@@ -19,7 +19,7 @@ static std::set<int> boxesFoundByTree(const BoxTree &tree, const std::vector<Box
     return found;
 }
 
-static std::set<int> boxesFoundBySearch(const std::vector<Box> &boxes, const Segment &segment)
+static std::set<int> boxesFoundByTestingAll(const std::vector<Box> &boxes, const Segment &segment)
 {
     std::set<int> found;
     for (size_t i = 0; i < boxes.size(); ++i)
@@ -28,15 +28,15 @@ static std::set<int> boxesFoundBySearch(const std::vector<Box> &boxes, const Seg
     return found;
 }
 
-TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
+TEST(BoxTree, FindsTheSameBoxesAsATestOfEachBoxAlsoAfterBoxesMove)
 {
     std::mt19937 random(7);
     std::uniform_real_distribution<float> coordinate(-100, 100), sideLength(0, 10);
-    const auto point = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
-    const auto box = [&]
+    const auto randomPoint = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
+    const auto randomBox = [&]
     {
         Box result;
-        const ZIRK_VECTOR corner = point();
+        const ZIRK_VECTOR corner = randomPoint();
         result.add(corner);
         result.add(corner + ZIRK_VECTOR{sideLength(random), sideLength(random), sideLength(random)});
         return result;
@@ -46,7 +46,7 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
     {
         std::vector<Box> boxes(count);
         for (Box &each : boxes)
-            each = box();
+            each = randomBox();
         BoxTree tree;
         ASSERT_EQ(tree.reserve(count), ZIRK_OK);
         for (int round = 0; round < 20; ++round)
@@ -54,15 +54,15 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
             tree.update(boxes.data(), count);
             for (int line = 0; line < 20; ++line)
             {
-                ZIRK_VECTOR from = point(), to = point();
+                ZIRK_VECTOR from = randomPoint(), to = randomPoint();
                 if (line % 4 == 0)
                     to.x = from.x; // the line lies in the plane of a box's face
                 const Segment segment(from, to);
-                EXPECT_EQ(boxesFoundByTree(tree, boxes, segment), boxesFoundBySearch(boxes, segment))
+                EXPECT_EQ(boxesFoundByTree(tree, boxes, segment), boxesFoundByTestingAll(boxes, segment))
                     << count << " boxes";
             }
             for (int moved = 0; moved < count / 10; ++moved)
-                boxes[random() % count] = moved % 5 ? box() : Box{}; // every fifth box becomes empty
+                boxes[random() % count] = moved % 5 ? randomBox() : Box{}; // every fifth box becomes empty
         }
     }
 }

@@ -25,16 +25,16 @@ protected:
 
 // Returns how a tone sounds through an effect on its group. With `hasOtherSound`, a second, silent sound plays for a
 // while in the same group, which must change nothing.
-Signal renderToneThrough(ZIRK_DSP_TYPE type, int unitIndex, bool hasOtherSound)
+Signal renderToneThrough(ZIRK_DSP_TYPE type, int effectIndex, bool hasOtherSound)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
-    ZIRK::DSP *unit = nullptr, *mixer = nullptr;
+    ZIRK::DSP *effect = nullptr, *secondUnit = nullptr;
     EXPECT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
-    EXPECT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
-    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
-    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, mixer), ZIRK_OK);
-    EXPECT_EQ(group->addDSP(unitIndex, unit), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(type, &effect), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &secondUnit), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, secondUnit), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(effectIndex, effect), ZIRK_OK);
     engine->playSound(engine.sound(mono(sine(200, 48000, 10 * kBlock, 0.5f))), group, false, nullptr);
     Signal heard = engine.renderBlocks(4);
     const auto renderMore = [&](int blocks)
@@ -45,11 +45,11 @@ Signal renderToneThrough(ZIRK_DSP_TYPE type, int unitIndex, bool hasOtherSound)
     if (hasOtherSound)
         engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
     renderMore(4);
-    EXPECT_EQ(group->removeDSP(mixer), ZIRK_OK); // the sounds now enter the chain at another unit
+    EXPECT_EQ(group->removeDSP(secondUnit), ZIRK_OK); // the sounds now enter the chain at another unit
     renderMore(40);
-    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
-    EXPECT_EQ(unit->release(), ZIRK_OK);
-    EXPECT_EQ(mixer->release(), ZIRK_OK);
+    EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
+    EXPECT_EQ(effect->release(), ZIRK_OK);
+    EXPECT_EQ(secondUnit->release(), ZIRK_OK);
     return heard;
 }
 } // namespace
@@ -58,12 +58,12 @@ TEST_F(Bus, EffectsDoNotDependOnTheNumberOfSounds)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_SFXREVERB,
                                      ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_TYPE_PITCHSHIFT})
-        for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        for (const int effectIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
-            const Signal alone = renderToneThrough(type, unitIndex, false);
+            const Signal alone = renderToneThrough(type, effectIndex, false);
             EXPECT_GT(peak(alone.right()), 0.1f);
-            EXPECT_EQ(difference(alone.samples, renderToneThrough(type, unitIndex, true).samples), 0)
-                << type << " at " << unitIndex;
+            EXPECT_EQ(difference(alone.samples, renderToneThrough(type, effectIndex, true).samples), 0)
+                << type << " at " << effectIndex;
         }
 }
 
@@ -95,34 +95,35 @@ TEST(Sidechain, TheSidechainSignalKeepsTheSpeedOfItsOwnGroup)
     struct Case
     {
         const char *name;
-        void (*change)(ZIRK::ChannelGroup *music, ZIRK::ChannelGroup *parent);
+        void (*change)(ZIRK::ChannelGroup *music, ZIRK::ChannelGroup *speechParent);
         float speed; // speed at which the speech plays
     };
-    for (const Case &c : {Case{"the music is slower", [](auto *music, auto *) { music->setPitch(0.5f); }, 1},
-                          {"the music ends", [](auto *music, auto *) { music->setDelay(0, 700, true); }, 1},
-                          {"the music is paused", [](auto *music, auto *) { music->setPaused(true); }, 1},
-                          {"the speech is slower", [](auto *, auto *parent) { parent->setPitch(0.5f); }, 0.5f},
-                          {"the speech is paused", [](auto *, auto *parent) { parent->setPaused(true); }, 0}})
+    for (const Case &c :
+         {Case{"the music is slower", [](auto *music, auto *) { music->setPitch(0.5f); }, 1},
+          {"the music ends", [](auto *music, auto *) { music->setDelay(0, 700, true); }, 1},
+          {"the music is paused", [](auto *music, auto *) { music->setPaused(true); }, 1},
+          {"the speech is slower", [](auto *, auto *speechParent) { speechParent->setPitch(0.5f); }, 0.5f},
+          {"the speech is paused", [](auto *, auto *speechParent) { speechParent->setPaused(true); }, 0}})
     {
         OfflineEngine engine;
-        ZIRK::ChannelGroup *music = nullptr, *parent = nullptr, *speech = nullptr;
+        ZIRK::ChannelGroup *music = nullptr, *speechParent = nullptr, *speech = nullptr;
         ZIRK::DSP *compressor = nullptr, *head = nullptr;
-        ZIRK::Channel *channel = nullptr;
+        ZIRK::Channel *speechChannel = nullptr;
         ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
-        ASSERT_EQ(engine->createChannelGroup("parent", &parent), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("parent", &speechParent), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("speech", &speech), ZIRK_OK);
-        ASSERT_EQ(parent->addGroup(speech), ZIRK_OK);
+        ASSERT_EQ(speechParent->addGroup(speech), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
         EXPECT_EQ(speech->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
         EXPECT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, compressor), ZIRK_OK);
         engine->playSound(engine.sound(mono(constant(0.1f, 20 * kBlock))), music, false, nullptr);
-        engine->playSound(engine.sound(mono(count(20 * kBlock))), speech, false, &channel);
+        engine->playSound(engine.sound(mono(count(20 * kBlock))), speech, false, &speechChannel);
         engine.renderBlocks(1);
-        c.change(music, parent);
+        c.change(music, speechParent);
         engine.renderBlocks(8);
         unsigned int position = 0;
-        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << c.name;
+        EXPECT_EQ(speechChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << c.name;
         EXPECT_NEAR(position, kBlock + 8 * kBlock * c.speed, 1) << c.name;
         EXPECT_EQ(music->removeDSP(compressor), ZIRK_OK);
         EXPECT_EQ(compressor->release(), ZIRK_OK);
@@ -137,8 +138,9 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("speech", &speech), ZIRK_OK);
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
-    ZIRK_DSP_PARAMETER_SIDECHAIN on = {true};
-    EXPECT_EQ(compressor->setParameterData(ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN, &on, sizeof on), ZIRK_OK);
+    ZIRK_DSP_PARAMETER_SIDECHAIN useSidechain = {true};
+    EXPECT_EQ(compressor->setParameterData(ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN, &useSidechain, sizeof useSidechain),
+              ZIRK_OK);
     EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, -40), ZIRK_OK);
     EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_ATTACK, 100), ZIRK_OK);
     EXPECT_EQ(speech->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
@@ -158,18 +160,18 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(Bus, EndingTheBypassOfAnEffectLeavesNoStepAndNoOldSound)
+TEST_F(Bus, AnEffectDoesNotClickOrPlayOldSoundWhenItsBypassEnds)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})
     {
-        ZIRK::DSP *unit = nullptr;
-        ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
-        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        ZIRK::DSP *effect = nullptr;
+        ASSERT_EQ(engine->createDSPByType(type, &effect), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, effect), ZIRK_OK);
         ZIRK::Channel *channel = play(mono(constant(0.5f, 100 * kBlock)));
         Samples out = {engine.renderBlocks(40).left().back()};
         for (const bool bypass : {true, false, true})
         {
-            unit->setBypass(bypass);
+            effect->setBypass(bypass);
             const Samples more = engine.renderBlocks(2).left();
             out.insert(out.end(), more.begin(), more.end());
         }
@@ -179,22 +181,22 @@ TEST_F(Bus, EndingTheBypassOfAnEffectLeavesNoStepAndNoOldSound)
         EXPECT_LT(step, 0.06f) << type; // the output of a reverb may be several times as loud as its input
         channel->stop();
         engine.renderBlocks(10);
-        unit->setBypass(false);
+        effect->setBypass(false);
         EXPECT_LT(peak(engine.renderBlocks(100).samples), 1e-4f) << type;
-        EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
-        EXPECT_EQ(unit->release(), ZIRK_OK);
+        EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
+        EXPECT_EQ(effect->release(), ZIRK_OK);
     }
 }
 
-TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
+TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsDoNotClick)
 {
     struct Case
     {
         const char *name;
-        void (*before)(ZIRK::Channel *, ZIRK::ChannelGroup *);
+        void (*prepare)(ZIRK::Channel *, ZIRK::ChannelGroup *);
         void (*change)(ZIRK::Channel *, ZIRK::ChannelGroup *);
     };
-    constexpr auto nothing = [](ZIRK::Channel *, ZIRK::ChannelGroup *) {};
+    constexpr auto keepDefaults = [](ZIRK::Channel *, ZIRK::ChannelGroup *) {};
     const Case cases[] = {
         {"pan to default matrix", [](auto *channel, auto *) { channel->setPan(0.5f); },
          [](auto *channel, auto *) { channel->setMixMatrix(nullptr, 0, 0, 0); }},
@@ -222,7 +224,7 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
              group->setMode(ZIRK_3D);
          },
          [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
-        {"group to 3D", nothing, [](auto *, auto *group) { group->setMode(ZIRK_3D); }},
+        {"group to 3D", keepDefaults, [](auto *, auto *group) { group->setMode(ZIRK_3D); }},
         {"group to 2D", [](auto *, auto *group) { group->setMode(ZIRK_3D); },
          [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
     };
@@ -236,15 +238,15 @@ TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
                 const Samples one = constant(1.0f, 40 * kBlock);
                 ZIRK::Channel *channel = nullptr;
                 engine->playSound(engine.sound(isStereo ? stereo(one, one) : mono(one)), group, false, &channel);
-                c.before(channel, group);
+                c.prepare(channel, group);
                 const Signal before = engine.renderBlocks(6);
                 c.change(channel, group);
                 const Signal after = engine.renderBlocks(6);
                 for (int speaker = 0; speaker < after.channels; ++speaker)
                 {
                     Samples heard = {before.channel(speaker).back()};
-                    const Samples rest = after.channel(speaker);
-                    heard.insert(heard.end(), rest.begin(), rest.end());
+                    const Samples samplesAfter = after.channel(speaker);
+                    heard.insert(heard.end(), samplesAfter.begin(), samplesAfter.end());
                     EXPECT_LT(largestStep(heard), 0.03f)
                         << c.name << " stereo " << isStereo << " mode " << mode << speaker;
                 }

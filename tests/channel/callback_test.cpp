@@ -21,7 +21,7 @@ public:
     // With `isRepeatable`, the host makes no calls whose result depends on other threads: two runs with the same seed
     // then sound the same.
     explicit Host(int seed, bool isRepeatable = false)
-        : mIsRepeatable(isRepeatable), mRandom(unsigned(seed)), mEngine(setup())
+        : mIsRepeatable(isRepeatable), mRandom(unsigned(seed)), mEngine(randomSetup())
     {
         sHost = this;
         for (int i = 0; i < 6; ++i)
@@ -29,10 +29,10 @@ public:
     }
     ~Host() { sHost = nullptr; }
 
-    Samples run(int steps)
+    Samples run(int callCount)
     {
         Samples heard;
-        for (int i = 0; i < steps; ++i)
+        for (int i = 0; i < callCount; ++i)
         {
             makeRandomCall();
             if (randomBelow(12) != 0)
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    EngineSetup setup()
+    EngineSetup randomSetup()
     {
         const ZIRK_INITFLAGS flags[] = {ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_VOL0_VIRTUAL, ZIRK_INIT_CHANNEL_LOWPASS,
                                         ZIRK_INIT_CHANNEL_DISTANCEFILTER, ZIRK_INIT_3D_RIGHTHANDED};
@@ -108,9 +108,9 @@ private:
         const Samples samples = count(500 + randomBelow(40000));
         const Signal &signal = mSignals.emplace_back(randomBelow(2) ? stereo(samples, samples) : mono(samples));
         const int rate = 24000 + randomBelow(40000);
-        const ZIRK_MODE kinds = (randomBelow(2) ? ZIRK_CREATESTREAM : 0) | (randomBelow(2) ? ZIRK_3D : 0) |
-                                (randomBelow(2) ? ZIRK_LOOP_NORMAL : 0);
-        ZIRK::Sound *sound = makeSound(mEngine.system(), signal, kinds, rate);
+        const ZIRK_MODE mode = (randomBelow(2) ? ZIRK_CREATESTREAM : 0) | (randomBelow(2) ? ZIRK_3D : 0) |
+                               (randomBelow(2) ? ZIRK_LOOP_NORMAL : 0);
+        ZIRK::Sound *sound = makeSound(mEngine.system(), signal, mode, rate);
         ZIRK_SYNCPOINT *point = nullptr;
         sound->addSyncPoint(randomBelow(400), ZIRK_TIMEUNIT_PCM, "", &point);
         mSounds.push_back(sound);
@@ -137,7 +137,7 @@ private:
         if (mEngine->createDSPByType(type, &unit) == ZIRK_OK)
             mUnits.push_back(unit);
     }
-    void changeUnit()
+    void changeAnyUnit()
     {
         ZIRK::DSP *unit = pickAny(mUnits);
         if (!unit)
@@ -198,8 +198,8 @@ private:
             },
             [](Host &h) { h.createUnit(ZIRK_DSP_TYPE_OSCILLATOR); },
             [](Host &h) { h.createUnit(ZIRK_DSP_TYPE(h.randomBelow(ZIRK_DSP_TYPE_MAX))); },
-            [](Host &h) { h.changeUnit(); },
-            [](Host &h) { h.changeUnit(); },
+            [](Host &h) { h.changeAnyUnit(); },
+            [](Host &h) { h.changeAnyUnit(); },
             [](Host &h)
             {
                 if (ZIRK::ChannelGroup *group = h.pickAny(h.mGroups))
@@ -286,15 +286,15 @@ private:
         const auto pickCall = [this](auto &calls) { return calls[randomBelow(int(std::size(calls)))]; };
         const int kind = randomBelow(10);
         ZIRK::ChannelGroup *group = pickAny(mGroups);
-        Channel *played = mPlayed[randomBelow(kChannels)];
+        Channel *anyChannel = mPlayed[randomBelow(kChannels)];
         if (kind < 3)
             pickCall(systemCalls)(*this);
         else if (kind < 4 && group)
             pickCall(controlCalls)(*this, *group);
-        else if (kind < 8 && played)
-            pickCall(controlCalls)(*this, *played);
-        else if (played)
-            pickCall(channelCalls)(*this, *played);
+        else if (kind < 8 && anyChannel)
+            pickCall(controlCalls)(*this, *anyChannel);
+        else if (anyChannel)
+            pickCall(channelCalls)(*this, *anyChannel);
     }
 
     static inline Host *sHost = nullptr;
@@ -312,7 +312,7 @@ private:
     ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
 };
 
-TEST(Callbacks, MayCallTheEngineAtAnyMoment)
+TEST(Callbacks, CanCallTheEngineAtAnyTime)
 {
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(30))
