@@ -8,7 +8,7 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// A game that makes many calls. play() makes these calls in `blocks` updates, and returns the output.
+// A game that makes many calls. play() makes calls before each of `blocks` updates, and returns the output.
 class Game
 {
 public:
@@ -95,7 +95,8 @@ private:
     std::vector<Quorin::EventInstance *> mCars;
 };
 
-// Returns the signal from its first sample that is not 0 on.
+// Skips the silence at the start of a signal. Returns `length` samples from there, or all that follow if `length` is
+// -1.
 Samples withoutSilentStart(const Signal &signal, int length = -1)
 {
     const auto firstAudible =
@@ -103,8 +104,8 @@ Samples withoutSilentStart(const Signal &signal, int length = -1)
     return {firstAudible, length < 0 ? signal.samples.end() : firstAudible + length};
 }
 
-// Returns the commands of a capture from the first loaded bank on. To make two captures comparable, handles are
-// replaced by #1, #2 ... in the order in which they appear.
+// Returns the commands of a capture, from the one that loads the first bank to the last. To make two captures
+// comparable, handles are replaced by #1, #2 ... in the order in which they appear.
 std::vector<std::string> commandsIn(const std::string &path)
 {
     std::vector<std::string> lines = readLines(path);
@@ -118,7 +119,7 @@ std::vector<std::string> commandsIn(const std::string &path)
             end = std::min(line.find(',', start), line.size());
             const std::string argument = line.substr(start, end - start);
             if (argument.size() < 7 || argument.find_first_not_of("0123456789") != std::string::npos)
-                continue;
+                continue; // not a handle: these are whole numbers with 7 or more digits
             std::string &number = numberOfHandle[argument];
             if (number.empty())
                 number = "#" + std::to_string(numberOfHandle.size());
@@ -129,9 +130,9 @@ std::vector<std::string> commandsIn(const std::string &path)
 }
 } // namespace
 
-// The host makes calls in the callback before each update. When an event ends, its callback starts this event or
-// another one again. A replay must repeat these calls at the same time. This must hold for a sample rate at which a
-// block is not a whole number of ticks, and for any start time of the replay.
+// The host makes calls in the callback before each update. When a horn ends, its callback restarts that horn or starts
+// a new one. A replay must repeat all calls of the callbacks, each at its recorded time. The test also does this with a
+// sample rate at which a block is not a whole number of ticks, and with replays that start later.
 TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
     const std::string bank = StreetBank().saveToTempFile("street.bank"),
@@ -170,7 +171,9 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
                           [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
                           {
                               ++updateCount;
-                              for (int i = 0; i < 12; ++i) // a replay executes at most 10 frames in each update
+                              // A replay executes at most 10 captured frames in each update. So the capture must put
+                              // these 12 calls into one frame.
+                              for (int i = 0; i < 12; ++i)
                                   EXPECT_EQ(car->setVolume(float((updateCount + i) % 10) / 10), ZIRK_OK);
                               return ZIRK_OK;
                           },
@@ -200,8 +203,8 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
     }
 }
 
-// The instance limit steals the furthest car. So the replay must also repeat the positions that the host sets after the
-// start of a car, at the right time.
+// At most two cars may play. When a third one starts, the furthest car is stolen. So the replay must also set the
+// positions of the cars at the right time: otherwise, it steals another car.
 TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
     const std::string bank = StreetBank(1, 2).saveToTempFile("street.bank"),
@@ -233,7 +236,8 @@ TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
         ASSERT_EQ(capturedCommands[i], i < replayedCommands.size() ? replayedCommands[i] : "") << i;
 }
 
-// The game starts the sound of a footstep and sets its parameter "Ground" afterwards, but in the same frame.
+// The game starts the event of a footstep, and sets its parameter "Ground" after the start, but in the same frame. So
+// the footstep must already begin with the sound for that ground.
 TEST(CaptureSession, AReplayAppliesParametersThatWereSetInTheFrameOfTheStart)
 {
     StreetBank street;
@@ -304,8 +308,8 @@ TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
     EXPECT_TRUE(withoutSilentStart(runtime.renderBlocks(60), int(played.size())) == played);
 }
 
-// When the capture begins, one event is restarted in the same frame. Another event was stopped shortly before and is
-// fading out.
+// One event plays, and is started again in the same frame in which the capture begins. Another event was stopped
+// shortly before, and is fading out. The replay must only play the restarted event, from its beginning.
 TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
 {
     StreetBank street;
@@ -315,6 +319,7 @@ TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
         rising[i] = 0.1f + float(i) / 96000;
     risingEvent.triggered = {{street.instrument(street.waveform(rising), risingEvent), 0, 96000}};
     street.add(risingEvent);
+    // The envelope fades the drone out in 2 seconds when it is stopped.
     const uint32_t droneInstrument = street.next(),
                    fadeOut = street.envelope(droneInstrument, 0, 0, 0, 0, 0, 0, 0, 2000, -80);
     droneEvent.instruments = {
@@ -344,6 +349,5 @@ TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
     ASSERT_EQ(runtime->loadCommandReplay(captureFile.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
     ASSERT_EQ(replay->start(), ZIRK_OK);
     const float expectedPeak = 0.1f + kBlocks * 512 / 96000.0f;
-    EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), expectedPeak * std::sqrt(0.5f),
-                0.02f); // the restarted event, near its beginning
+    EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), expectedPeak * std::sqrt(0.5f), 0.02f);
 }

@@ -1,4 +1,4 @@
-// The tree of boxes must find exactly the boxes that a search through all of them finds.
+// The tree of boxes must find the same boxes as a test of each single box.
 #include "channel/boxtree.h"
 #include "core/vector.h"
 
@@ -14,7 +14,7 @@ static std::set<int> boxesFoundByTree(const BoxTree &tree, const std::vector<Box
                 {
                     if (segment.touches(boxes[index]))
                         found.insert(index);
-                    return true;
+                    return true; // continues the search
                 });
     return found;
 }
@@ -56,7 +56,7 @@ TEST(BoxTree, FindsTheSameBoxesAsATestOfEachBoxAlsoAfterBoxesMove)
             {
                 ZIRK_VECTOR from = randomPoint(), to = randomPoint();
                 if (line % 4 == 0)
-                    to.x = from.x; // the line lies in the plane of a box's face
+                    to.x = from.x; // the line is parallel to two faces of each box
                 const Segment segment(from, to);
                 EXPECT_EQ(boxesFoundByTree(tree, boxes, segment), boxesFoundByTestingAll(boxes, segment))
                     << count << " boxes";

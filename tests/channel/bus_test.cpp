@@ -1,12 +1,12 @@
-// A channel group works like a bus with a fixed number of channels: how one sound passes through the group must not
-// depend on the other sounds in it.
+// A channel group works like the bus of a mixing desk. Its number of channels is fixed, and what it does to one sound
+// does not depend on the other sounds that it plays.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames in a mixer block
 
 class Bus : public testing::Test
 {
@@ -23,8 +23,8 @@ protected:
     ZIRK::ChannelGroup *group = nullptr;
 };
 
-// Returns how a tone sounds through an effect on its group. With `hasOtherSound`, a second, silent sound plays for a
-// while in the same group, which must change nothing.
+// Plays a tone in a group with an effect, and returns what is heard. With `hasOtherSound`, a second, silent sound also
+// plays in the group for a while. This must change nothing.
 Signal renderToneThrough(ZIRK_DSP_TYPE type, int effectIndex, bool hasOtherSound)
 {
     OfflineEngine engine;
@@ -45,7 +45,8 @@ Signal renderToneThrough(ZIRK_DSP_TYPE type, int effectIndex, bool hasOtherSound
     if (hasOtherSound)
         engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
     renderMore(4);
-    EXPECT_EQ(group->removeDSP(secondUnit), ZIRK_OK); // the sounds now enter the chain at another unit
+    // From now on, the sounds enter the group's chain at another unit.
+    EXPECT_EQ(group->removeDSP(secondUnit), ZIRK_OK);
     renderMore(40);
     EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
     EXPECT_EQ(effect->release(), ZIRK_OK);
@@ -178,7 +179,7 @@ TEST_F(Bus, AnEffectDoesNotClickOrPlayOldSoundWhenItsBypassEnds)
         float step = 0;
         for (size_t i = 1; i < out.size(); ++i)
             step = std::max(step, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(step, 0.06f) << type; // the output of a reverb may be several times as loud as its input
+        EXPECT_LT(step, 0.06f) << type; // the steps of a reverb are larger, because it can be louder than its input
         channel->stop();
         engine.renderBlocks(10);
         effect->setBypass(false);

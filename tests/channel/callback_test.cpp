@@ -1,5 +1,5 @@
-// A host makes random calls at any time, also inside its callbacks. Faults are found by the engine's own checks, its
-// memory count and, where they are built in, the sanitizers. A run with the same seed must also sound the same.
+// A host makes random calls at any time, also inside its callbacks. The engine's own checks find faults, and so do its
+// count of allocated bytes and, in a build with them, the sanitizers. Two runs with the same seed must sound the same.
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
@@ -29,6 +29,7 @@ public:
     }
     ~Host() { sHost = nullptr; }
 
+    // Makes this number of random calls. Renders a few blocks now and then, and returns everything that was mixed.
     Samples run(int callCount)
     {
         Samples heard;
@@ -231,7 +232,9 @@ private:
             [](Host &h)
             {
                 const ZIRK_VECTOR corners[] = {h.randomPosition(), h.randomPosition(), h.randomPosition()};
-                if (h.mIsRepeatable) // walls are tested on a thread, so their effect is not exact in time
+                // Another thread calculates how walls attenuate sounds, so a sound does not change at the same sample
+                // in each run.
+                if (h.mIsRepeatable)
                     return;
                 if (h.mWalls.empty())
                     h.mEngine->createGeometry(50, 150, &h.mWalls.emplace_back());
@@ -297,7 +300,7 @@ private:
             pickCall(channelCalls)(*this, *anyChannel);
     }
 
-    static inline Host *sHost = nullptr;
+    static inline Host *sHost = nullptr; // the existing host, for the callbacks
 
     const bool mIsRepeatable;
     std::mt19937 mRandom;
@@ -309,7 +312,7 @@ private:
     std::vector<ZIRK::DSP *> mUnits;
     std::vector<ZIRK::SoundGroup *> mSoundGroups;
     std::vector<ZIRK::Geometry *> mWalls;
-    ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
+    ZIRK::Channel *mPlayed[kChannels] = {}; // channels that were started; most of them have ended
 };
 
 TEST(Callbacks, CanCallTheEngineAtAnyTime)
