@@ -33,7 +33,7 @@ struct LoadedReplay
     ZIRK::Quorin::CommandReplay *replay = nullptr;
 };
 
-const std::string kVersion = "Playback::version, 2, 131858\n";
+const std::string kVersionLine = "Playback::version, 2, 131858\n";
 } // namespace
 
 // All commands that a capture can contain. If a command has lists, its first argument is a size in bytes, which
@@ -175,7 +175,7 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
 TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
 {
     // A line may have up to 511 characters: a case below puts spaces before this command.
-    const std::string longest = "System::unregisterPlugin, " + std::string(100, 'x');
+    const std::string longCommand = "System::unregisterPlugin, " + std::string(100, 'x');
     const std::string name127(127, 'n'), name128(128, 'n');
     const struct
     {
@@ -187,8 +187,9 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         {"System::setnumlisteners, 2\nSystem::setNumListeners, 2", {"System::setNumListeners, 2"}},
         {"System::setNumListeners\nSystem::setNumListeners, x\nSystem::setNumListeners, 3x",
          {"System::setNumListeners, 3"}},
-        {std::string(511 - longest.size(), ' ') + longest + "\n" + std::string(512 - longest.size(), ' ') + longest,
-         {longest}},
+        {std::string(511 - longCommand.size(), ' ') + longCommand + "\n" + std::string(512 - longCommand.size(), ' ') +
+             longCommand,
+         {longCommand}},
         {std::string(100000, 'x') + "\nSystem::flushCommands", {"System::flushCommands"}},
         {"System::unregisterPlugin, " + name127 + "\nSystem::unregisterPlugin, " + name128,
          {"System::unregisterPlugin, " + name127}},
@@ -196,7 +197,7 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7", {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7"}},
         {"System::loadBankFile, {tmp}/Level.bank, 0, 9\nSystem::setParameterByName,  {speed}, 1, false",
          {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName,  {speed}, 1, false"}},
-        {kVersion + "System::setParameterByName, Wind, 2, 3, true",
+        {kVersionLine + "System::setParameterByName, Wind, 2, 3, true",
          {"Playback::version, 2, 131858", "System::setParameterByName, Wind, 2, 3, true"}},
         // Infinity and NaN as other operating systems write them.
         {"Bus::setVolume, 5, 1.#INF\nBus::setVolume, 5, -1.#INF\nBus::setVolume, 5, -1.#IND\nBus::setVolume, 5, "
@@ -221,8 +222,8 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
 TEST(CaptureLines, ACommaInANameIsAccepted)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
-    LoadedReplay(kVersion + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
-                            "EventInstance::setParameterByName, 11, Rise, Fall, 0.5, true");
+    LoadedReplay(kVersionLine + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
+                                "EventInstance::setParameterByName, 11, Rise, Fall, 0.5, true");
     EXPECT_EQ(log.text(), "");
 }
 

@@ -9,26 +9,27 @@ namespace Quorin = ZIRK::Quorin;
 namespace
 {
 constexpr int kBlockTicks = 512;
-const std::string kFrame = "Playback::frame, ";
+const std::string kFrameCommand = "Playback::frame, ";
 
-std::string idOf(uint32_t number)
+std::string idText(uint32_t modelNumber)
 {
     char text[40];
-    snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", number);
+    snprintf(text, sizeof(text), "{%08x-0000-0000-0000-000000000000}", modelNumber);
     return text;
 }
 
 class Replay : public testing::Test
 {
 protected:
-    Quorin::CommandReplay *load(const std::string &text, ZIRK_QUORIN_REPLAY_FLAGS flags = ZIRK_QUORIN_REPLAY_NORMAL)
+    Quorin::CommandReplay *loadReplay(const std::string &text,
+                                      ZIRK_QUORIN_REPLAY_FLAGS flags = ZIRK_QUORIN_REPLAY_NORMAL)
     {
         const std::string path = testing::TempDir() + "replay.txt";
         std::ofstream(path, std::ios::binary) << "Playback::version, 2, 131858\n" << text;
         EXPECT_EQ(runtime->loadCommandReplay(path.c_str(), flags, &replay), ZIRK_OK);
         return replay;
     }
-    int currentCommand()
+    int currentCommandIndex()
     {
         int command = -1;
         EXPECT_EQ(replay->getCurrentCommand(&command, nullptr), ZIRK_OK);
@@ -40,7 +41,7 @@ protected:
         EXPECT_EQ(replay->getPlaybackState(&state), ZIRK_OK);
         return state == ZIRK_QUORIN_PLAYBACK_PLAYING;
     }
-    void update(int times = 1) { runtime.renderBlocks(times); }
+    void update(int updateCount = 1) { runtime.renderBlocks(updateCount); }
     int countListeners()
     {
         int count = 0;
@@ -63,10 +64,10 @@ protected:
     const std::string bankPath = StreetBank().saveToTempFile("street.bank");
     // The text of a capture that loads a bank (handle 7), gets the event of the horn (handle 8), creates an instance of
     // it (handle 9), and starts this instance in the second frame.
-    const std::string hornCapture = kFrame + "0\nSystem::loadBankFile, " + bankPath +
-                                    ", 0, 7\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " +
-                                    idOf(StreetBank::kHorn) + ", 8\nEventDescription::createInstance, 8, 9\n" + kFrame +
-                                    "4800\nEventInstance::start, 9\n";
+    const std::string hornCapture = kFrameCommand + "0\nSystem::loadBankFile, " + bankPath +
+                                    ", 0, 7\nPlayback::loadBankFinished, " + idText(1) + ", 7, 0\nSystem::getEvent, " +
+                                    idText(StreetBank::kHorn) + ", 8\nEventDescription::createInstance, 8, 9\n" +
+                                    kFrameCommand + "4800\nEventInstance::start, 9\n";
     EventRuntime runtime;
     Quorin::CommandReplay *replay = nullptr;
 };
@@ -74,8 +75,8 @@ protected:
 
 TEST_F(Replay, ExecutesEachFrameAtItsTime)
 {
-    load("System::setNumListeners, 2\n" + kFrame + "0\nSystem::setNumListeners, 3\n" + kFrame +
-         std::to_string(4 * kBlockTicks) + "\nSystem::setNumListeners, 4\n");
+    loadReplay("System::setNumListeners, 2\n" + kFrameCommand + "0\nSystem::setNumListeners, 3\n" + kFrameCommand +
+               std::to_string(4 * kBlockTicks) + "\nSystem::setNumListeners, 4\n");
     update(3);
     EXPECT_EQ(countListeners(), 1);
     EXPECT_EQ(replay->start(), ZIRK_OK);
@@ -105,27 +106,28 @@ TEST_F(Replay, FastModeExecutesTenFramesPerUpdate)
 {
     std::string text;
     for (int i = 0; i < 25; ++i)
-        text += kFrame + "48000\n";
-    load(text, ZIRK_QUORIN_REPLAY_FAST);
+        text += kFrameCommand + "48000\n";
+    loadReplay(text, ZIRK_QUORIN_REPLAY_FAST);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     for (int expected : {11, 21, 26}) // ten frames per update, plus the line with the version
     {
         update();
-        EXPECT_EQ(currentCommand(), expected);
+        EXPECT_EQ(currentCommandIndex(), expected);
     }
 }
 
 TEST_F(Replay, ReportsItsLengthAndCommands)
 {
-    load("System::flushCommands\n" + kFrame + "0\nEventDescription::createInstance, 8, 9\n" + kFrame + "48000\n" +
-         kFrame + "24000\nEventInstance::release, 9\nEventInstance::triggerCue, 10");
+    loadReplay("System::flushCommands\n" + kFrameCommand + "0\nEventDescription::createInstance, 8, 9\n" +
+               kFrameCommand + "48000\n" + kFrameCommand +
+               "24000\nEventInstance::release, 9\nEventInstance::triggerCue, 10");
     float length = 0;
     EXPECT_EQ(replay->getLength(&length), ZIRK_OK);
     EXPECT_EQ(length, 1.5f);
     const struct
     {
         std::string name;
-        int parent, frame;
+        int parentCommand, frame;
         float time;
         int objectType, outputType;
         unsigned int object, output; // handles
@@ -139,7 +141,7 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
         ZIRK_QUORIN_COMMAND_INFO info;
         EXPECT_EQ(replay->getCommandInfo(int(&each - kExpected), &info), ZIRK_OK);
         EXPECT_EQ(info.commandname, each.name);
-        EXPECT_EQ(info.parentcommandindex, each.parent) << each.name;
+        EXPECT_EQ(info.parentcommandindex, each.parentCommand) << each.name;
         EXPECT_EQ(info.framenumber, each.frame) << each.name;
         EXPECT_EQ(info.frametime, each.time) << each.name;
         EXPECT_EQ(info.instancetype, each.objectType) << each.name;
@@ -170,9 +172,9 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
 
 TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
 {
-    const std::string text = hornCapture + "System::getBus, " + idOf(StreetBank().traffic) +
+    const std::string text = hornCapture + "System::getBus, " + idText(StreetBank().traffic) +
                              ", 10\nBus::setVolume, 10, 0.5\nBus::setMute, 10, true\nBus::lockChannelGroup, 10\n";
-    load(text, ZIRK_QUORIN_REPLAY_KEEP_OBJECTS);
+    loadReplay(text, ZIRK_QUORIN_REPLAY_KEEP_OBJECTS);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(15);
     EXPECT_FALSE(isPlaying());
@@ -183,7 +185,7 @@ TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     update(2);
 
-    load(text);
+    loadReplay(text);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(8);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
@@ -201,13 +203,13 @@ TEST_F(Replay, KeepsTheBanksAndLocksOfTheHost)
     ASSERT_EQ(runtime->loadBankFile(bankPath.c_str(), 0, &bank), ZIRK_OK);
     ASSERT_EQ(runtime->getBus("bus:/Traffic", &bus), ZIRK_OK);
     ASSERT_EQ(bus->lockChannelGroup(), ZIRK_OK);
-    load(kFrame + "0\nSystem::loadBankFile, /not/there.bank, 0, 7\nPlayback::loadBankFinished, " + idOf(1) +
-             ", 7, 0\nBank::getEventListItem, 7, 0, " + idOf(StreetBank::kHorn) +
-             ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, "
-             "9\nSystem::unloadAll\nSystem::getBank, " +
-             idOf(1) + ", 7\nSystem::getBus, " + idOf(StreetBank().traffic) + ", 10\nBus::setVolume, 10, 0.5\n" +
-             kFrame + "4800\n",
-         ZIRK_QUORIN_REPLAY_NO_BANKS);
+    loadReplay(kFrameCommand + "0\nSystem::loadBankFile, /not/there.bank, 0, 7\nPlayback::loadBankFinished, " +
+                   idText(1) + ", 7, 0\nBank::getEventListItem, 7, 0, " + idText(StreetBank::kHorn) +
+                   ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, "
+                   "9\nSystem::unloadAll\nSystem::getBank, " +
+                   idText(1) + ", 7\nSystem::getBus, " + idText(StreetBank().traffic) +
+                   ", 10\nBus::setVolume, 10, 0.5\n" + kFrameCommand + "4800\n",
+               ZIRK_QUORIN_REPLAY_NO_BANKS);
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(5);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
@@ -231,9 +233,10 @@ TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
     EXPECT_EQ(bus->setVolume(0.3f), ZIRK_OK);
     EXPECT_EQ(bus->setMute(true), ZIRK_OK);
     EXPECT_EQ(vca->setVolume(0.4f), ZIRK_OK);
-    load(kFrame + "0\nSystem::getBus, " + idOf(StreetBank().traffic) + ", 10\nSystem::getVCA, " +
-         idOf(StreetBank().city) + ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" +
-         kFrame + "4800\n");
+    loadReplay(kFrameCommand + "0\nSystem::getBus, " + idText(StreetBank().traffic) + ", 10\nSystem::getVCA, " +
+               idText(StreetBank().city) +
+               ", 11\nBus::setVolume, 10, 0.5\nBus::setVolume, 10, 0.6\nVCA::setVolume, 11, 0.7\n" + kFrameCommand +
+               "4800\n");
     const auto expectVolumes = [&](float busVolume, float vcaVolume)
     {
         float volume = 0;
@@ -253,9 +256,9 @@ TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
     expectVolumes(0.3f, 0.4f);
 }
 
-TEST_F(Replay, MayBeReleasedInItsFrameCallback)
+TEST_F(Replay, CanBeReleasedInItsFrameCallback)
 {
-    load(hornCapture + kFrame + "4800\n" + kFrame + "4800\n");
+    loadReplay(hornCapture + kFrameCommand + "4800\n" + kFrameCommand + "4800\n");
     const auto release = [](ZIRK_QUORIN_COMMANDREPLAY *replay, int, float time, void *)
     { return time > 0.15f ? replay->release() : ZIRK_OK; };
     EXPECT_EQ(replay->setFrameCallback(release), ZIRK_OK);
@@ -270,25 +273,25 @@ TEST_F(Replay, MayBeReleasedInItsFrameCallback)
 // still play must be at the position that they would have reached.
 TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
 {
-    load(hornCapture + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
-         "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" + kFrame +
-         "48000\nSystem::setNumListeners, 2\n");
+    loadReplay(hornCapture + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrameCommand +
+               "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" +
+               kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
     update(2);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(countListeners(), 1);
-    Quorin::EventInstance *playing = nullptr;
+    Quorin::EventInstance *horn = nullptr;
     int position = 0;
-    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
     update();
-    EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
     EXPECT_NEAR(position, 200, 35);
 
     // Seeks back to the start, and then to the end.
     EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
     update(5);
-    EXPECT_EQ(currentCommand(), 6);
+    EXPECT_EQ(currentCommandIndex(), 6);
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->seekToCommand(1000), ZIRK_OK);
     update(2);
@@ -296,7 +299,7 @@ TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
     EXPECT_FALSE(isPlaying());
     EXPECT_EQ(replay->start(), ZIRK_OK); // plays at normal speed, because the seek has ended
     update(5);
-    EXPECT_EQ(currentCommand(), 6);
+    EXPECT_EQ(currentCommandIndex(), 6);
 }
 
 // When a replay seeks, it must compute the position that each instance would have reached. This depends on all calls
@@ -304,22 +307,23 @@ TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
 // position of an instance before they start it.
 TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
 {
-    const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n",
-                      after100ms = kFrame + "4800\n", release = "EventInstance::release, 9\n",
+    const std::string start = "EventInstance::start, 9\n", moveTo100ms = "EventInstance::setTimelinePosition, 9, 100\n",
+                      after100ms = kFrameCommand + "4800\n", release = "EventInstance::release, 9\n",
                       pause = "EventInstance::setPaused, 9, true\n", resume = "EventInstance::setPaused, 9, false\n",
-                      pauseAll = "System::getBus, " + idOf(EventBank::kMasterBus) + ", 12\nBus::setPaused, 12, true\n",
+                      pauseAll =
+                          "System::getBus, " + idText(EventBank::kMasterBus) + ", 12\nBus::setPaused, 12, true\n",
                       resumeAll = "Bus::setPaused, 12, false\n";
     const struct
     {
         const char *name;
-        std::string before, after; // commands before and after the start at 0.1 s
-        int position;              // in ms, expected at 0.3 s
+        std::string commandsBefore, commandsAfter; // commands before and after the start at 0.1 s
+        int position;                              // in ms, expected at 0.3 s
     } kCases[] = {
-        {"moved before the start", move, "", 300},
-        {"moved in the frame of the start", "", move, 300},
-        {"moved later", "", after100ms + move, 200},
-        {"started again", move, after100ms + start, 100},
-        {"stopped, and started again", move, after100ms + "EventInstance::stop, 9, 1\n" + after100ms + start, 0},
+        {"moved before the start", moveTo100ms, "", 300},
+        {"moved in the frame of the start", "", moveTo100ms, 300},
+        {"moved later", "", after100ms + moveTo100ms, 200},
+        {"started again", moveTo100ms, after100ms + start, 100},
+        {"stopped, and started again", moveTo100ms, after100ms + "EventInstance::stop, 9, 1\n" + after100ms + start, 0},
         {"paused for a while", "", after100ms + pause + after100ms + resume, 100},
         {"paused, resumed and released", "", pause + after100ms + after100ms + resume + release, 0},
         {"paused until the end", "", after100ms + pause, 100},
@@ -331,16 +335,16 @@ TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
     {
         SCOPED_TRACE(each.name);
         std::string text = hornCapture;
-        text.insert(text.size() - start.size(), each.before);
-        load(text + each.after + kFrame + "48000\nSystem::setNumListeners, 2\n");
+        text.insert(text.size() - start.size(), each.commandsBefore);
+        loadReplay(text + each.commandsAfter + kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
         EXPECT_EQ(replay->start(), ZIRK_OK);
         EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
         update(2);
-        Quorin::EventInstance *playing = nullptr;
+        Quorin::EventInstance *horn = nullptr;
         int position = 0;
-        EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+        EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
         update();
-        EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+        EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
         EXPECT_NEAR(position, each.position, 35);
         EXPECT_EQ(replay->release(), ZIRK_OK);
         update(2);
@@ -349,62 +353,63 @@ TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
 
 TEST_F(Replay, ASeekAheadAlsoMovesInstancesThatAlreadyPlay)
 {
-    load(hornCapture + kFrame + "48000\nSystem::setNumListeners, 2\n");
+    loadReplay(hornCapture + kFrameCommand + "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(15); // 0.16 s
     EXPECT_EQ(countInstances(StreetBank::kHorn), 1);
     EXPECT_EQ(replay->seekToTime(0.4f), ZIRK_OK);
     update(2);
-    Quorin::EventInstance *playing = nullptr;
+    Quorin::EventInstance *horn = nullptr;
     int position = 0;
-    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
     EXPECT_NEAR(position, 300, 35);
 }
 
 namespace
 {
-struct Host
+struct CallbackHost
 {
     Quorin::System *system;
     std::string bankPath;
     std::vector<std::string> calls;
-    ZIRK_RESULT result = ZIRK_OK;
-    bool stops = false;
+    ZIRK_RESULT frameResult = ZIRK_OK;
+    bool stopsReplay = false;
 };
 
-ZIRK_RESULT onFrame(ZIRK_QUORIN_COMMANDREPLAY *replay, int command, float, void *user)
+ZIRK_RESULT onFrame(ZIRK_QUORIN_COMMANDREPLAY *replay, int command, float, void *userData)
 {
-    Host &host = *static_cast<Host *>(user);
+    CallbackHost &host = *static_cast<CallbackHost *>(userData);
     host.calls.push_back("frame " + std::to_string(command));
-    if (host.stops)
+    if (host.stopsReplay)
         replay->stop();
-    return host.result;
+    return host.frameResult;
 }
 
 ZIRK_RESULT onLoadBank(ZIRK_QUORIN_COMMANDREPLAY *, int command, const ZIRK_GUID *id, const char *name,
-                       ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank, void *user)
+                       ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank, void *userData)
 {
-    Host &host = *static_cast<Host *>(user);
+    CallbackHost &host = *static_cast<CallbackHost *>(userData);
     host.calls.push_back("bank " + std::to_string(command) + " " + std::to_string(id->Data1) + " " +
                          (name ? name : "from memory"));
     return host.system->loadBankFile(host.bankPath.c_str(), flags, bank);
 }
 
 ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENTDESCRIPTION *event,
-                     ZIRK_QUORIN_EVENTINSTANCE **instance, void *user)
+                     ZIRK_QUORIN_EVENTINSTANCE **instance, void *userData)
 {
-    static_cast<Host *>(user)->calls.push_back("instance " + std::to_string(command));
+    static_cast<CallbackHost *>(userData)->calls.push_back("instance " + std::to_string(command));
     return event->createInstance(instance);
 }
 } // namespace
 
-TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
+TEST_F(Replay, CallbacksOfTheHostCanLoadBanksAndCreateInstances)
 {
-    Host host{runtime.system(), bankPath, {}};
-    load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(0) +
-         ", 7, 0\nPlayback::loadBankFinished, " + idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(StreetBank::kHorn) +
-         ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, 9\n" + kFrame + "48000\n");
+    CallbackHost host{runtime.system(), bankPath, {}};
+    loadReplay(kFrameCommand + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " +
+               idText(0) + ", 7, 0\nPlayback::loadBankFinished, " + idText(1) + ", 7, 0\nSystem::getEvent, " +
+               idText(StreetBank::kHorn) + ", 8\nEventDescription::createInstance, 8, 9\nEventInstance::start, 9\n" +
+               kFrameCommand + "48000\n");
     EXPECT_EQ(replay->setUserData(&host), ZIRK_OK);
     EXPECT_EQ(replay->setFrameCallback(onFrame), ZIRK_OK);
     EXPECT_EQ(replay->setLoadBankCallback(onLoadBank), ZIRK_OK);
@@ -417,13 +422,13 @@ TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
 
     // When a callback of the host fails, update() returns its error and the replay stays at that command. The callback
     // may also stop the replay.
-    host.result = ZIRK_ERR_PLUGIN_OTHER;
+    host.frameResult = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(runtime->update(), ZIRK_ERR_PLUGIN_OTHER);
-    host.result = ZIRK_OK;
-    host.stops = true;
+    host.frameResult = ZIRK_OK;
+    host.stopsReplay = true;
     update();
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(currentCommand(), 8);
+    EXPECT_EQ(currentCommandIndex(), 8);
     update(2);
     EXPECT_EQ(countBanks(), 0);
 }
@@ -433,7 +438,7 @@ TEST_F(Replay, FindsBanksInAnotherFolder)
     const std::string folder = testing::TempDir();
     for (const std::string &path : {folder, folder.substr(0, folder.size() - 1)})
     {
-        load(kFrame + "0\nSystem::loadBankFile, D:\\proj\\street.bank, 0, 7\n" + kFrame + "4800\n");
+        loadReplay(kFrameCommand + "0\nSystem::loadBankFile, D:\\proj\\street.bank, 0, 7\n" + kFrameCommand + "4800\n");
         EXPECT_EQ(replay->setBankPath(path.c_str()), ZIRK_OK);
         EXPECT_EQ(replay->start(), ZIRK_OK);
         update(3);
@@ -449,14 +454,14 @@ TEST_F(Replay, FindsBanksInAnotherFolder)
 TEST_F(Replay, SkipsCommandsThatCannotBeReplayed)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
-    load(hornCapture +
-         "EventInstance::start, 0\nBus::setVolume, 9, 0.5\nEventInstance::start, 7\nEventInstance::start, 12345\n"
-         "System::loadBankMemory, 0x10, 1000, 1, 0, 20\nSystem::loadBankCustom, {}, 0, 21\nBank::unload, 20\n"
-         "System::registerPlugin\nManager::directLoadBankMemory\nEventDescription::createInstance, 99, 22\n"
-         "EventInstance::start, 22\nBank::unload, 7\nBank::unload, 7\nEventInstance::start, 9\n"
-         "System::getBus, {00000000-0000-0000-0000-000000000000}, 23\nBus::lockChannelGroup, 23\n"
-         "EventInstance::setParameterValueByIndex, 9, 100, 1\nSystem::setListenerAttributes, 100, "
-         "{{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false\nSystem::setNumListeners, 5\n");
+    loadReplay(hornCapture +
+               "EventInstance::start, 0\nBus::setVolume, 9, 0.5\nEventInstance::start, 7\nEventInstance::start, 12345\n"
+               "System::loadBankMemory, 0x10, 1000, 1, 0, 20\nSystem::loadBankCustom, {}, 0, 21\nBank::unload, 20\n"
+               "System::registerPlugin\nManager::directLoadBankMemory\nEventDescription::createInstance, 99, 22\n"
+               "EventInstance::start, 22\nBank::unload, 7\nBank::unload, 7\nEventInstance::start, 9\n"
+               "System::getBus, {00000000-0000-0000-0000-000000000000}, 23\nBus::lockChannelGroup, 23\n"
+               "EventInstance::setParameterValueByIndex, 9, 100, 1\nSystem::setListenerAttributes, 100, "
+               "{{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false\nSystem::setNumListeners, 5\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(14);
     EXPECT_FALSE(isPlaying());
