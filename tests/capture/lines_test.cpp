@@ -33,6 +33,7 @@ struct LoadedReplay
     ZIRK::Quorin::CommandReplay *replay = nullptr;
 };
 
+// The first line of a new capture: the version of the file format, and that of the library.
 const std::string kVersionLine = "Playback::version, 2, 131858\n";
 } // namespace
 
@@ -157,12 +158,13 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
         {"Playback::version, 1\n", {"Playback::version, 1, 0"}},
         {"System::setListenerAttributes, " + attributes,
          {"System::setListenerAttributes, 0, " + attributes + ", {0,0,0}, false"}},
-        {"Playback::version, 2, 67072\nSystem::setListenerAttributes, 1, " + attributes, // 1.06.00
+        {"Playback::version, 2, 67072\nSystem::setListenerAttributes, 1, " + attributes, // library version 1.06.00
          {"Playback::version, 2, 67072", "System::setListenerAttributes, 1, " + attributes + ", {0,0,0}, false"}},
         {"EventInstance::setParameterValue, 5, Speed, 3", {"EventInstance::setParameterByName, 5, Speed, 3, false"}},
         {"Bus::setFaderLevel, 5, 0.5\nVCA::setFaderLevel, 6, 0.5",
          {"Bus::setVolume, 5, 0.5", "VCA::setVolume, 6, 0.5"}},
         {"EventInstance::triggerCue, 5", {"EventInstance::keyOff, 5"}},
+        // A cue is replaced by the instance from which the host got it; 0 if that instance is unknown.
         {"EventInstance::getCue, 77, KeyOff, 9\nEventInstance::getCueByIndex, 78, 0, 10\nCueInstance::trigger, 10\n"
          "CueInstance::trigger, 9\nCueInstance::trigger, 8",
          {"EventInstance::keyOff, 78", "EventInstance::keyOff, 77", "EventInstance::keyOff, 0"}},
@@ -174,8 +176,10 @@ TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
 
 TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
 {
-    // A line may have up to 511 characters: a case below puts spaces before this command.
+    // Lines of up to 511 characters are valid. To make lines of 511 and of 512 characters, a case below puts spaces
+    // before this command.
     const std::string longCommand = "System::unregisterPlugin, " + std::string(100, 'x');
+    // Names of up to 127 characters are valid.
     const std::string name127(127, 'n'), name128(128, 'n');
     const struct
     {
@@ -185,6 +189,7 @@ TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
         {"# a comment\n\n\r\n  System::flushCommands\r\n   # another\n", {"System::flushCommands"}},
         // Names are case-sensitive. The last line needs no line feed.
         {"System::setnumlisteners, 2\nSystem::setNumListeners, 2", {"System::setNumListeners, 2"}},
+        // A number must exist. Characters after a number are ignored.
         {"System::setNumListeners\nSystem::setNumListeners, x\nSystem::setNumListeners, 3x",
          {"System::setNumListeners, 3"}},
         {std::string(511 - longCommand.size(), ' ') + longCommand + "\n" + std::string(512 - longCommand.size(), ' ') +

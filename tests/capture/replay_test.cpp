@@ -1,5 +1,5 @@
-// Replays of captures (text files with the calls of a host): their timing, seeks and callbacks, and what they leave
-// behind when they end.
+// Replays of captures (text files with the calls of a host): their timing, seeks and callbacks, and which objects still
+// exist when they have ended.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -8,9 +8,11 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-constexpr int kBlockTicks = 512;
+constexpr int kBlockTicks = 512; // length of a block of the mixer
+// The command that begins a frame. Its argument is the time since the previous frame, in ticks (1/48000 s).
 const std::string kFrameCommand = "Playback::frame, ";
 
+// Returns the ID of a model as captures write it.
 std::string idText(uint32_t modelNumber)
 {
     char text[40];
@@ -124,6 +126,8 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
     float length = 0;
     EXPECT_EQ(replay->getLength(&length), ZIRK_OK);
     EXPECT_EQ(length, 1.5f);
+    // `parentCommand` is the index of the command that returned the object, or -1. The types of the objects are values
+    // of ZIRK_QUORIN_INSTANCETYPE.
     const struct
     {
         std::string name;
@@ -149,6 +153,7 @@ TEST_F(Replay, ReportsItsLengthAndCommands)
         EXPECT_EQ(info.instancehandle, each.object) << each.name;
         EXPECT_EQ(info.outputhandle, each.output) << each.name;
     }
+    // Times in seconds, each with the index of the command that begins the first frame at that time or later.
     const std::pair<float, int> kTimes[] = {{-1, 2}, {0, 2}, {0.5f, 4}, {1, 4}, {1.25f, 5}};
     int command = -1;
     for (const auto &[time, expected] : kTimes)
@@ -286,9 +291,10 @@ TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
     EXPECT_EQ(runtime.event(StreetBank::kHorn)->getInstanceList(&horn, 1, nullptr), ZIRK_OK);
     update();
     EXPECT_EQ(horn->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_NEAR(position, 200, 35);
+    EXPECT_NEAR(position, 200, 35); // started at 0.1 s
 
-    // Seeks back to the start, and then to the end.
+    // Seeks back to the start, and then to the end. After the start, the replay waits at command 6, which begins the
+    // frame at 0.1 s.
     EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
     update(5);
     EXPECT_EQ(currentCommandIndex(), 6);
@@ -368,13 +374,14 @@ TEST_F(Replay, ASeekAheadAlsoMovesInstancesThatAlreadyPlay)
 
 namespace
 {
+// The user data of the callbacks below. They write each call to `calls`.
 struct CallbackHost
 {
     Quorin::System *system;
     std::string bankPath;
     std::vector<std::string> calls;
-    ZIRK_RESULT frameResult = ZIRK_OK;
-    bool stopsReplay = false;
+    ZIRK_RESULT frameResult = ZIRK_OK; // what onFrame returns
+    bool stopsReplay = false;          // whether onFrame stops the replay
 };
 
 ZIRK_RESULT onFrame(ZIRK_QUORIN_COMMANDREPLAY *replay, int command, float, void *userData)
@@ -435,7 +442,7 @@ TEST_F(Replay, CallbacksOfTheHostCanLoadBanksAndCreateInstances)
 
 TEST_F(Replay, FindsBanksInAnotherFolder)
 {
-    const std::string folder = testing::TempDir();
+    const std::string folder = testing::TempDir(); // ends with a slash, which hosts can omit
     for (const std::string &path : {folder, folder.substr(0, folder.size() - 1)})
     {
         loadReplay(kFrameCommand + "0\nSystem::loadBankFile, D:\\proj\\street.bank, 0, 7\n" + kFrameCommand + "4800\n");
