@@ -68,7 +68,7 @@ public:
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
     virtual uint32_t bankTag() const = 0; // identifies the bank that the event came from
     virtual bool isPaused() const = 0;
-    // Whether the event's clock stands still, so that nothing is heard: the event is paused, or has a pitch of 0.
+    // Whether the event's clock is stopped, so that nothing is heard: the event is paused, or has a pitch of 0.
     virtual bool isClockStopped() const = 0;
     // Like isClockStopped, but also true if the host has resumed the event since the last pass: the mixer resumes the
     // event only at the end of the present pass.

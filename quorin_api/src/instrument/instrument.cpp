@@ -45,7 +45,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mParentClock = now;
     mFirstAudibleClock = std::max(mStart, now);
     mStartPoint = startPoint;
-    // Commands have no track, and are carried out even if they are late.
+    // Commands have no track. They are executed even if they are late.
     if (track() && isMissed(start, now, mCore.mRate))
     {
         stopNow();

@@ -1,7 +1,7 @@
 // A playlist is an instrument that plays other instruments, which are called its entries. An instance that plays an
 // entry is a child of the playlist. The children play in the playlist's own channel group. The clock of this group runs
-// at the playlist's pitch, and stands still until the playlist starts. "Local" clocks are clocks of this group.
-// "Parent" clocks are those of the group that the playlist plays in.
+// at the playlist's pitch, and is stopped until the playlist starts. "Local" clocks are clocks of this group. "Parent"
+// clocks are those of the group that the playlist plays in.
 #pragma once
 #include "instrument/playlistorder.h"
 #include "instrument/soundinstrument.h"

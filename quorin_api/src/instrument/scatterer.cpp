@@ -89,7 +89,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleEntriesUpTo(ClockTime, ClockTim
 {
     if (!(getPitch() > 0))
     {
-        // The clock of the group stands still. Entries that are scheduled now would all be heard at the same time, as
+        // The clock of the group is stopped. Entries that are scheduled now would all be heard at the same time, as
         // soon as the clock runs again.
         mSpawnedUpTo = std::max(mSpawnedUpTo, parentClock);
         return ZIRK_OK;

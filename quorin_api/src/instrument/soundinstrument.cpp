@@ -98,7 +98,8 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int in = 0, out = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
-    // The engine's own mix into a stereo track of a stereo mixer has the same result, and takes less CPU time.
+    // Without a matrix, the engine uses its own panning. If the track and the mixer are stereo, this has the same
+    // result, and takes less CPU time.
     ZIRK_SPEAKERMODE mixer;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
     const bool canEngineMix =

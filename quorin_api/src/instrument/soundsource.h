@@ -85,7 +85,7 @@ private:
     bool isCutAtStop() const; // each stop cuts off this sound, even if the caller doesn't ask for a cut
     void calculateEnd();
     ZIRK_RESULT updateEndAfterPitchChange();
-    double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
+    double clocksPerSample() const;        // at the present pitch; 0 if the pitch is 0
     uint64_t sampleAt(Ticks offset) const; // converts an offset to a sample of the sound, at its original pitch
     SoundTiming currentTiming();
     ZIRK_RESULT notifyHost(uint32_t callback);

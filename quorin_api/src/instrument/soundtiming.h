@@ -35,9 +35,9 @@ public:
     ClockTime requestedClock() const { return mRequestedClock; } // 0: no end is requested
     bool isCut() const { return mRequestedClock && mIsCut; }
 
-    // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 when the sound stands still.
-    // While the sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated
-    // when the sound starts. It is valid until `clocksPerSample` changes.
+    // Calculates the sound's own end from its position at a clock. `clocksPerSample` is 0 if the pitch is 0. While the
+    // sound plays, its position is rounded to whole samples. So the result is only exact if it is calculated when the
+    // sound starts. It is valid until `clocksPerSample` changes.
     void calculate(double clock, const SoundTiming &timing, const ResourceInfo &info, double clocksPerSample);
     void invalidate() { mIsCalculated = false; } // called when the loop count or the sound has changed
     void onPitchChanged(double clocksPerSample) { mIsCalculated &= clocksPerSample == mClocksPerSample; }
