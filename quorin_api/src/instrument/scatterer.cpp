@@ -42,18 +42,19 @@ template <class Add> void ScattererInstrumentInstance::findSpawnTimesByInterval(
     constexpr double kDefaultInterval = 0.005; // seconds; used if the interval has no length
     const auto [minInterval, maxInterval] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, spawnRate = mSpawnRate * 0.01;
-    const double elapsed = double(until - mSpawnedUpTo) / hz * spawnRate;
+    // The time for which this call finds entries, in seconds at a spawn rate of 100 %.
+    const double secondsToSchedule = double(until - mSpawnedUpTo) / hz * spawnRate;
     // After a long pause, most of the entries since the last pass are too old to be heard. They are skipped in one
     // step, instead of choosing a random interval for each of them.
     double secondsToNext =
-        std::max(mSecondsToNext, elapsed - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
-    while (secondsToNext < elapsed)
+        std::max(mSecondsToNext, secondsToSchedule - kMaxSpawns * std::max<double>(maxInterval, kDefaultInterval));
+    while (secondsToNext < secondsToSchedule)
     {
         addSpawnTime(mSpawnedUpTo + ClockTime(secondsToNext / spawnRate * hz + 0.5));
         const float interval = mCore.random(minInterval, maxInterval);
         secondsToNext += interval > 0 ? std::max(double(interval), 1 / hz) : kDefaultInterval;
     }
-    mSecondsToNext = secondsToNext - elapsed;
+    mSecondsToNext = secondsToNext - secondsToSchedule;
 }
 
 // The grid is on the event's clock. The parent's clock is a different one if a playlist or a track has a pitch.
@@ -62,26 +63,27 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findSpawnTimesOnGr
     const TimelineInstance &timeline = mEvent.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
     const ClockTime clocksPerSecond = mCore.mRate.hz;
-    ClockTime end, oneSecondLater;
-    ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &end));
+    ClockTime eventUntil, oneSecondLater; // `until` and the clock one second later, as clocks of the event
+    ZIRK_TRY(mChildren.toEventClock(mParent.group, until, &eventUntil));
     ZIRK_TRY(mChildren.toEventClock(mParent.group, until + clocksPerSecond, &oneSecondLater));
     const double parentClocksPerEventClock =
-        double(clocksPerSecond) / double(std::max<ClockTime>(clocksBetween(end, oneSecondLater), 1));
+        double(clocksPerSecond) / double(std::max<ClockTime>(clocksBetween(eventUntil, oneSecondLater), 1));
     // Grid points that are closer together than `minDistance` count as one. Points that are older than `maxAge` are
     // ignored, because their entries would not be heard.
     const ClockTime minDistance = clocksPerSecond / 1000, maxAge = 10 * clocksPerSecond;
-    ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, end), end - std::min(end, maxAge));
+    ClockTime from = std::max(std::exchange(mGridSpawnedUpTo, eventUntil), eventUntil - std::min(eventUntil, maxAge));
     for (;;)
     {
-        const ClockTime point = timeline.quantizeTime(from, grid);
-        if (point >= end || point < from)
+        const ClockTime gridPoint = timeline.quantizeTime(from, grid);
+        if (gridPoint >= eventUntil || gridPoint < from)
             return ZIRK_OK;
-        if (timeline.quantizeTime(point + 1, grid) == point + 1)
+        if (timeline.quantizeTime(gridPoint + 1, grid) == gridPoint + 1)
             return ZIRK_OK; // every clock is a grid point, so there is no real grid
         for (mSpawnRateSum += std::min(mSpawnRate * 0.01, double(kMaxPerGridPoint)); mSpawnRateSum >= 1;
              mSpawnRateSum -= 1)
-            addSpawnTime(until - std::min(until, ClockTime(double(end - point) * parentClocksPerEventClock + 0.5)));
-        from = point + minDistance;
+            addSpawnTime(until -
+                         std::min(until, ClockTime(double(eventUntil - gridPoint) * parentClocksPerEventClock + 0.5)));
+        from = gridPoint + minDistance;
     }
 }
 
