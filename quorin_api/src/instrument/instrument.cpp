@@ -149,7 +149,7 @@ ZIRK_RESULT InstrumentInstance::releaseAtEnd()
     return mModulators.stop(mParentClock);
 }
 
-// Used by instruments without sound: they end immediately.
+// For instruments without sound, which end immediately. All others override this function.
 ZIRK_RESULT InstrumentInstance::fadeOut(bool)
 {
     cancel();
