@@ -11,6 +11,8 @@ namespace
 {
 constexpr int kBlock = 512;
 
+// Returns a stereo signal whose frames all differ over a long time: the left side rises from 0 to 1 every 1000 frames,
+// and the right side falls from 0 to -1 every 777 frames.
 Signal ramp(int frames)
 {
     Samples left, right;
@@ -83,7 +85,7 @@ TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
     channel->setPaused(false);
     const Samples out = engine.renderBlocks(1).left();
     for (int i = 0; i < kBlock; ++i)
-        // The sound has two channels, and four of its frames pass in each output frame.
+        // `samples` is interleaved stereo. For each output frame, the position in the sound moves by four frames.
         ASSERT_EQ(out[i], sound.samples[2 * 4 * i]) << i;
 
     channel->setPitch(1);
@@ -94,7 +96,8 @@ TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
         ASSERT_EQ(backwards[i], sound.samples[2 * (1000 - i)]) << i;
 }
 
-// The channel's fader and source unit are used again for the next sound, which must find them in their default state.
+// The next sound on a channel uses the same fader and source unit. What the host has changed on these units must not
+// affect that sound.
 TEST(Play, UnitSettingsOfAChannelAreResetForTheNextSound)
 {
     OfflineEngine engine;
@@ -155,6 +158,7 @@ TEST(Play, TheLeastImportantChannelIsStolenEvenIfItHasJustStarted)
 {
     OfflineEngine engine({.maxChannels = 4});
     ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
+    // Plays the sound with a priority from 0 (most important) to 256 (least important).
     const auto play = [&](int priority, bool paused = false)
     {
         EXPECT_EQ(sound->setDefaults(48000, priority), ZIRK_OK);
@@ -220,6 +224,7 @@ TEST(Play, AFailedStartFreesItsChannel)
     master->getDSP(0, &head);
     ZIRK::Channel *channel = nullptr;
     for (int i = 0; i < 3; ++i)
+        // All channels feed this unit. On a channel, the unit would feed itself.
         EXPECT_EQ(engine->playDSP(head, nullptr, false, &channel), ZIRK_ERR_DSP_CONNECT);
     EXPECT_EQ(channel, nullptr);
     int playing = -1;
@@ -284,12 +289,12 @@ static ZIRK::DSP *createCounter(OfflineEngine &engine)
     return unit;
 }
 
-// One generator may feed several units that are played on channels, and the mix as well. It must run once in each
-// block.
+// A generator may feed several units that are played on channels, and a unit that feeds the master group as well. The
+// generator must run once in each block.
 TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
 {
     for (const unsigned int block : {512u, 4u})
-        for (const int before : {0, 3}) // blocks that were mixed before
+        for (const int before : {0, 3})
             for (const int played : {1, 2})
                 for (const bool inTheMix : {false, true})
                 {
@@ -352,13 +357,15 @@ TEST(Play, APlayedUnitMayHaveItsOwnGroupAsInput)
     EXPECT_EQ(unit->addInput(head, nullptr), ZIRK_OK);
     EXPECT_EQ(engine->playDSP(unit, group, false, nullptr), ZIRK_OK);
     engine->playSound(engine.sound(mono(constant(0.5f, 20 * kBlock))), group, false, nullptr);
+    // The unit feeds the group whose output it receives. In 20 blocks, this feedback must stay below 20 times the level
+    // of the sound.
     EXPECT_LT(peak(engine.renderBlocks(20).samples), 10.0f);
     EXPECT_EQ(unit->release(), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// A played unit runs in a graph of its own, whose block numbers depend on how many units were played before. In the
-// chain of a group, the unit must sound the same with any block number.
+// While a unit plays on a channel, it runs in a graph of its own. That graph counts its blocks separately, and each new
+// start of the unit shifts the count. This must not change how the unit sounds in the chain of a group.
 TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 {
     constexpr float kLevel = 0.125f;
@@ -392,10 +399,11 @@ struct CallbackState
     ZIRK::System *system;
     ZIRK::Sound *sound;    // the callback plays this sound
     ZIRK::Channel *victim; // the callback stops this channel, if it isn't null
-    ZIRK::Channel *next;   // the channel that the callback has started
-    int ends;              // number of sounds whose end was reported
+    ZIRK::Channel *next;   // the channel that the callback has started; null: none yet
+    int ends;              // number of calls that reported the end of a sound
 } gState;
 
+// An end callback. Its first call stops `channelToStop` and plays `soundToPlay`.
 ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
                   void *)
 {
@@ -419,7 +427,7 @@ TEST(Play, AnEndCallbackMayPlayOnTheChannelThatHasEnded)
     EXPECT_EQ(gState.ends, 1);
     EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
     engine.renderBlocks(4);
-    EXPECT_EQ(gState.ends, 1); // the second channel has no callback for its end
+    EXPECT_EQ(gState.ends, 1); // the sound that the callback has started has no callback itself
 }
 
 TEST(Play, AnEndCallbackMayStopAnotherChannel)
@@ -466,7 +474,7 @@ TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
     }
 }
 
-// The host's callback plays this unit again while the engine stops it.
+// The unit that playAgainAtEnd plays; null: it plays the sound `soundToPlay` instead.
 ZIRK::DSP *gUnit;
 ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
                       void *)
@@ -478,6 +486,8 @@ ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHAN
                  : gState.system->playSound(gState.sound, nullptr, false, &gState.next);
 }
 
+// A stream or unit plays on one channel at a time. When the host plays it again, its old channel stops, and here the
+// end callback of that channel plays it once more.
 class PlayedAgain : public testing::Test
 {
 protected:
@@ -539,6 +549,7 @@ TEST_F(PlayedAgain, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
     EXPECT_EQ(countPlaying(), 0);
 }
 
+// A rolloff callback. The engine calls it while a 3D sound starts, too.
 float pauseImmediately(ZIRK_CHANNELCONTROL *channel, float)
 {
     ZIRK::Channel *starting = reinterpret_cast<ZIRK::Channel *>(channel);
@@ -560,6 +571,7 @@ TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
     EXPECT_GT(peak(engine.renderBlocks(1).left()), 0);
 }
 
+// A rolloff callback that, at its first call, stops the channel that is starting and plays another sound on it.
 float playAnother(ZIRK_CHANNELCONTROL *channel, float)
 {
     if (!gState.next)
@@ -603,10 +615,10 @@ TEST(Play, PositionsConvertBetweenUnits)
         unsigned int position;
         ZIRK_TIMEUNIT unit;
         ZIRK_RESULT result;
-        unsigned int samples;
+        unsigned int samples; // position in the sound after the call
     } const cases[] = {
         {500, ZIRK_TIMEUNIT_MS, ZIRK_OK, 12000},
-        {8 * 777, ZIRK_TIMEUNIT_PCMBYTES, ZIRK_OK, 777},
+        {8 * 777, ZIRK_TIMEUNIT_PCMBYTES, ZIRK_OK, 777}, // a frame has 8 bytes: two floats
         {23999, ZIRK_TIMEUNIT_PCM, ZIRK_OK, 23999},
         {24000, ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION, 23999},
         {0, ZIRK_TIMEUNIT_ROW, ZIRK_ERR_NOT_SUPPORTED, 23999},
@@ -619,7 +631,7 @@ TEST(Play, PositionsConvertBetweenUnits)
         EXPECT_EQ(samples, c.samples) << c.position;
     }
 
-    EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // plays backwards, but times stay positive
+    EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // plays backwards; times still count from the sound's start
     unsigned int ms = 0;
     EXPECT_EQ(channel->setPosition(500, ZIRK_TIMEUNIT_MS), ZIRK_OK);
     EXPECT_EQ(channel->getPosition(&ms, ZIRK_TIMEUNIT_MS), ZIRK_OK);
@@ -666,17 +678,17 @@ TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
     ZIRK::Channel *channel = engine.playPaused(sound);
     channel->setCallback(onSyncPoint);
     channel->setPaused(false);
-    engine.renderBlocks(2); // an update reports what the block before it has played
+    engine.renderBlocks(2); // the second update reports the sync points of the first block
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1}));
     engine.renderBlocks(1);
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2}));
-    engine.renderBlocks(3); // passes the end of the loop
+    engine.renderBlocks(3); // the sound passes the end of its loop
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1}));
-    // Points in the last block played are reported, points that are jumped over are not.
+    // The sync points of the last block before a jump are still reported.
     channel->setPosition(1800, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));
-    channel->setFrequency(-48000); // turns back at 776, behind point 2
+    channel->setFrequency(-48000); // the sound turns around at frame 776 and passes point 2, at frame 700, once more
     engine.renderBlocks(2);
     EXPECT_EQ(gReportedPoints, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
 }
@@ -703,7 +715,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
                 continue;
             if (mode == ZIRK_LOOP_NORMAL)
                 frame = step > 0 ? 0 : length - 1;
-            else // the last sample is heard twice
+            else // the sound passes the last frame twice in a row, but the first frame once
             {
                 frame = step > 0 ? length - 1 : 1;
                 step = -step;
@@ -757,7 +769,7 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
     {
         const char *name;
         Loop before, after;        // the loop in the first ten blocks, and in the ten blocks after them
-        std::vector<int> expected; // points reported in all of these blocks
+        std::vector<int> expected; // indexes of the sync points that are reported in all of these blocks
     } cases[] = {
         {"after the end of the loop", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
         {"after the end of a bidirectional loop",
@@ -788,12 +800,13 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
                       ZIRK_OK);
             engine.renderBlocks(10);
         }
-        engine.renderBlocks(1); // an update reports what the block before it has played
+        engine.renderBlocks(1); // this update reports the sync points of the last block
         EXPECT_EQ(gReportedPoints, c.expected);
     }
 }
 
-// The engine's updates skip a virtual channel that has nothing to report. A new callback or sync point must end that.
+// The engine's updates skip a virtual channel that has nothing to report. When the channel gets a callback or its sound
+// gets a sync point, the updates must check the channel again.
 TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 {
     for (const bool isVirtual : {false, true})
@@ -801,6 +814,7 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
         {
             SCOPED_TRACE(2 * isVirtual + pointsFirst);
             OfflineEngine engine({.softwareChannels = 1});
+            // This sound takes the only voice if it is more important (priority 0) than the sound with the sync points.
             engine.play(engine.sound(ramp(40 * kBlock)))->setPriority(isVirtual ? 0 : 256);
             ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
             ZIRK::Channel *channel = engine.play(sound);
@@ -824,8 +838,8 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 }
 } // namespace
 
-// A unit is played on a channel, and is also the input of a compressor: as a standard input, as a sidechain and as a
-// send.
+// The unit that plays on a channel is also connected to a compressor: in turn as a standard input, as a sidechain and
+// as a send.
 TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
 {
     for (const ZIRK_DSPCONNECTION_TYPE type :

@@ -15,22 +15,27 @@ constexpr int kBlock = 512;
 // Plays a sound at the mixer's rate, frame by frame.
 struct LoopModel
 {
-    int length;
-    std::vector<int> points; // sync points in ascending order
+    int length;              // of the sound, in frames
+    std::vector<int> points; // frames of the sync points, in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
-    int start = 0, end = 0, loopCount = -1, position = 0;
-    // `hasReversed`: the sound has just turned around at the position `end`. The last frame of the loop is heard there,
-    // too, so three times in a row.
+    int start = 0,      // first frame of the loop
+        end = 0,        // the frame after the last one of the loop
+        loopCount = -1, // how often the loop will still start again; -1: without end
+        position = 0;   // the frame that will be heard next
+    // `hasReversed`: the sound has just turned around, and `position` is `end`. Then the next frame heard is `end - 1`
+    // once more. So the last frame of the loop is heard three times in a row: before, at and after this position.
     bool playsBackwards = false, hasReversed = false;
-    std::vector<int> passedPoints = {};
+    std::vector<int> passedPoints = {}; // indexes of the sync points that were heard
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }
+    // Changes the direction. `mirroredPosition`: where the sound continues, maybe a frame outside of the loop.
     void turnAround(int mirrored)
     {
         position = std::clamp(mirrored, start, end);
         playsBackwards = !playsBackwards;
         hasReversed = position == end;
     }
+    // Continues in the loop when the sound has reached `frame`, which is the end of the loop or a later frame.
     void loopBackFrom(int frame)
     {
         if (mode == ZIRK_LOOP_BIDIRECTIONAL)
@@ -96,10 +101,12 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         channel->setPaused(false);
 
         std::string calls;
-        int rampBlocks = 0; // number of blocks after a volume change, which aren't compared
+        // The number of next blocks that are not compared, because a volume change is still being ramped.
+        int rampBlocks = 0;
         bool isLoud = true;
         for (int block = 0; block < 300 && (model.position < model.length || model.hasReversed); ++block)
         {
+            // Nothing is changed (-1) when the sound has just turned around.
             const int call = model.hasReversed ? -1 : randomBelow(30), a = randomBelow(model.length - 4 * kBlock),
                       length = 4 * kBlock + randomBelow(20000);
             const auto log = [&](const char *name, int value)
@@ -136,7 +143,7 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
                 ASSERT_EQ(channel->setVolume(isLoud), ZIRK_OK);
             }
             SCOPED_TRACE(calls);
-            // This update reports what the block before it has played.
+            // The update of this block reports the sync points of the previous block.
             const Samples out = engine.renderBlocks(1).left();
             ASSERT_EQ(gSyncPoints, model.passedPoints);
             for (const float heard : out)

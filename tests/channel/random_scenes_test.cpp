@@ -1,6 +1,6 @@
-// Random scenes, each rendered in two ways that must sound the same: in other block lengths, later, at another place of
-// the world, or with the same settings made by other calls. There is no model of the right output, so a scene may
-// contain anything.
+// Random scenes are rendered twice, and both outputs must be equal. The second time, the blocks have another length,
+// the scene starts later, the whole world is moved, or other calls of the API set the same volume or speed. No formula
+// predicts the output, so a scene may contain any sounds and effects.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -10,27 +10,34 @@
 
 namespace
 {
-// `kFrame` is a frame of the game in samples: a whole number of blocks, whatever length they have here.
+// The game changes sounds once in each of its frames. A game frame lasts 2048 samples, which is a whole number of
+// blocks for each block length in this test.
 constexpr int kFrame = 2048, kFrames = 30;
 
+// An effect unit with one parameter that is not at its default value.
 struct Effect
 {
     ZIRK_DSP_TYPE type;
     int parameter;
     float value;
 };
-// Effects with an oscillator of their own are missing: its phase starts with the block in which the sound begins.
+// Effects with an LFO are not used: its phase starts with the block in which the sound begins, so their output depends
+// on the block length.
 constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 900},
                                {ZIRK_DSP_TYPE_HIGHPASS, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 600},
                                {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_DELAY, 130},
                                {ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_SFXREVERB_DECAY_TIME, 1200}};
 
+// One sound of the scene, with its settings and one later change.
 struct Voice
 {
-    int rate, length, loops; // of the voice's sound
-    int startFrame, delay;   // start: in frames of the game, and after that in samples
+    int rate,       // sample rate of the sound
+        length,     // of the sound, in samples
+        loops;      // 0: the sound plays once; -1: without end
+    int startFrame, // the game frame in which the sound starts
+        delay;      // time from the beginning of this game frame until the sound is heard, in samples
     float volume, pitch, pan;
-    int fadeEnd; // end of the fade-in, in samples; 0: no fade
+    int fadeEnd; // length of the fade-in, in samples; 0: no fade
     ZIRK_VECTOR position;
     bool is3D;
     const Effect *effect; // null: none
@@ -40,7 +47,7 @@ struct Voice
         Stop,
         Pause,
         Seek
-    } action; // happens in the frame `actFrame`
+    } action; // the change that happens in the game frame `actionFrame`
     int actionFrame;
 };
 
@@ -54,13 +61,14 @@ std::ostream &operator<<(std::ostream &out, const Voice &voice)
                       : out << ", pan " << voice.pan;
 }
 
+// A way to render a scene. All variants must sound the same.
 struct Variant
 {
     const char *name;
     unsigned blockLength = 512;
-    int idleFrames = 0;      // frames before the scene starts
-    float shift = 0;         // moves the whole world
-    bool usesGroups = false; // the volumes are set on groups
+    int idleFrames = 0;      // number of silent game frames before the scene starts
+    float shift = 0;         // moves the listener and all sounds along the x axis
+    bool usesGroups = false; // true: the volume is set on the group of the sound, not on its channel
     bool hasPitches = true;  // false: the channel's frequency is changed instead
 };
 
@@ -79,7 +87,7 @@ std::vector<Voice> makeScene(uint32_t seed)
                  .startFrame = randomUpTo(8),
                  .delay = randomUpTo(1) * randomUpTo(9000),
                  .volume = randomBetween(0.2f, 1),
-                 .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8, // pitches that are exact in both ways
+                 .pitch = randomUpTo(1) ? 1 : float(4 + randomUpTo(12)) / 8, // an exact value also as a frequency
                  .pan = randomBetween(-1, 1),
                  .fadeEnd = randomUpTo(1) * randomUpTo(20000),
                  .position = {randomBetween(-10, 10), 0, randomBetween(-10, 10)},
@@ -96,7 +104,8 @@ ZIRK::Channel *startVoice(OfflineEngine &engine, const Voice &voice, const Varia
     ZIRK::Sound *sound = engine.sound(
         mono(tone), voice.rate, (voice.loops ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF) | (voice.is3D ? ZIRK_3D : ZIRK_2D));
     ZIRK::Channel *channel = engine.playPaused(sound);
-    ZIRK::ChannelGroup *group = nullptr; // a group of its own, so that its effect rings out after the sound
+    // Each sound has its own group, so that the tail of the effect is heard after the sound has ended.
+    ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(engine->createChannelGroup("own", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
     EXPECT_EQ(variant.usesGroups ? group->setVolume(voice.volume) : channel->setVolume(voice.volume), ZIRK_OK);
@@ -142,8 +151,9 @@ Signal play(const std::vector<Voice> &voices, const Variant &variant)
             const Voice &voice = voices[i];
             if (voice.startFrame == frame)
                 channels[i] = startVoice(engine, voice, variant);
-            if (voice.actionFrame != frame || voice.action == Voice::Nothing) // the channel may have ended
+            if (voice.actionFrame != frame || voice.action == Voice::Nothing)
                 continue;
+            // The results are ignored, because the channel may have ended.
             voice.action == Voice::Stop    ? channels[i]->stop()
             : voice.action == Voice::Pause ? channels[i]->setPaused(true)
                                            : channels[i]->setPosition(1000, ZIRK_TIMEUNIT_PCM);

@@ -1,5 +1,5 @@
-// Sounds and nested groups, in 2D and 3D, change at random. Each speaker must get the level that a formula gives from
-// positions, distances and volumes.
+// Random calls move and change sounds and nested groups, in 2D and 3D. Each speaker must get the level that a formula
+// computes from positions and volumes.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -14,6 +14,7 @@ constexpr int kGroups = 4; // the first is the master group
 constexpr int kSounds = 4;
 const double kHalfPower = std::sqrt(0.5);
 
+// An engine with sounds and groups that change at random, and a formula for the levels that the speakers must get.
 class RandomSpace
 {
 public:
@@ -67,7 +68,7 @@ public:
             sound.parent = parent;
             break;
         case 5:
-            // Refused if the group would contain itself.
+            // The engine refuses this if the group would then contain itself.
             if (mGroups[parent].group->addGroup(mGroups[group].group) == ZIRK_OK)
                 mGroups[group].parent = parent;
             break;
@@ -88,12 +89,13 @@ public:
         for (const Sound &sound : mSounds)
         {
             const double left = sound.amplitudes[0], right = sound.amplitudes[1],
-                         part2D = sound.is3D ? 1 - sound.level3D : 1;
+                         part2D = sound.is3D ? 1 - sound.level3D : 1; // part of the sound that is not panned
             const bool isMono = sound.channels == 1;
             Stereo levels =
                 panFrom(sound, (1 - part2D) * (left + right),
                         {part2D * (isMono ? left * kHalfPower : left), part2D * (isMono ? left * kHalfPower : right)});
-            // A 3D group mixes its input to mono. The outermost 3D group sets the direction from which it is heard.
+            // A 3D group mixes its input to mono and pans the result by its own position. So the direction of a sound
+            // depends on the 3D group that is nearest to the master group. `monoLevel` is the level of the mono signal.
             double monoSignal = gainOf(sound) * (left + right) * (1 - part2D + part2D * (isMono ? 1 : kHalfPower));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
@@ -109,10 +111,11 @@ public:
     }
 
 private:
+    // A sound or a group, with the settings that the test has made.
     struct Emitter
     {
         ZIRK::ChannelControl *control = nullptr;
-        int parent = 0;
+        int parent = 0; // index of the group that contains this emitter
         bool is3D = false;
         ZIRK_VECTOR position = {};
         float volume = 1, level3D = 1; // level3D: 0 plays as in 2D, 1 fully in 3D
@@ -121,7 +124,7 @@ private:
     {
         ZIRK::Channel *channel = nullptr;
         int channels = 1;
-        float amplitudes[2] = {};
+        float amplitudes[2] = {}; // constant level of each channel; 0 for a channel that a mono sound does not have
     };
     struct Group : Emitter
     {
@@ -139,10 +142,12 @@ private:
         const double rolloff = 1 / std::max(distanceOf(emitter), 1.0);
         return emitter.volume * (emitter.is3D ? rolloff * emitter.level3D + 1 - emitter.level3D : 1);
     }
-    // Returns the level of each speaker: `signal` is panned by the emitter's direction with equal power; `part2D` is
-    // not panned.
+    // Returns the level that each speaker gets from an emitter. `pannedLevel` is divided between the speakers by the
+    // emitter's direction, with equal power. `unpannedLevels` are added to that. The emitter's gain applies to both.
     Stereo panFrom(const Emitter &emitter, double signal, const Stereo &part2D) const
     {
+        // `x` is -1 on the left and 1 on the right of the listener. The gains of the two speakers differ by `x` and add
+        // up to `sum`. So the sum of their squares is always 1.
         const double distance = distanceOf(emitter), gain = gainOf(emitter);
         const double x = distance > 0 ? (emitter.position.x - mListener.x) / distance : 0, sum = std::sqrt(2 - x * x);
         return {gain * (signal * (sum - x) / 2 + part2D[0]), gain * (signal * (sum + x) / 2 + part2D[1])};

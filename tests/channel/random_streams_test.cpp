@@ -1,4 +1,4 @@
-// A stream on a moving emitter must sound the same in each sample as the same sound from memory on the same path.
+// Random calls move and change 3D sounds. Streams must then have the same output as sounds in memory.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -9,6 +9,8 @@ namespace
 {
 constexpr int kSounds = 3;
 
+// Returns a tone that is higher for a greater `number`. No two of its periods are equal, so a wrong position in the
+// tone changes the output.
 Samples tone(int number, int frames)
 {
     Samples out;
@@ -17,7 +19,8 @@ Samples tone(int number, int frames)
     return out;
 }
 
-// Makes the same calls as any other world with the same seed, whether its sounds are streams or samples.
+// An engine whose 3D sounds are moved and changed at random. Two worlds with the same seed make the same calls, even if
+// one plays streams and the other one plays sounds in memory.
 class World
 {
 public:

@@ -1,5 +1,5 @@
-// More sounds than voices change their volume, pause and fade at random. The output must be the sum of the most
-// important sounds.
+// Ten sounds play, but the mixer has voices for three. Random calls change the volume, mute, pause, priority and fades
+// of the sounds. The output must always be the sum of the three most important ones.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -12,35 +12,40 @@
 namespace
 {
 constexpr int kBlock = 512, kVoices = 3, kSounds = 10;
-constexpr float kLevel = 0.05f;
+constexpr float kLevel = 0.05f; // of each sound at full volume
 
-// One call is made every `kBlocksPerCall` blocks.
+// After each random call, `kBlocksPerCall` blocks are rendered. A fade lasts `kFadeBlocks` blocks.
 constexpr int kBlocksPerCall = 6, kFadeBlocks = 2 * kBlocksPerCall;
 
+// A playing sound, with the settings that the test has made.
 struct Sound
 {
     ZIRK::Channel *channel;
     int priority = 128;
     float volume = 1;
     bool isMuted = false, isPaused = false;
-    float from = 1, to = 1;        // volume at the start and end of the fade
+    float from = 1, to = 1;        // volumes at the start and at the end of the fade
     int fadedBlocks = kFadeBlocks; // blocks since the start of the fade
 
+    // The functions below return a value for the time `blocks` blocks from now. This one returns the volume of the
+    // fade.
     float fadeAfter(int blocks) const
     {
         return std::lerp(from, to, float(std::min(fadedBlocks + blocks, kFadeBlocks)) / kFadeBlocks);
     }
     float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
-    // The level that decides who gets a voice: a fade-in counts with the volume at its end.
+    // Of two sounds with the same priority, the one with the higher audibility gets a voice. While a sound fades in,
+    // its audibility is already that of the end of the fade.
     float audibilityAfter(int blocks) const
     {
         return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to);
     }
 };
 
-// Returns the expected level after `kBlocksPerCall` blocks, if the voices play the sounds that were most important
-// after `blocks` blocks. `weight` multiplies the importance of fading sounds: if a small change of it matters, the
-// choice was too close to test.
+// Returns the expected output level `kBlocksPerCall` blocks from now, if the mixer chooses the sounds for its voices
+// `blocksUntilChoice` blocks from now. `fadeWeight` multiplies the audibility of fading sounds. If a slightly different
+// weight changes the result, two sounds are almost equally important, and the test can't know which one the mixer
+// chooses.
 float expectedLevel(std::vector<Sound> sounds, int blocks, float weight)
 {
     const auto rank = [&](const Sound &sound) {
@@ -97,8 +102,8 @@ TEST(RandomVoices, TheMostImportantSoundsAreHeard)
             const float heard = engine.renderBlocks(kBlocksPerCall).left().back();
 
             const float expected = expectedLevel(sounds, kBlocksPerCall - 1, 1.01f);
-            // The test is sure of the result only if neither a small change of the importance nor an earlier choice
-            // would give another one.
+            // The expected level is only sure if it stays the same with a slightly different weight, and also if the
+            // mixer chooses the sounds earlier.
             const bool isSure = std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
                                 std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
             for (Sound &other : sounds)

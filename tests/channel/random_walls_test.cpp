@@ -1,6 +1,6 @@
-// A wall, the listener, a group and a sound that starts are all moved between two updates, in any order, or one by one
-// before the planned start. From its first sample on, the sound must be occluded as the positions at that moment
-// demand.
+// A sound starts, and a wall, the listener and the sound's group move, in any order. All of this happens between two
+// updates, or during some blocks before a delayed start. The first sample of the sound must already have the right
+// level: lower if the wall separates the sound or its 3D group from the listener.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -11,8 +11,9 @@
 
 namespace
 {
-constexpr float kWallGain = 0.25f; // gain through the wall
+constexpr float kWallGain = 0.25f; // gain of a sound that is heard through the wall
 
+// An engine with a large wall across the x axis. The listener, the group and the sounds are all on this axis.
 class RandomWall
 {
 public:
@@ -26,7 +27,7 @@ public:
         EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
         EXPECT_EQ(mWall->addPolygon(1 - kWallGain, 0, true, 4, corners, nullptr), ZIRK_OK);
         EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
-        ZIRK::Channel *paused = nullptr; // a second sound in the group, which is not heard
+        ZIRK::Channel *paused = nullptr; // another sound in the group, which is paused and not heard
         EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &paused), ZIRK_OK);
         mEngine.renderBlocks(1);
         EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
@@ -44,9 +45,10 @@ public:
         int blocksUntilStart = isPlanned ? 5 : 0;
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
+        // Step 0 starts the sound, 1 moves the listener, 2 moves the wall, and 3 moves the group if it is in 3D.
         std::array<int, 4> steps = {0, 1, 2, 3};
         std::shuffle(steps.begin(), steps.end(), mRandom);
-        float wall = 0, listener = 0, group = 0, sound = 0; // positions on the x axis
+        float wall = 0, listener = 0, group = 0, sound = 0;
         for (const int step : steps)
         {
             const ZIRK_VECTOR position = {float(randomBelow(2000) - 1000) + 0.5f, 0, 0};
@@ -80,6 +82,7 @@ public:
                 EXPECT_EQ(mGroup->set3DAttributes(&position, nullptr), ZIRK_OK);
                 group = position.x;
             }
+            // A delayed sound leaves time for some blocks between the steps.
             if (isPlanned && channel && randomBelow(2))
             {
                 mEngine.renderBlocks(1);
