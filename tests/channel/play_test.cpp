@@ -13,7 +13,7 @@ constexpr int kBlock = 512;
 
 // Returns a stereo signal whose frames all differ over a long time: the left side rises from 0 to 1 every 1000 frames,
 // and the right side falls from 0 to -1 every 777 frames.
-Signal ramp(int frames)
+Signal sawtooths(int frames)
 {
     Samples left, right;
     for (int i = 0; i < frames; ++i)
@@ -27,21 +27,21 @@ Signal ramp(int frames)
 TEST(Play, ASampleIsHeardFromItsFirstToItsLastFrame)
 {
     OfflineEngine engine;
-    const Signal sound = ramp(1300);
+    const Signal sound = sawtooths(1300);
     ZIRK::Channel *channel = engine.play(engine.sound(sound));
     const Signal out = engine.renderBlocks(5);
     EXPECT_EQ(out.left(0, 1300), sound.left());
     EXPECT_EQ(out.right(0, 1300), sound.right());
     EXPECT_EQ(out.left(1300), silence(5 * kBlock - 1300));
-    bool playing = true;
-    EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_FALSE(playing);
+    bool isPlaying = true;
+    EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_FALSE(isPlaying);
 }
 
 TEST(Play, APauseKeepsThePositionInTheSound)
 {
     OfflineEngine engine;
-    const Signal sound = ramp(4 * kBlock);
+    const Signal sound = sawtooths(4 * kBlock);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(sound));
     EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
     channel->setPaused(false);
@@ -52,11 +52,11 @@ TEST(Play, APauseKeepsThePositionInTheSound)
     EXPECT_EQ(engine.renderBlocks(1).left(), sound.left(kBlock, 2 * kBlock));
 }
 
-TEST(Play, AVolumeSetBeforeTheStartAppliesFromTheFirstFrameAndALaterOneIsRamped)
+TEST(Play, AVolumeSetBeforeTheStartAppliesFromTheFirstFrameAndALaterVolumeIsRamped)
 {
     OfflineEngine engine;
-    const Samples one = constant(1.0f, 8 * kBlock);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(one, one)));
+    const Samples fullScale = constant(1.0f, 8 * kBlock);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(fullScale, fullScale)));
     channel->setVolume(0.5f);
     channel->setPaused(false);
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.5f, kBlock));
@@ -78,7 +78,7 @@ TEST(Play, AVolumeSetBeforeTheStartAppliesFromTheFirstFrameAndALaterOneIsRamped)
 TEST(Play, FrequencyAndPitchMultiplyAndANegativeFrequencyPlaysBackwards)
 {
     OfflineEngine engine;
-    const Signal sound = ramp(8 * kBlock);
+    const Signal sound = sawtooths(8 * kBlock);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(sound));
     channel->setFrequency(96000);
     channel->setPitch(2);
@@ -102,62 +102,63 @@ TEST(Play, UnitSettingsOfAChannelAreResetForTheNextSound)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(stereo(constant(0.5f, 50 * kBlock), constant(-0.25f, 50 * kBlock)));
-    using Change = ZIRK_RESULT (*)(ZIRK::DSP *);
-    const Change changes[] = {[](ZIRK::DSP *unit) { return unit->setBypass(true); },
-                              [](ZIRK::DSP *unit) { return unit->setWetDryMix(1, 0.1f, 0); },
-                              [](ZIRK::DSP *unit) { return unit->setMeteringEnabled(true, true); }};
-    const auto unitOf = [](ZIRK::Channel *channel, bool isSource)
+    using ChangeSetting = ZIRK_RESULT (*)(ZIRK::DSP *);
+    const ChangeSetting settingChanges[] = {[](ZIRK::DSP *unit) { return unit->setBypass(true); },
+                                            [](ZIRK::DSP *unit) { return unit->setWetDryMix(1, 0.1f, 0); },
+                                            [](ZIRK::DSP *unit) { return unit->setMeteringEnabled(true, true); }};
+    const auto getFaderOrSource = [](ZIRK::Channel *channel, bool isSource)
     {
         ZIRK::DSP *fader = nullptr, *source = nullptr;
         EXPECT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
         EXPECT_EQ(fader->getInput(0, &source, nullptr), ZIRK_OK);
         return isSource ? source : fader;
     };
-    for (const Change change : changes)
+    for (const ChangeSetting changeSetting : settingChanges)
         for (const bool isSource : {false, true})
         {
             ZIRK::Channel *channel = engine.play(sound);
-            EXPECT_EQ(change(unitOf(channel, isSource)), ZIRK_OK);
+            EXPECT_EQ(changeSetting(getFaderOrSource(channel, isSource)), ZIRK_OK);
             engine.renderBlocks(2);
             channel->stop();
             engine.renderBlocks(2);
 
-            ZIRK::Channel *next = engine.playPaused(sound);
-            next->setVolume(0.5f);
-            next->setPaused(false);
+            ZIRK::Channel *nextChannel = engine.playPaused(sound);
+            nextChannel->setVolume(0.5f);
+            nextChannel->setPaused(false);
             const Signal heard = engine.renderBlocks(1);
             EXPECT_EQ(heard.left(), constant(0.25f, kBlock));
             EXPECT_EQ(heard.right(), constant(-0.125f, kBlock));
-            bool input = true, output = true;
-            EXPECT_EQ(unitOf(next, isSource)->getMeteringEnabled(&input, &output), ZIRK_OK);
-            EXPECT_FALSE(input || output);
-            next->stop();
+            bool metersInput = true, metersOutput = true;
+            EXPECT_EQ(getFaderOrSource(nextChannel, isSource)->getMeteringEnabled(&metersInput, &metersOutput),
+                      ZIRK_OK);
+            EXPECT_FALSE(metersInput || metersOutput);
+            nextChannel->stop();
         }
 }
 
 TEST(Play, AHandleOfAStoppedOrReusedChannelIsRefused)
 {
     OfflineEngine engine({.maxChannels = 1});
-    ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
-    ZIRK::Channel *first = engine.play(sound);
+    ZIRK::Sound *sound = engine.sound(sawtooths(9 * kBlock));
+    ZIRK::Channel *firstHandle = engine.play(sound);
     float volume = 0;
-    EXPECT_EQ(first->stop(), ZIRK_OK);
-    EXPECT_EQ(first->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
-    ZIRK::Channel *second = engine.play(sound);
-    EXPECT_EQ(first->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(second->getVolume(&volume), ZIRK_OK);
-    ZIRK::Channel *third = engine.play(sound); // steals the only channel
-    EXPECT_EQ(second->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(third->getVolume(&volume), ZIRK_OK);
-    ZIRK::Channel *any = nullptr;
-    EXPECT_EQ(engine->getChannel(0, &any), ZIRK_OK);
-    EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
+    EXPECT_EQ(firstHandle->stop(), ZIRK_OK);
+    EXPECT_EQ(firstHandle->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+    ZIRK::Channel *secondHandle = engine.play(sound);
+    EXPECT_EQ(firstHandle->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(secondHandle->getVolume(&volume), ZIRK_OK);
+    ZIRK::Channel *thirdHandle = engine.play(sound); // steals the only channel
+    EXPECT_EQ(secondHandle->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(thirdHandle->getVolume(&volume), ZIRK_OK);
+    ZIRK::Channel *currentHandle = nullptr;
+    EXPECT_EQ(engine->getChannel(0, &currentHandle), ZIRK_OK);
+    EXPECT_EQ(currentHandle->getVolume(&volume), ZIRK_OK);
 }
 
 TEST(Play, TheLeastImportantChannelIsStolenEvenIfItHasJustStarted)
 {
     OfflineEngine engine({.maxChannels = 4});
-    ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
+    ZIRK::Sound *sound = engine.sound(sawtooths(9 * kBlock));
     // Plays the sound with a priority from 0 (most important) to 256 (least important).
     const auto play = [&](int priority, bool paused = false)
     {
@@ -167,13 +168,13 @@ TEST(Play, TheLeastImportantChannelIsStolenEvenIfItHasJustStarted)
     for (int i = 0; i < 4; ++i)
         play(128);
     engine.renderBlocks(1);
-    ZIRK::Channel *dialogue[] = {play(0), play(0, true)};
+    ZIRK::Channel *dialogueChannels[] = {play(0), play(0, true)};
     for (int i = 0; i < 3; ++i)
         play(200);
-    for (ZIRK::Channel *line : dialogue)
+    for (ZIRK::Channel *channel : dialogueChannels)
     {
         bool isPlaying = false;
-        line->isPlaying(&isPlaying);
+        channel->isPlaying(&isPlaying);
         EXPECT_TRUE(isPlaying);
     }
 }
@@ -181,16 +182,16 @@ TEST(Play, TheLeastImportantChannelIsStolenEvenIfItHasJustStarted)
 TEST(Play, TheDSPClockStartsAt0ForEachSound)
 {
     OfflineEngine engine{{.maxChannels = 1}};
-    ZIRK::Sound *sound = engine.sound(ramp(10 * kBlock));
+    ZIRK::Sound *sound = engine.sound(sawtooths(10 * kBlock));
     for (int i = 0; i < 2; ++i)
     {
-        uint64_t before = 1, after = 0;
+        uint64_t clockAtStart = 1, clockAfterTwoBlocks = 0;
         ZIRK::Channel *channel = engine.play(sound);
-        EXPECT_EQ(channel->getDSPClock(&before, nullptr), ZIRK_OK);
+        EXPECT_EQ(channel->getDSPClock(&clockAtStart, nullptr), ZIRK_OK);
         engine.renderBlocks(2);
-        EXPECT_EQ(channel->getDSPClock(&after, nullptr), ZIRK_OK);
-        EXPECT_EQ(before, 0);
-        EXPECT_EQ(after, 2 * kBlock);
+        EXPECT_EQ(channel->getDSPClock(&clockAfterTwoBlocks, nullptr), ZIRK_OK);
+        EXPECT_EQ(clockAtStart, 0);
+        EXPECT_EQ(clockAfterTwoBlocks, 2 * kBlock);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         engine.renderBlocks(1);
     }
@@ -199,8 +200,8 @@ TEST(Play, TheDSPClockStartsAt0ForEachSound)
 TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
 {
     OfflineEngine engine;
-    ZIRK::Sound *sound = engine.sound(ramp(8 * kBlock));
-    const auto state = [&]
+    ZIRK::Sound *sound = engine.sound(sawtooths(8 * kBlock));
+    const auto getState = [&]
     {
         ZIRK_OPENSTATE state;
         EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
@@ -208,29 +209,29 @@ TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
     };
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
-    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING);
+    EXPECT_EQ(getState(), ZIRK_OPENSTATE_PLAYING);
     channel->stop();
-    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING); // the mixer may still read the sound
+    EXPECT_EQ(getState(), ZIRK_OPENSTATE_PLAYING); // the mixer may still read the sound
     engine.renderBlocks(2);
-    EXPECT_EQ(state(), ZIRK_OPENSTATE_READY);
+    EXPECT_EQ(getState(), ZIRK_OPENSTATE_READY);
 }
 
 TEST(Play, AFailedStartFreesItsChannel)
 {
     OfflineEngine engine({.maxChannels = 1});
-    ZIRK::DSP *head = nullptr;
+    ZIRK::DSP *masterHead = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
-    master->getDSP(0, &head);
+    master->getDSP(0, &masterHead);
     ZIRK::Channel *channel = nullptr;
     for (int i = 0; i < 3; ++i)
         // All channels feed this unit. On a channel, the unit would feed itself.
-        EXPECT_EQ(engine->playDSP(head, nullptr, false, &channel), ZIRK_ERR_DSP_CONNECT);
+        EXPECT_EQ(engine->playDSP(masterHead, nullptr, false, &channel), ZIRK_ERR_DSP_CONNECT);
     EXPECT_EQ(channel, nullptr);
-    int playing = -1;
-    engine->getChannelsPlaying(&playing);
-    EXPECT_EQ(playing, 0);
-    EXPECT_NE(engine.play(engine.sound(ramp(kBlock))), nullptr);
+    int playingCount = -1;
+    engine->getChannelsPlaying(&playingCount);
+    EXPECT_EQ(playingCount, 0);
+    EXPECT_NE(engine.play(engine.sound(sawtooths(kBlock))), nullptr);
 }
 
 TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
@@ -243,8 +244,8 @@ TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TREMOLO, &unit), ZIRK_OK);
     unit->setBypass(true);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
-    const Samples one = constant(1.0f, 20 * kBlock);
-    engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
+    const Samples fullScale = constant(1.0f, 20 * kBlock);
+    engine->playSound(engine.sound(stereo(fullScale, fullScale)), group, false, nullptr);
     for (const bool paused : {false, true})
     {
         EXPECT_EQ(engine->playDSP(unit, group, paused, &channel), ZIRK_OK);
@@ -258,7 +259,7 @@ TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
 }
 
 // Creates a generator unit that outputs 1, 2, 3, ... times 2^-18 on the left, and half of that on the right.
-static ZIRK::DSP *createCounter(OfflineEngine &engine)
+static ZIRK::DSP *createCountingGenerator(OfflineEngine &engine)
 {
     ZIRK_DSP_DESCRIPTION description = {};
     description.sdkversion = ZIRK_DSP_SDK_VERSION;
@@ -294,35 +295,35 @@ static ZIRK::DSP *createCounter(OfflineEngine &engine)
 TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
 {
     for (const unsigned int block : {512u, 4u})
-        for (const int before : {0, 3})
-            for (const int played : {1, 2})
-                for (const bool inTheMix : {false, true})
+        for (const int blocksBeforeStart : {0, 3})
+            for (const int playedMixers : {1, 2})
+                for (const bool feedsMasterGroup : {false, true})
                 {
                     OfflineEngine engine({.blockLength = block});
-                    engine.renderBlocks(before);
-                    ZIRK::DSP *generator = createCounter(engine), *mixers[3] = {}, *tail = nullptr;
+                    engine.renderBlocks(blocksBeforeStart);
+                    ZIRK::DSP *generator = createCountingGenerator(engine), *mixers[3] = {}, *masterTail = nullptr;
                     ZIRK::ChannelGroup *master = nullptr;
                     engine->getMasterChannelGroup(&master);
-                    master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &tail);
+                    master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &masterTail);
                     for (ZIRK::DSP *&mixer : mixers)
                     {
                         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
                         EXPECT_EQ(mixer->addInput(generator), ZIRK_OK);
                     }
-                    EXPECT_EQ(mixers[2]->setActive(inTheMix), ZIRK_OK);
-                    EXPECT_EQ(tail->addInput(mixers[2]), ZIRK_OK);
+                    EXPECT_EQ(mixers[2]->setActive(feedsMasterGroup), ZIRK_OK);
+                    EXPECT_EQ(masterTail->addInput(mixers[2]), ZIRK_OK);
                     ZIRK::Channel *channels[2] = {};
-                    for (int i = 0; i < played; ++i)
+                    for (int i = 0; i < playedMixers; ++i)
                         EXPECT_EQ(engine->playDSP(mixers[i], nullptr, false, &channels[i]), ZIRK_OK);
                     const Signal out = engine.renderBlocks(10);
-                    const float copies = float(played + inTheMix);
+                    const float copiesInOutput = float(playedMixers + feedsMasterGroup);
                     for (int i = 0; i < out.frames(); ++i)
                     {
-                        ASSERT_EQ(out.left()[i], copies * float(i + 1) / 262144)
-                            << block << before << played << inTheMix;
+                        ASSERT_EQ(out.left()[i], copiesInOutput * float(i + 1) / 262144)
+                            << block << blocksBeforeStart << playedMixers << feedsMasterGroup;
                         ASSERT_EQ(out.right()[i], out.left()[i] / 2);
                     }
-                    for (int i = 0; i < played; ++i)
+                    for (int i = 0; i < playedMixers; ++i)
                         EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
                     for (ZIRK::DSP *unit : {mixers[0], mixers[1], mixers[2], generator})
                         EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -333,7 +334,7 @@ TEST(Play, APlayedUnitHasALevelMeter)
 {
     OfflineEngine engine;
     engine.renderBlocks(5);
-    ZIRK::DSP *unit = createCounter(engine);
+    ZIRK::DSP *unit = createCountingGenerator(engine);
     ZIRK::Channel *channel = nullptr;
     EXPECT_EQ(unit->setMeteringEnabled(false, true), ZIRK_OK);
     EXPECT_EQ(engine->playDSP(unit, nullptr, false, &channel), ZIRK_OK);
@@ -369,7 +370,7 @@ TEST(Play, APlayedUnitMayHaveItsOwnGroupAsInput)
 TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 {
     constexpr float kLevel = 0.125f;
-    for (int played = 0; played < 6; ++played)
+    for (int earlierPlays = 0; earlierPlays < 6; ++earlierPlays)
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *group = nullptr;
@@ -377,7 +378,7 @@ TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
-        for (int i = 0; i < played; ++i)
+        for (int i = 0; i < earlierPlays; ++i)
         {
             EXPECT_EQ(engine->playDSP(unit, nullptr, false, &channel), ZIRK_OK);
             EXPECT_EQ(channel->stop(), ZIRK_OK);
@@ -385,7 +386,7 @@ TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
         engine->playSound(engine.sound(mono(constant(kLevel, 20 * kBlock))), group, false, nullptr);
         EXPECT_EQ(engine->playDSP(unit, group, false, &channel), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
-        EXPECT_NEAR(engine.renderBlocks(4).left().back(), kLevel * std::sqrt(0.5f), 1e-4f) << played;
+        EXPECT_NEAR(engine.renderBlocks(4).left().back(), kLevel * std::sqrt(0.5f), 1e-4f) << earlierPlays;
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -397,64 +398,65 @@ TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 struct CallbackState
 {
     ZIRK::System *system;
-    ZIRK::Sound *sound;    // the callback plays this sound
-    ZIRK::Channel *victim; // the callback stops this channel, if it isn't null
-    ZIRK::Channel *next;   // the channel that the callback has started; null: none yet
-    int ends;              // number of calls that reported the end of a sound
+    ZIRK::Sound *soundToPlay;      // the callback plays this sound
+    ZIRK::Channel *channelToStop;  // the callback stops this channel, if it isn't null
+    ZIRK::Channel *startedChannel; // the channel that the callback has started; null: none yet
+    int reportedEnds;              // number of calls that reported the end of a sound
 } gState;
 
 // An end callback. Its first call stops `channelToStop` and plays `soundToPlay`.
-ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
-                  void *)
+ZIRK_RESULT stopAndPlayAtEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                             void *, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    ++gState.ends;
-    if (gState.victim)
-        gState.victim->stop();
-    gState.victim = nullptr;
-    return gState.next ? ZIRK_OK : gState.system->playSound(gState.sound, nullptr, false, &gState.next);
+    ++gState.reportedEnds;
+    if (gState.channelToStop)
+        gState.channelToStop->stop();
+    gState.channelToStop = nullptr;
+    return gState.startedChannel ? ZIRK_OK
+                                 : gState.system->playSound(gState.soundToPlay, nullptr, false, &gState.startedChannel);
 }
 
-TEST(Play, AnEndCallbackMayPlayOnTheChannelThatHasEnded)
+TEST(Play, AnEndCallbackMayPlayASoundOnTheChannelThatHasEnded)
 {
     OfflineEngine engine({.maxChannels = 1});
-    const Signal sound = ramp(kBlock);
+    const Signal sound = sawtooths(kBlock);
     gState = {engine.system(), engine.sound(sound), nullptr, nullptr, 0};
-    engine.play(gState.sound)->setCallback(onEnd);
+    engine.play(gState.soundToPlay)->setCallback(stopAndPlayAtEnd);
     engine.renderBlocks(4);
-    ASSERT_NE(gState.next, nullptr);
-    EXPECT_EQ(gState.ends, 1);
-    EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
+    ASSERT_NE(gState.startedChannel, nullptr);
+    EXPECT_EQ(gState.reportedEnds, 1);
+    EXPECT_EQ(gState.startedChannel->setVolume(1), ZIRK_OK);
     engine.renderBlocks(4);
-    EXPECT_EQ(gState.ends, 1); // the sound that the callback has started has no callback itself
+    EXPECT_EQ(gState.reportedEnds, 1); // the sound that the callback has started has no callback itself
 }
 
 TEST(Play, AnEndCallbackMayStopAnotherChannel)
 {
     OfflineEngine engine;
-    gState = {engine.system(), engine.sound(ramp(kBlock)), nullptr, nullptr, 0};
+    gState = {engine.system(), engine.sound(sawtooths(kBlock)), nullptr, nullptr, 0};
     std::vector<ZIRK::Channel *> channels;
     for (int i = 0; i < 8; ++i)
     {
-        channels.push_back(engine.play(gState.sound));
-        channels.back()->setCallback(onEnd);
+        channels.push_back(engine.play(gState.soundToPlay));
+        channels.back()->setCallback(stopAndPlayAtEnd);
     }
-    gState.victim = channels[1];
+    gState.channelToStop = channels[1];
     engine.renderBlocks(4);
-    EXPECT_EQ(gState.ends, 8); // including the channel that was stopped inside a callback
+    EXPECT_EQ(gState.reportedEnds, 8); // including the channel that was stopped inside a callback
     engine.renderBlocks(4);
-    int playing = -1;
-    engine->getChannelsPlaying(&playing);
-    EXPECT_EQ(playing, 0);
+    int playingCount = -1;
+    engine->getChannelsPlaying(&playingCount);
+    EXPECT_EQ(playingCount, 0);
 }
 
-ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                         void *, void *)
+ZIRK_RESULT releaseSoundAtEnd(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
+                              ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    EXPECT_EQ(gState.sound->release(), ZIRK_OK);
+    EXPECT_EQ(gState.soundToPlay->release(), ZIRK_OK);
     EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // this call would need the released sound
     return ZIRK_OK;
 }
@@ -464,35 +466,35 @@ TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
     for (const ZIRK_MODE kind : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
     {
         OfflineEngine engine;
-        const Signal signal = ramp(kBlock);
-        gState.sound = makeSound(engine.system(), signal, kind);
-        engine.play(gState.sound)->setCallback(releaseSound);
+        const Signal signal = sawtooths(kBlock);
+        gState.soundToPlay = makeSound(engine.system(), signal, kind);
+        engine.play(gState.soundToPlay)->setCallback(releaseSoundAtEnd);
         engine.renderBlocks(4);
-        int playing = -1;
-        engine->getChannelsPlaying(&playing);
-        EXPECT_EQ(playing, 0);
+        int playingCount = -1;
+        engine->getChannelsPlaying(&playingCount);
+        EXPECT_EQ(playingCount, 0);
     }
 }
 
 // The unit that playAgainAtEnd plays; null: it plays the sound `soundToPlay` instead.
-ZIRK::DSP *gUnit;
-ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
-                      void *)
+ZIRK::DSP *gUnitToPlay;
+ZIRK_RESULT playAgainAtEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                           void *, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
-    ++gState.ends;
-    return gUnit ? gState.system->playDSP(gUnit, nullptr, false, &gState.next)
-                 : gState.system->playSound(gState.sound, nullptr, false, &gState.next);
+    ++gState.reportedEnds;
+    return gUnitToPlay ? gState.system->playDSP(gUnitToPlay, nullptr, false, &gState.startedChannel)
+                       : gState.system->playSound(gState.soundToPlay, nullptr, false, &gState.startedChannel);
 }
 
 // A stream or unit plays on one channel at a time. When the host plays it again, its old channel stops, and here the
 // end callback of that channel plays it once more.
-class PlayedAgain : public testing::Test
+class RestartInEndCallback : public testing::Test
 {
 protected:
-    PlayedAgain() { gState = {engine.system(), nullptr, nullptr, nullptr, 0}; }
-    ~PlayedAgain() override { gUnit = nullptr; }
+    RestartInEndCallback() { gState = {engine.system(), nullptr, nullptr, nullptr, 0}; }
+    ~RestartInEndCallback() override { gUnitToPlay = nullptr; }
     int countPlaying()
     {
         engine.renderBlocks(2);
@@ -501,70 +503,70 @@ protected:
         return count;
     }
 
-    const Signal signal = ramp(60000);
+    const Signal signal = sawtooths(60000);
     OfflineEngine engine;
 };
 
-TEST_F(PlayedAgain, AStreamRestartedInItsEndCallbackPlaysOnOneChannel)
+TEST_F(RestartInEndCallback, AStreamRestartedInItsEndCallbackPlaysOnOneChannel)
 {
-    gState.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
-    engine.play(gState.sound)->setCallback(playAgain);
-    ZIRK::Channel *second = engine.play(gState.sound);
-    EXPECT_EQ(gState.ends, 1);
+    gState.soundToPlay = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    engine.play(gState.soundToPlay)->setCallback(playAgainAtEnd);
+    ZIRK::Channel *channel = engine.play(gState.soundToPlay);
+    EXPECT_EQ(gState.reportedEnds, 1);
     EXPECT_EQ(countPlaying(), 1);
-    EXPECT_EQ(second->stop(), ZIRK_OK);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
     EXPECT_EQ(countPlaying(), 0);
 }
 
-TEST_F(PlayedAgain, AStreamAlsoStartedInTheEndCallbackOfTheStolenChannelPlaysOnOneChannel)
+TEST_F(RestartInEndCallback, AStreamAlsoStartedInTheEndCallbackOfTheStolenChannelPlaysOnOneChannel)
 {
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->createSoundGroup("one", &group), ZIRK_OK);
     group->setMaxAudible(1);
     group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST);
-    gState.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
-    ZIRK::Sound *other = engine.sound(signal);
-    gState.sound->setSoundGroup(group);
-    other->setSoundGroup(group);
-    engine.play(other)->setCallback(playAgain);
-    ZIRK::Channel *channel = engine.play(gState.sound);
-    EXPECT_EQ(gState.ends, 1);
+    gState.soundToPlay = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
+    ZIRK::Sound *otherSound = engine.sound(signal);
+    gState.soundToPlay->setSoundGroup(group);
+    otherSound->setSoundGroup(group);
+    engine.play(otherSound)->setCallback(playAgainAtEnd);
+    ZIRK::Channel *channel = engine.play(gState.soundToPlay);
+    EXPECT_EQ(gState.reportedEnds, 1);
     EXPECT_EQ(countPlaying(), 1);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
     EXPECT_EQ(countPlaying(), 0);
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(PlayedAgain, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
+TEST_F(RestartInEndCallback, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
 {
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &gUnit), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &gUnitToPlay), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
-    ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
-    channel->setCallback(playAgain);
-    ASSERT_EQ(engine->playDSP(gUnit, nullptr, false, &channel), ZIRK_OK);
-    EXPECT_EQ(gState.ends, 1);
+    ASSERT_EQ(engine->playDSP(gUnitToPlay, nullptr, false, &channel), ZIRK_OK);
+    channel->setCallback(playAgainAtEnd);
+    ASSERT_EQ(engine->playDSP(gUnitToPlay, nullptr, false, &channel), ZIRK_OK);
+    EXPECT_EQ(gState.reportedEnds, 1);
     EXPECT_EQ(countPlaying(), 1);
-    channel->setCallback(playAgain);
-    EXPECT_EQ(gUnit->release(), ZIRK_OK);
+    channel->setCallback(playAgainAtEnd);
+    EXPECT_EQ(gUnitToPlay->release(), ZIRK_OK);
     EXPECT_EQ(countPlaying(), 0);
 }
 
 // A rolloff callback. The engine calls it while a 3D sound starts, too.
-float pauseImmediately(ZIRK_CHANNELCONTROL *channel, float)
+float pauseInRolloffCallback(ZIRK_CHANNELCONTROL *channel, float)
 {
-    ZIRK::Channel *starting = reinterpret_cast<ZIRK::Channel *>(channel);
-    bool paused = false;
-    EXPECT_EQ(starting->getPaused(&paused), ZIRK_OK);
-    if (!paused)
-        starting->setPaused(true);
+    ZIRK::Channel *startingChannel = reinterpret_cast<ZIRK::Channel *>(channel);
+    bool isPaused = false;
+    EXPECT_EQ(startingChannel->getPaused(&isPaused), ZIRK_OK);
+    if (!isPaused)
+        startingChannel->setPaused(true);
     return 1;
 }
 
 TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
 {
     OfflineEngine engine;
-    ASSERT_EQ(engine->set3DRolloffCallback(pauseImmediately), ZIRK_OK);
-    ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
+    ASSERT_EQ(engine->set3DRolloffCallback(pauseInRolloffCallback), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(sawtooths(9 * kBlock), 48000, ZIRK_3D));
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
     engine->set3DRolloffCallback(nullptr);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
@@ -572,35 +574,35 @@ TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
 }
 
 // A rolloff callback that, at its first call, stops the channel that is starting and plays another sound on it.
-float playAnother(ZIRK_CHANNELCONTROL *channel, float)
+float playAnotherInRolloffCallback(ZIRK_CHANNELCONTROL *channel, float)
 {
-    if (!gState.next)
+    if (!gState.startedChannel)
     {
         EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(channel)->stop(), ZIRK_OK);
-        EXPECT_EQ(gState.system->playSound(gState.sound, nullptr, false, &gState.next), ZIRK_OK);
+        EXPECT_EQ(gState.system->playSound(gState.soundToPlay, nullptr, false, &gState.startedChannel), ZIRK_OK);
     }
     return 1;
 }
 
-TEST(Play, AHandleIsNeverValidForAnotherSound)
+TEST(Play, AHandleIsInvalidIfItsChannelPlaysAnotherSoundAlready)
 {
     OfflineEngine engine({.maxChannels = 1});
-    gState = {engine.system(), engine.sound(ramp(9 * kBlock)), nullptr, nullptr, 0};
-    ASSERT_EQ(engine->set3DRolloffCallback(playAnother), ZIRK_OK);
-    ZIRK::Channel *channel = engine.play(engine.sound(ramp(9 * kBlock), 48000, ZIRK_3D));
+    gState = {engine.system(), engine.sound(sawtooths(9 * kBlock)), nullptr, nullptr, 0};
+    ASSERT_EQ(engine->set3DRolloffCallback(playAnotherInRolloffCallback), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(engine.sound(sawtooths(9 * kBlock), 48000, ZIRK_3D));
     EXPECT_EQ(channel->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(gState.next->setVolume(1), ZIRK_OK);
+    EXPECT_EQ(gState.startedChannel->setVolume(1), ZIRK_OK);
 }
 
 // A busy channel may start 70000 sounds within a week.
 TEST(Play, AHandleOfAStoppedChannelStaysInvalidAfterAnyNumberOfPlays)
 {
     OfflineEngine engine({.maxChannels = 1});
-    ZIRK::Sound *sound = engine.sound(ramp(100));
-    ZIRK::Channel *const first = engine.playPaused(sound);
+    ZIRK::Sound *sound = engine.sound(sawtooths(100));
+    ZIRK::Channel *const firstHandle = engine.playPaused(sound);
     for (int i = 0; i < 70000; ++i)
-        ASSERT_NE(engine.playPaused(sound), first) << "after " << i;
-    EXPECT_EQ(first->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
+        ASSERT_NE(engine.playPaused(sound), firstHandle) << "after " << i;
+    EXPECT_EQ(firstHandle->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
 }
 
 // --- Positions, loops and sync points.
@@ -608,14 +610,14 @@ TEST(Play, AHandleOfAStoppedChannelStaysInvalidAfterAnyNumberOfPlays)
 TEST(Play, PositionsConvertBetweenUnits)
 {
     OfflineEngine engine;
-    ZIRK::Sound *sound = engine.sound(ramp(24000), 24000);
+    ZIRK::Sound *sound = engine.sound(sawtooths(24000), 24000);
     ZIRK::Channel *channel = engine.playPaused(sound);
     struct
     {
         unsigned int position;
         ZIRK_TIMEUNIT unit;
         ZIRK_RESULT result;
-        unsigned int samples; // position in the sound after the call
+        unsigned int expectedFrame; // position in the sound after the call
     } const cases[] = {
         {500, ZIRK_TIMEUNIT_MS, ZIRK_OK, 12000},
         {8 * 777, ZIRK_TIMEUNIT_PCMBYTES, ZIRK_OK, 777}, // a frame has 8 bytes: two floats
@@ -626,9 +628,9 @@ TEST(Play, PositionsConvertBetweenUnits)
     for (const auto &c : cases)
     {
         EXPECT_EQ(channel->setPosition(c.position, c.unit), c.result) << c.position;
-        unsigned int samples = 0;
-        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(samples, c.samples) << c.position;
+        unsigned int frame = 0;
+        EXPECT_EQ(channel->getPosition(&frame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(frame, c.expectedFrame) << c.position;
     }
 
     EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // plays backwards; times still count from the sound's start
@@ -641,7 +643,7 @@ TEST(Play, PositionsConvertBetweenUnits)
 TEST(Play, ALoopCountOfTwoPlaysTheLoopThreeTimesAndThenTheRest)
 {
     OfflineEngine engine;
-    const Signal sound = ramp(1000);
+    const Signal sound = sawtooths(1000);
     ZIRK::Channel *channel = engine.playPaused(engine.sound(sound, 48000, ZIRK_LOOP_NORMAL));
     EXPECT_EQ(channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 100, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 399, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -649,7 +651,7 @@ TEST(Play, ALoopCountOfTwoPlaysTheLoopThreeTimesAndThenTheRest)
     EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
     channel->setPaused(false);
     Samples expected = sound.left(0, 400);
-    for (int pass = 0; pass < 2; ++pass)
+    for (int repetition = 0; repetition < 2; ++repetition)
         for (float sample : sound.left(100, 400))
             expected.push_back(sample);
     for (float sample : sound.left(400))
@@ -670,7 +672,7 @@ ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CH
 TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
 {
     OfflineEngine engine;
-    ZIRK::Sound *sound = engine.sound(ramp(4 * kBlock), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *sound = engine.sound(sawtooths(4 * kBlock), 48000, ZIRK_LOOP_NORMAL);
     ZIRK_SYNCPOINT *point = nullptr;
     for (const unsigned int offset : {0, 100, 700, 1900})
         ASSERT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
@@ -695,7 +697,7 @@ TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
 
 TEST(Play, SyncPointsAreReportedInEveryLoopMode)
 {
-    constexpr int blocks = 20;
+    constexpr int kBlocks = 20;
     for (const auto &[mode, direction, length] : {std::tuple{ZIRK_LOOP_NORMAL, 1, 700},
                                                   {ZIRK_LOOP_NORMAL, -1, 700},
                                                   {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
@@ -706,7 +708,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
         SCOPED_TRACE(testing::Message() << mode * direction << ", " << length);
         const std::vector points{0, 1, 300, 650, length - 1};
         std::vector<int> expected;
-        for (int i = 0, step = direction, frame = step > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
+        for (int i = 0, step = direction, frame = step > 0 ? 0 : length - 1; i < (kBlocks - 1) * kBlock; ++i)
         {
             if (const auto point = std::find(points.begin(), points.end(), frame); point != points.end())
                 expected.push_back(int(point - points.begin()));
@@ -723,7 +725,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
         }
 
         OfflineEngine engine;
-        ZIRK::Sound *sound = engine.sound(ramp(length), 48000, mode);
+        ZIRK::Sound *sound = engine.sound(sawtooths(length), 48000, mode);
         for (const int offset : points)
             EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
         gReportedPoints.clear();
@@ -732,7 +734,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
         channel->setFrequency(48000 * float(direction));
         channel->setPosition(direction > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
         channel->setPaused(false);
-        engine.renderBlocks(blocks);
+        engine.renderBlocks(kBlocks);
         EXPECT_EQ(gReportedPoints, expected);
     }
 }
@@ -741,7 +743,7 @@ TEST(Play, SyncPointsAreReportedInEveryLoopMode)
 TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
 {
     OfflineEngine engine;
-    ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *sound = engine.sound(sawtooths(40 * kBlock), 48000, ZIRK_LOOP_NORMAL);
     for (const int offset : {0, 4 * kBlock + 10, 4 * kBlock + 690, 7 * kBlock, 30 * kBlock})
         EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
     gReportedPoints.clear();
@@ -768,8 +770,8 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
     const struct
     {
         const char *name;
-        Loop before, after;        // the loop in the first ten blocks, and in the ten blocks after them
-        std::vector<int> expected; // indexes of the sync points that are reported in all of these blocks
+        Loop firstLoop, secondLoop; // the loop in the first ten blocks, and in the ten blocks after them
+        std::vector<int> expected;  // indexes of the sync points that are reported in all of these blocks
     } cases[] = {
         {"after the end of the loop", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
         {"after the end of a bidirectional loop",
@@ -785,14 +787,14 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
     {
         SCOPED_TRACE(c.name);
         OfflineEngine engine;
-        ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
+        ZIRK::Sound *sound = engine.sound(sawtooths(40 * kBlock));
         for (const int block : {1, 4, 8})
             EXPECT_EQ(sound->addSyncPoint(block * kBlock + 100, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
         gReportedPoints.clear();
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setCallback(onSyncPoint);
         channel->setPaused(false);
-        for (const Loop &loop : {c.before, c.after})
+        for (const Loop &loop : {c.firstLoop, c.secondLoop})
         {
             EXPECT_EQ(channel->setMode(loop.mode), ZIRK_OK);
             EXPECT_EQ(channel->setLoopPoints(loop.start * kBlock, ZIRK_TIMEUNIT_PCM, loop.end * kBlock - 1,
@@ -810,25 +812,25 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
 TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 {
     for (const bool isVirtual : {false, true})
-        for (const bool pointsFirst : {false, true})
+        for (const bool hasPointsBeforeCallback : {false, true})
         {
-            SCOPED_TRACE(2 * isVirtual + pointsFirst);
+            SCOPED_TRACE(2 * isVirtual + hasPointsBeforeCallback);
             OfflineEngine engine({.softwareChannels = 1});
             // This sound takes the only voice if it is more important (priority 0) than the sound with the sync points.
-            engine.play(engine.sound(ramp(40 * kBlock)))->setPriority(isVirtual ? 0 : 256);
-            ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
+            engine.play(engine.sound(sawtooths(40 * kBlock)))->setPriority(isVirtual ? 0 : 256);
+            ZIRK::Sound *sound = engine.sound(sawtooths(40 * kBlock));
             ZIRK::Channel *channel = engine.play(sound);
             const auto addPoints = [&]
             {
                 for (const int block : {1, 4, 12, 14})
                     EXPECT_EQ(sound->addSyncPoint(block * kBlock, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
             };
-            if (pointsFirst)
+            if (hasPointsBeforeCallback)
                 addPoints();
             engine.renderBlocks(8);
             gReportedPoints.clear();
             EXPECT_EQ(channel->setCallback(onSyncPoint), ZIRK_OK);
-            if (!pointsFirst)
+            if (!hasPointsBeforeCallback)
                 addPoints();
             engine.renderBlocks(6);
             EXPECT_EQ(gReportedPoints, std::vector{2});
@@ -858,17 +860,18 @@ TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
         // phase.
         tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375);
         ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
-        const float alone = rms(engine.renderBlocks(20).left(5120));
-        EXPECT_GT(alone, 0.3f);
+        const float channelLevel = rms(engine.renderBlocks(20).left(5120));
+        EXPECT_GT(channelLevel, 0.3f);
 
         EXPECT_EQ(compressor->addInput(tone, &connection, type), ZIRK_OK);
         ZIRK_DSPCONNECTION_TYPE connectionType = ZIRK_DSPCONNECTION_TYPE_MAX;
         EXPECT_EQ(connection->getType(&connectionType), ZIRK_OK);
         EXPECT_EQ(connectionType, type);
         engine.renderBlocks(2);
-        const float both = rms(engine.renderBlocks(20).left(5120));
-        const bool isHeardTwice = type != ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
-        EXPECT_NEAR(both, isHeardTwice ? 2 * alone : alone, 0.1f * alone) << type;
+        const float totalLevel = rms(engine.renderBlocks(20).left(5120));
+        const bool isHeardThroughCompressor = type != ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
+        EXPECT_NEAR(totalLevel, isHeardThroughCompressor ? 2 * channelLevel : channelLevel, 0.1f * channelLevel)
+            << type;
         channel->stop();
         group->removeDSP(compressor);
         EXPECT_EQ(compressor->release(), ZIRK_OK);

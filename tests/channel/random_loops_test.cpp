@@ -29,14 +29,14 @@ struct LoopModel
 
     bool isLooping() const { return mode != ZIRK_LOOP_OFF && loopCount != 0; }
     // Changes the direction. `mirroredPosition`: where the sound continues, maybe a frame outside of the loop.
-    void turnAround(int mirrored)
+    void turnAround(int mirroredPosition)
     {
-        position = std::clamp(mirrored, start, end);
+        position = std::clamp(mirroredPosition, start, end);
         playsBackwards = !playsBackwards;
         hasReversed = position == end;
     }
     // Continues in the loop when the sound has reached `frame`, which is the end of the loop or a later frame.
-    void loopBackFrom(int frame)
+    void continueInLoop(int frame)
     {
         if (mode == ZIRK_LOOP_BIDIRECTIONAL)
             return turnAround(2 * end - frame);
@@ -47,31 +47,31 @@ struct LoopModel
     int playFrame()
     {
         if (isLooping() && !playsBackwards && position >= end) // starts after the end of the loop
-            loopBackFrom(position);
+            continueInLoop(position);
         if (position >= length && !hasReversed)
             return length;
-        const int heard = position - std::exchange(hasReversed, false);
+        const int heardFrame = position - std::exchange(hasReversed, false);
         if (const auto point = std::find(points.begin(), points.end(), position);
-            heard == position && point != points.end())
+            heardFrame == position && point != points.end())
             passedPoints.push_back(int(point - points.begin()));
         const bool isInLoop = isLooping() && (!playsBackwards || position >= start);
         position += playsBackwards ? -1 : 1;
         if (isInLoop && playsBackwards && position < start)
             turnAround(2 * start - position);
         else if (isInLoop && !playsBackwards && position == end)
-            loopBackFrom(position);
+            continueInLoop(position);
         else if (position < 0)
             position = length;
-        return heard;
+        return heardFrame;
     }
 };
 
-std::vector<int> gSyncPoints;
-ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                        void *index, void *)
+std::vector<int> gReportedPoints;
+ZIRK_RESULT addReportedPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                             void *index, void *)
 {
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
-        gSyncPoints.push_back(int(intptr_t(index)));
+        gReportedPoints.push_back(int(intptr_t(index)));
     return ZIRK_OK;
 }
 } // namespace
@@ -95,33 +95,33 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
             ASSERT_EQ(sound->addSyncPoint(unsigned(offset), ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
         }
         model.end = model.length;
-        gSyncPoints.clear();
+        gReportedPoints.clear();
         ZIRK::Channel *channel = engine.playPaused(sound);
-        channel->setCallback(onSyncPoint);
+        channel->setCallback(addReportedPoint);
         channel->setPaused(false);
 
         std::string calls;
         // The number of next blocks that are not compared, because a volume change is still being ramped.
         int rampBlocks = 0;
-        bool isLoud = true;
+        bool isAudible = true;
         for (int block = 0; block < 300 && (model.position < model.length || model.hasReversed); ++block)
         {
             // Nothing is changed (-1) when the sound has just turned around.
-            const int call = model.hasReversed ? -1 : randomBelow(30), a = randomBelow(model.length - 4 * kBlock),
-                      length = 4 * kBlock + randomBelow(20000);
+            const int callKind = model.hasReversed ? -1 : randomBelow(30),
+                      loopStart = randomBelow(model.length - 4 * kBlock), loopLength = 4 * kBlock + randomBelow(20000);
             const auto log = [&](const char *name, int value)
             { calls += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
-            if (call == 0)
+            if (callKind == 0)
             {
-                model.start = a;
-                model.end = std::min(a + length, model.length);
+                model.start = loopStart;
+                model.end = std::min(loopStart + loopLength, model.length);
                 log("loop from", model.start);
                 log("to", model.end);
                 ASSERT_EQ(channel->setLoopPoints(unsigned(model.start), ZIRK_TIMEUNIT_PCM, unsigned(model.end - 1),
                                                  ZIRK_TIMEUNIT_PCM),
                           ZIRK_OK);
             }
-            else if (call == 1)
+            else if (callKind == 1)
             {
                 model.mode =
                     std::array{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}[randomBelow(3 - isStream)];
@@ -129,27 +129,27 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
                 log("mode", int(model.mode));
                 ASSERT_EQ(channel->setMode(model.mode), ZIRK_OK);
             }
-            else if (call == 2)
+            else if (callKind == 2)
             {
                 model.loopCount = randomBelow(4) - 1;
                 log("count", model.loopCount);
                 ASSERT_EQ(channel->setLoopCount(model.loopCount), ZIRK_OK);
             }
-            else if (call == 3)
+            else if (callKind == 3)
             {
-                isLoud = !isLoud;
+                isAudible = !isAudible;
                 rampBlocks = 3;
-                log("volume", isLoud);
-                ASSERT_EQ(channel->setVolume(isLoud), ZIRK_OK);
+                log("volume", isAudible);
+                ASSERT_EQ(channel->setVolume(isAudible), ZIRK_OK);
             }
             SCOPED_TRACE(calls);
             // The update of this block reports the sync points of the previous block.
             const Samples out = engine.renderBlocks(1).left();
-            ASSERT_EQ(gSyncPoints, model.passedPoints);
+            ASSERT_EQ(gReportedPoints, model.passedPoints);
             for (const float heard : out)
             {
                 const int frame = model.playFrame();
-                const float expected = isLoud && frame < model.length ? data[size_t(frame)] : 0;
+                const float expected = isAudible && frame < model.length ? data[size_t(frame)] : 0;
                 if (rampBlocks <= 0)
                 {
                     ASSERT_NEAR(heard, expected, 1e-6f) << "block " << block << ", frame " << frame;

@@ -12,7 +12,7 @@ namespace
 using Stereo = std::array<double, 2>;
 constexpr int kGroups = 4; // the first is the master group
 constexpr int kSounds = 4;
-const double kHalfPower = std::sqrt(0.5);
+const double kHalfPowerGain = std::sqrt(0.5);
 
 // An engine with sounds and groups that change at random, and a formula for the levels that the speakers must get.
 class RandomSpace
@@ -39,11 +39,11 @@ public:
         }
     }
 
-    void change()
+    void makeRandomCall()
     {
-        const int group = 1 + randomBelow(kGroups - 1), parent = randomBelow(kGroups);
+        const int groupIndex = 1 + randomBelow(kGroups - 1), parentIndex = randomBelow(kGroups);
         Sound &sound = mSounds[randomBelow(kSounds)];
-        Emitter &emitter = randomBelow(2) ? static_cast<Emitter &>(sound) : mGroups[group];
+        Emitter &emitter = randomBelow(2) ? static_cast<Emitter &>(sound) : mGroups[groupIndex];
         const ZIRK_VECTOR position = {randomBetween(-9, 9), 0, randomBetween(-9, 9)};
         switch (randomBelow(7))
         {
@@ -64,13 +64,13 @@ public:
             EXPECT_EQ(emitter.control->set3DLevel(emitter.level3D), emitter.is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
             break;
         case 4:
-            EXPECT_EQ(sound.channel->setChannelGroup(mGroups[parent].group), ZIRK_OK);
-            sound.parent = parent;
+            EXPECT_EQ(sound.channel->setChannelGroup(mGroups[parentIndex].group), ZIRK_OK);
+            sound.parent = parentIndex;
             break;
         case 5:
             // The engine refuses this if the group would then contain itself.
-            if (mGroups[parent].group->addGroup(mGroups[group].group) == ZIRK_OK)
-                mGroups[group].parent = parent;
+            if (mGroups[parentIndex].group->addGroup(mGroups[groupIndex].group) == ZIRK_OK)
+                mGroups[groupIndex].parent = parentIndex;
             break;
         default:
             EXPECT_EQ(mEngine->set3DListenerAttributes(0, &(mListener = position), nullptr, nullptr, nullptr), ZIRK_OK);
@@ -89,21 +89,21 @@ public:
         for (const Sound &sound : mSounds)
         {
             const double left = sound.amplitudes[0], right = sound.amplitudes[1],
-                         part2D = sound.is3D ? 1 - sound.level3D : 1; // part of the sound that is not panned
+                         share2D = sound.is3D ? 1 - sound.level3D : 1; // part of the sound that is not panned
             const bool isMono = sound.channels == 1;
-            Stereo levels =
-                panFrom(sound, (1 - part2D) * (left + right),
-                        {part2D * (isMono ? left * kHalfPower : left), part2D * (isMono ? left * kHalfPower : right)});
+            Stereo levels = panFrom(sound, (1 - share2D) * (left + right),
+                                    {share2D * (isMono ? left * kHalfPowerGain : left),
+                                     share2D * (isMono ? left * kHalfPowerGain : right)});
             // A 3D group mixes its input to mono and pans the result by its own position. So the direction of a sound
             // depends on the 3D group that is nearest to the master group. `monoLevel` is the level of the mono signal.
-            double monoSignal = gainOf(sound) * (left + right) * (1 - part2D + part2D * (isMono ? 1 : kHalfPower));
+            double monoLevel = gainOf(sound) * (left + right) * (1 - share2D + share2D * (isMono ? 1 : kHalfPowerGain));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
                 const Group &group = mGroups[i];
-                const double rest = (1 - group.level3D) * monoSignal * kHalfPower;
-                levels =
-                    group.is3D ? panFrom(group, group.level3D * monoSignal, {rest, rest}) : panFrom(group, 0, levels);
-                monoSignal *= gainOf(group);
+                const double unpannedLevel = (1 - group.level3D) * monoLevel * kHalfPowerGain;
+                levels = group.is3D ? panFrom(group, group.level3D * monoLevel, {unpannedLevel, unpannedLevel})
+                                    : panFrom(group, 0, levels);
+                monoLevel *= gainOf(group);
             }
             sum = {sum[0] + levels[0], sum[1] + levels[1]};
         }
@@ -144,13 +144,14 @@ private:
     }
     // Returns the level that each speaker gets from an emitter. `pannedLevel` is divided between the speakers by the
     // emitter's direction, with equal power. `unpannedLevels` are added to that. The emitter's gain applies to both.
-    Stereo panFrom(const Emitter &emitter, double signal, const Stereo &part2D) const
+    Stereo panFrom(const Emitter &emitter, double pannedLevel, const Stereo &unpannedLevels) const
     {
         // `x` is -1 on the left and 1 on the right of the listener. The gains of the two speakers differ by `x` and add
         // up to `sum`. So the sum of their squares is always 1.
         const double distance = distanceOf(emitter), gain = gainOf(emitter);
         const double x = distance > 0 ? (emitter.position.x - mListener.x) / distance : 0, sum = std::sqrt(2 - x * x);
-        return {gain * (signal * (sum - x) / 2 + part2D[0]), gain * (signal * (sum + x) / 2 + part2D[1])};
+        return {gain * (pannedLevel * (sum - x) / 2 + unpannedLevels[0]),
+                gain * (pannedLevel * (sum + x) / 2 + unpannedLevels[1])};
     }
 
     std::mt19937 mRandom;
@@ -169,7 +170,7 @@ TEST(RandomSpace, LevelsFollowFromPositionsAndVolumes)
         RandomSpace space(seed);
         for (int step = 0; step < 200 && !testing::Test::HasFailure(); ++step)
         {
-            space.change();
+            space.makeRandomCall();
             const Stereo heard = space.renderLevels(), expected = space.expectedLevels();
             for (int i = 0; i < 2; ++i)
                 EXPECT_NEAR(heard[i], expected[i], 1e-4) << "step " << step;

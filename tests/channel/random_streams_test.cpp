@@ -40,10 +40,10 @@ public:
             mChannels[i] = mEngine.play(mSounds[i]);
         }
     }
-    Samples changeAndRender()
+    Samples makeCallsAndRender()
     {
         for (int calls = randomBelow(4); calls > 0; --calls)
-            change(randomBelow(kSounds));
+            makeRandomCall(randomBelow(kSounds));
         return mEngine.renderBlocks(1 + randomBelow(8)).samples;
     }
 
@@ -51,32 +51,32 @@ private:
     int randomBelow(int end) { return int(mRandom() % uint32_t(end)); }
     float randomBetween(float least, float most) { return least + (most - least) * float(randomBelow(1001)) / 1000; }
 
-    void change(int i)
+    void makeRandomCall(int soundIndex)
     {
-        ZIRK::Channel *&channel = mChannels[i];
+        ZIRK::Channel *&channel = mChannels[soundIndex];
         const float x = randomBetween(-30, 30), z = randomBetween(-30, 30), value = randomBetween(0, 1);
-        const ZIRK_VECTOR position = {x, 0, z}, speed = {z, 0, x};
-        const int frame = randomBelow(3000), kind = randomBelow(12);
-        if (kind < 4)
-            EXPECT_EQ(channel->set3DAttributes(&position, &speed), ZIRK_OK);
-        else if (kind == 4)
-            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &position, &speed, nullptr, nullptr), ZIRK_OK);
-        else if (kind == 5)
+        const ZIRK_VECTOR position = {x, 0, z}, velocity = {z, 0, x};
+        const int randomNumber = randomBelow(3000), callKind = randomBelow(12);
+        if (callKind < 4)
+            EXPECT_EQ(channel->set3DAttributes(&position, &velocity), ZIRK_OK);
+        else if (callKind == 4)
+            EXPECT_EQ(mEngine->set3DListenerAttributes(0, &position, &velocity, nullptr, nullptr), ZIRK_OK);
+        else if (callKind == 5)
             EXPECT_EQ(channel->set3DOcclusion(value, 0), ZIRK_OK);
-        else if (kind == 6)
-            EXPECT_EQ(channel->setPaused(frame % 2), ZIRK_OK);
-        else if (kind == 7)
-            EXPECT_EQ(channel->setPosition(unsigned(frame), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        else if (kind == 8) // a silent channel is virtual
-            EXPECT_EQ(channel->setVolume(frame % 2 ? 0 : value), ZIRK_OK);
-        else if (kind == 9)
+        else if (callKind == 6)
+            EXPECT_EQ(channel->setPaused(randomNumber % 2), ZIRK_OK);
+        else if (callKind == 7)
+            EXPECT_EQ(channel->setPosition(unsigned(randomNumber), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        else if (callKind == 8) // a silent channel is virtual
+            EXPECT_EQ(channel->setVolume(randomNumber % 2 ? 0 : value), ZIRK_OK);
+        else if (callKind == 9)
             EXPECT_EQ(channel->set3DMinMaxDistance(1 + 3 * value, 25), ZIRK_OK);
-        else if (kind == 10)
+        else if (callKind == 10)
             EXPECT_EQ(channel->setPitch(0.5f + value), ZIRK_OK);
         else
         {
             EXPECT_EQ(channel->stop(), ZIRK_OK);
-            channel = mEngine.play(mSounds[i]);
+            channel = mEngine.play(mSounds[soundIndex]);
         }
     }
 
@@ -92,13 +92,14 @@ TEST(RandomStreams, SoundLikeSamplesIn3D)
 {
     for (const int seed : Seeds(30))
     {
-        World memory(seed, ZIRK_CREATESAMPLE), streams(seed, ZIRK_CREATESTREAM);
-        for (int frame = 0; frame < 60; ++frame)
+        World sampleWorld(seed, ZIRK_CREATESAMPLE), streamWorld(seed, ZIRK_CREATESTREAM);
+        for (int gameFrame = 0; gameFrame < 60; ++gameFrame)
         {
-            const Samples expected = memory.changeAndRender(), heard = streams.changeAndRender();
+            const Samples expected = sampleWorld.makeCallsAndRender(), heard = streamWorld.makeCallsAndRender();
             ASSERT_EQ(heard.size(), expected.size());
             for (size_t i = 0; i < heard.size(); ++i)
-                ASSERT_NEAR(heard[i], expected[i], 1e-3f) << "seed " << seed << ", frame " << frame << ", sample " << i;
+                ASSERT_NEAR(heard[i], expected[i], 1e-3f)
+                    << "seed " << seed << ", frame " << gameFrame << ", sample " << i;
         }
     }
 }

@@ -24,21 +24,22 @@ struct Sound
     int priority = 128;
     float volume = 1;
     bool isMuted = false, isPaused = false;
-    float from = 1, to = 1;        // volumes at the start and at the end of the fade
-    int fadedBlocks = kFadeBlocks; // blocks since the start of the fade
+    float fadeStartVolume = 1, fadeEndVolume = 1; // volumes at the start and at the end of the fade
+    int fadedBlocks = kFadeBlocks;                // blocks since the start of the fade
 
     // The functions below return a value for the time `blocks` blocks from now. This one returns the volume of the
     // fade.
-    float fadeAfter(int blocks) const
+    float fadeVolumeAfter(int blocks) const
     {
-        return std::lerp(from, to, float(std::min(fadedBlocks + blocks, kFadeBlocks)) / kFadeBlocks);
+        return std::lerp(fadeStartVolume, fadeEndVolume,
+                         float(std::min(fadedBlocks + blocks, kFadeBlocks)) / kFadeBlocks);
     }
-    float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
+    float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeVolumeAfter(blocks); }
     // Of two sounds with the same priority, the one with the higher audibility gets a voice. While a sound fades in,
     // its audibility is already that of the end of the fade.
     float audibilityAfter(int blocks) const
     {
-        return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to);
+        return isMuted || isPaused ? 0 : volume * std::max(fadeVolumeAfter(blocks), fadeEndVolume);
     }
 };
 
@@ -46,14 +47,15 @@ struct Sound
 // `blocksUntilChoice` blocks from now. `fadeWeight` multiplies the audibility of fading sounds. If a slightly different
 // weight changes the result, two sounds are almost equally important, and the test can't know which one the mixer
 // chooses.
-float expectedLevel(std::vector<Sound> sounds, int blocks, float weight)
+float expectedLevel(std::vector<Sound> sounds, int blocksUntilChoice, float fadeWeight)
 {
-    const auto rank = [&](const Sound &sound) {
-        return std::pair(sound.priority,
-                         -sound.audibilityAfter(blocks) * (sound.fadedBlocks < kFadeBlocks ? weight : 1));
+    const auto sortKey = [&](const Sound &sound)
+    {
+        return std::pair(sound.priority, -sound.audibilityAfter(blocksUntilChoice) *
+                                             (sound.fadedBlocks < kFadeBlocks ? fadeWeight : 1));
     };
-    std::erase_if(sounds, [&](const Sound &sound) { return sound.audibilityAfter(blocks) == 0; });
-    std::ranges::sort(sounds, {}, rank);
+    std::erase_if(sounds, [&](const Sound &sound) { return sound.audibilityAfter(blocksUntilChoice) == 0; });
+    std::ranges::sort(sounds, {}, sortKey);
     float sum = 0;
     for (size_t i = 0; i < std::min<size_t>(sounds.size(), kVoices); ++i)
         sum += kLevel * sounds[i].levelAfter(kBlocksPerCall);
@@ -77,38 +79,39 @@ TEST(RandomVoices, TheMostImportantSoundsAreHeard)
         std::ostringstream callsMade;
         for (int call = 0; call < 60; ++call)
         {
-            const int chosen = randomBelow(kSounds), kind = randomBelow(5);
-            Sound &sound = sounds[size_t(chosen)];
-            callsMade << "\n  " << chosen << ": " << kind;
-            if (kind == 0)
+            const int soundIndex = randomBelow(kSounds), callKind = randomBelow(5);
+            Sound &sound = sounds[size_t(soundIndex)];
+            callsMade << "\n  " << soundIndex << ": " << callKind;
+            if (callKind == 0)
                 sound.channel->setVolume(sound.volume = randomVolume());
-            if (kind == 1)
+            if (callKind == 1)
                 sound.channel->setMute(sound.isMuted = !sound.isMuted);
-            if (kind == 2)
+            if (callKind == 2)
                 sound.channel->setPaused(sound.isPaused = !sound.isPaused);
-            if (kind == 3)
+            if (callKind == 3)
                 sound.channel->setPriority(sound.priority = 100 * randomBelow(3));
-            if (kind == 4)
+            if (callKind == 4)
             {
-                uint64_t own = 0, now = 0;
-                sound.channel->getDSPClock(&own, &now);
-                sound.channel->removeFadePoints(now, UINT64_MAX);
-                sound.from = sound.fadeAfter(0);
-                sound.to = randomBelow(2) ? randomVolume() : 0;
+                uint64_t clock = 0, parentClock = 0;
+                sound.channel->getDSPClock(&clock, &parentClock);
+                sound.channel->removeFadePoints(parentClock, UINT64_MAX);
+                sound.fadeStartVolume = sound.fadeVolumeAfter(0);
+                sound.fadeEndVolume = randomBelow(2) ? randomVolume() : 0;
                 sound.fadedBlocks = 0;
-                sound.channel->addFadePoint(now, sound.from);
-                sound.channel->addFadePoint(now + kFadeBlocks * kBlock, sound.to);
+                sound.channel->addFadePoint(parentClock, sound.fadeStartVolume);
+                sound.channel->addFadePoint(parentClock + kFadeBlocks * kBlock, sound.fadeEndVolume);
             }
             const float heard = engine.renderBlocks(kBlocksPerCall).left().back();
 
             const float expected = expectedLevel(sounds, kBlocksPerCall - 1, 1.01f);
             // The expected level is only sure if it stays the same with a slightly different weight, and also if the
             // mixer chooses the sounds earlier.
-            const bool isSure = std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
-                                std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
+            const bool isExpectedLevelSure =
+                std::abs(expected - expectedLevel(sounds, kBlocksPerCall - 1, 0.99f)) < 1e-6f &&
+                std::abs(expected - expectedLevel(sounds, 2, 1)) < 1e-6f;
             for (Sound &other : sounds)
                 other.fadedBlocks += kBlocksPerCall;
-            if (isSure)
+            if (isExpectedLevelSure)
             {
                 ASSERT_NEAR(heard, expected, kLevel * 0.003f) << "seed " << seed << callsMade.str();
             }

@@ -27,10 +27,10 @@ public:
         EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
         EXPECT_EQ(mWall->addPolygon(1 - kWallGain, 0, true, 4, corners, nullptr), ZIRK_OK);
         EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
-        ZIRK::Channel *paused = nullptr; // another sound in the group, which is paused and not heard
-        EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &paused), ZIRK_OK);
+        ZIRK::Channel *pausedChannel = nullptr; // another sound in the group, which is paused and not heard
+        EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &pausedChannel), ZIRK_OK);
         mEngine.renderBlocks(1);
-        EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(pausedChannel->setPaused(true), ZIRK_OK);
         mEngine.renderBlocks(1);
     }
     ~RandomWall()
@@ -41,14 +41,14 @@ public:
 
     void startAndCheckOcclusion()
     {
-        const bool isGroup3D = randomBelow(2), startsPaused = randomBelow(2), isPlanned = randomBelow(2);
-        int blocksUntilStart = isPlanned ? 5 : 0;
+        const bool isGroup3D = randomBelow(2), startsPaused = randomBelow(2), isDelayed = randomBelow(2);
+        int blocksUntilStart = isDelayed ? 5 : 0;
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
         // Step 0 starts the sound, 1 moves the listener, 2 moves the wall, and 3 moves the group if it is in 3D.
         std::array<int, 4> steps = {0, 1, 2, 3};
         std::shuffle(steps.begin(), steps.end(), mRandom);
-        float wall = 0, listener = 0, group = 0, sound = 0;
+        float wallX = 0, listenerX = 0, groupX = 0, soundX = 0;
         for (const int step : steps)
         {
             const ZIRK_VECTOR position = {float(randomBelow(2000) - 1000) + 0.5f, 0, 0};
@@ -57,10 +57,10 @@ public:
                 EXPECT_EQ(mEngine->playSound(mSound, mGroup, startsPaused, &channel), ZIRK_OK);
                 EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // full level at this distance
                 EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
-                sound = position.x;
+                soundX = position.x;
                 uint64_t clock = 0;
                 EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
-                if (isPlanned)
+                if (isDelayed)
                 {
                     EXPECT_EQ(channel->setDelay(clock + 5 * mBlockLength, 0, false), ZIRK_OK);
                 }
@@ -68,22 +68,22 @@ public:
             else if (step == 1)
             {
                 EXPECT_EQ(mEngine->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr), ZIRK_OK);
-                listener = position.x;
+                listenerX = position.x;
             }
             else if (step == 2)
             {
                 const ZIRK_VECTOR wallPosition = {std::round(position.x), 0, 0};
                 EXPECT_EQ(mWall->setPosition(&wallPosition), ZIRK_OK);
-                wall = wallPosition.x;
+                wallX = wallPosition.x;
             }
             else if (isGroup3D)
             {
                 EXPECT_EQ(mGroup->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK);
                 EXPECT_EQ(mGroup->set3DAttributes(&position, nullptr), ZIRK_OK);
-                group = position.x;
+                groupX = position.x;
             }
             // A delayed sound leaves time for some blocks between the steps.
-            if (isPlanned && channel && randomBelow(2))
+            if (isDelayed && channel && randomBelow(2))
             {
                 mEngine.renderBlocks(1);
                 --blocksUntilStart;
@@ -91,8 +91,8 @@ public:
         }
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         mEngine.renderBlocks(blocksUntilStart);
-        const auto gainFrom = [&](float source) { return (source < wall) == (listener < wall) ? 1 : kWallGain; };
-        const float expected = gainFrom(sound) * (isGroup3D ? gainFrom(group) : 1);
+        const auto gainFrom = [&](float sourceX) { return (sourceX < wallX) == (listenerX < wallX) ? 1 : kWallGain; };
+        const float expected = gainFrom(soundX) * (isGroup3D ? gainFrom(groupX) : 1);
         const Signal out = mEngine.renderBlocks(2);
         const Samples left = out.left(), right = out.right();
         EXPECT_NEAR(std::hypot(left.front(), right.front()), expected, 1e-3f);
