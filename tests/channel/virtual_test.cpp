@@ -27,62 +27,62 @@ class VirtualVoices : public testing::Test
 protected:
     bool isVirtual(ZIRK::Channel *channel)
     {
-        bool is = false;
-        EXPECT_EQ(channel->isVirtual(&is), ZIRK_OK);
-        return is;
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        return isVirtual;
     }
     unsigned int position(ZIRK::Channel *channel)
     {
-        unsigned int samples = 0;
-        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        return samples;
+        unsigned int frame = 0;
+        EXPECT_EQ(channel->getPosition(&frame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return frame;
     }
 
     OfflineEngine engine{{.softwareChannels = 1}};
-    const Samples ramp = count(100 * kBlock);
-    ZIRK::Sound *sound = engine.sound(stereo(ramp, ramp));
+    const Samples risingValues = count(100 * kBlock);
+    ZIRK::Sound *sound = engine.sound(stereo(risingValues, risingValues));
 };
 
-TEST_F(VirtualVoices, AVirtualChannelKeepsItsTimeAndReturns)
+TEST_F(VirtualVoices, AVirtualChannelResumesAtThePositionThatItWouldHaveReached)
 {
-    ZIRK::Channel *first = engine.play(sound);
+    ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
-    ZIRK::Channel *second = engine.playPaused(sound);
-    second->setPriority(0);
-    second->setPaused(false);
+    ZIRK::Channel *moreImportant = engine.playPaused(sound);
+    moreImportant->setPriority(0);
+    moreImportant->setPaused(false);
     engine.renderBlocks(6);
-    EXPECT_TRUE(isVirtual(first));
-    EXPECT_FALSE(isVirtual(second));
-    EXPECT_EQ(position(first), 8u * kBlock);
+    EXPECT_TRUE(isVirtual(channel));
+    EXPECT_FALSE(isVirtual(moreImportant));
+    EXPECT_EQ(position(channel), 8u * kBlock);
 
-    second->stop();
+    moreImportant->stop();
     const Samples heard = engine.renderBlocks(1).left();
-    EXPECT_FALSE(isVirtual(first));
+    EXPECT_FALSE(isVirtual(channel));
     // The channel fades in over 64 samples, from the position that it would have reached.
     for (int i = 64; i < kBlock; ++i)
-        ASSERT_EQ(heard[i], ramp[8 * kBlock + i]) << i;
+        ASSERT_EQ(heard[i], risingValues[8 * kBlock + i]) << i;
     for (int i = 1; i < 64; ++i)
-        ASSERT_LT(heard[i], ramp[8 * kBlock + i]) << i;
+        ASSERT_LT(heard[i], risingValues[8 * kBlock + i]) << i;
 }
 
 TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
 {
-    ZIRK::Sound *one = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    for (const bool hasRamp : {true, false}) // volume changes by the host are ramped, or not
+    ZIRK::Sound *loudSound = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    for (const bool rampsVolume : {true, false}) // volume changes by the host are ramped, or not
     {
-        ZIRK::Channel *first = engine.play(one);
-        EXPECT_EQ(first->setVolumeRamp(hasRamp), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(loudSound);
+        EXPECT_EQ(channel->setVolumeRamp(rampsVolume), ZIRK_OK);
         engine.renderBlocks(2);
-        ZIRK::Channel *second = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
-        second->setPriority(0);
-        second->setPaused(false);
+        ZIRK::Channel *moreImportant = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
+        moreImportant->setPriority(0);
+        moreImportant->setPaused(false);
         const Samples out = engine.renderBlocks(5).left();
-        EXPECT_TRUE(isVirtual(first));
+        EXPECT_TRUE(isVirtual(channel));
         for (size_t i = 1; i < out.size(); ++i)
             ASSERT_LE(std::abs(out[i] - out[i - 1]), 1.0f / 64 + 1e-5f) << i;
         EXPECT_EQ(out.back(), 0);
-        EXPECT_EQ(second->stop(), ZIRK_OK);
-        EXPECT_EQ(first->stop(), ZIRK_OK);
+        EXPECT_EQ(moreImportant->stop(), ZIRK_OK);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
     }
 }
 
@@ -100,8 +100,8 @@ ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return ZIRK_OK;
 }
 
-ZIRK_RESULT reverseWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
-                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
+ZIRK_RESULT playLoopBackwardsWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
+                                      ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
 {
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE || isVirtual)
         return ZIRK_OK;
@@ -110,50 +110,50 @@ ZIRK_RESULT reverseWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TY
     return channel->setFrequency(-12000);
 }
 
-TEST_F(VirtualVoices, LosingAVoiceLeavesNoClickInAnEcho)
+TEST_F(VirtualVoices, LosingAVoiceMakesNoClickInAnEcho)
 {
-    ZIRK::Channel *first = engine.play(engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL));
+    ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL));
     ZIRK::DSP *echo = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
     EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 200), ZIRK_OK);
     EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
-    EXPECT_EQ(first->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, echo), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, echo), ZIRK_OK);
     engine.renderBlocks(40);
-    ZIRK::Channel *second = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
-    EXPECT_EQ(second->setPriority(0), ZIRK_OK);
-    EXPECT_EQ(second->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *moreImportant = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
+    EXPECT_EQ(moreImportant->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(moreImportant->setPaused(false), ZIRK_OK);
     engine.renderBlocks(10);
-    EXPECT_TRUE(isVirtual(first));
-    EXPECT_EQ(second->stop(), ZIRK_OK);
-    float last = 0;
+    EXPECT_TRUE(isVirtual(channel));
+    EXPECT_EQ(moreImportant->stop(), ZIRK_OK);
+    float lastSample = 0;
     for (const float sample : engine.renderBlocks(40).left())
-        ASSERT_NEAR(sample, std::exchange(last, sample), 0.03f);
-    EXPECT_GT(last, 0.5f);
+        ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.03f);
+    EXPECT_GT(lastSample, 0.5f);
 }
 
 TEST_F(VirtualVoices, ChangesInTheVirtualVoiceCallbackTakeEffect)
 {
-    ZIRK::Channel *first = engine.play(sound);
-    EXPECT_EQ(first->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
-    EXPECT_EQ(first->setCallback(reverseWhenReal), ZIRK_OK);
-    ZIRK::Channel *second = engine.playPaused(sound);
-    second->setPriority(0);
-    second->setPaused(false);
+    ZIRK::Channel *channel = engine.play(sound);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    EXPECT_EQ(channel->setCallback(playLoopBackwardsWhenReal), ZIRK_OK);
+    ZIRK::Channel *moreImportant = engine.playPaused(sound);
+    moreImportant->setPriority(0);
+    moreImportant->setPaused(false);
     engine.renderBlocks(6);
-    EXPECT_TRUE(isVirtual(first));
-    second->stop();
+    EXPECT_TRUE(isVirtual(channel));
+    moreImportant->stop();
     engine.renderBlocks(2);
-    EXPECT_FALSE(isVirtual(first));
-    const unsigned int before = position(first);
+    EXPECT_FALSE(isVirtual(channel));
+    const unsigned int positionBefore = position(channel);
     engine.renderBlocks(4);
-    EXPECT_EQ(position(first), before - kBlock);
+    EXPECT_EQ(position(channel), positionBefore - kBlock);
     engine.renderBlocks(12); // one pass of the loop
-    EXPECT_EQ(position(first), before);
+    EXPECT_EQ(position(channel), positionBefore);
 }
 
 // A new sound on the same channel must start with its clock at 0. Otherwise it would count as started, and a seek right
 // after would begin in the middle of a wave without a fade-in.
-TEST(VirtualVoice, TheNextSoundOnItsChannelStartsAtClock0)
+TEST(VirtualVoice, TheNextSoundOnTheSameChannelStartsAtClock0)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_VOL0_VIRTUAL}};
     const Samples tone = constant(0.5f, 20 * kBlock);
@@ -173,17 +173,17 @@ TEST(VirtualVoice, TheNextSoundOnItsChannelStartsAtClock0)
 
 TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndCallsItsEndCallback)
 {
-    ZIRK::Channel *loud = engine.playPaused(sound);
-    loud->setPriority(0);
-    loud->setPaused(false);
+    ZIRK::Channel *moreImportant = engine.playPaused(sound);
+    moreImportant->setPriority(0);
+    moreImportant->setPaused(false);
     engine.renderBlocks(1);
-    const Samples some = constant(1.0f, 10 * kBlock);
-    ZIRK::Channel *silent = engine.play(engine.sound(stereo(some, some)));
+    const Samples tenBlocks = constant(1.0f, 10 * kBlock);
+    ZIRK::Channel *channel = engine.play(engine.sound(stereo(tenBlocks, tenBlocks)));
     gCallbacks.clear();
-    silent->setCallback(recordCallback);
-    EXPECT_TRUE(isVirtual(silent)); // no source unit was free
+    channel->setCallback(recordCallback);
+    EXPECT_TRUE(isVirtual(channel)); // no source unit was free
     engine.renderBlocks(10);
-    EXPECT_EQ(position(silent), 10u * kBlock);
+    EXPECT_EQ(position(channel), 10u * kBlock);
     EXPECT_TRUE(gCallbacks.empty());
     engine.renderBlocks(3);
     ASSERT_EQ(gCallbacks.size(), 1u);
@@ -196,77 +196,77 @@ class BusyVoices : public testing::Test
 {
 protected:
     static constexpr int kVoices = 4;
-    static constexpr int kBriefFrames = 3 * kBlock / 2;
+    static constexpr int kShortFrames = 3 * kBlock / 2;
 
-    ZIRK::Channel *playPausedWith(ZIRK::Sound *sound, int priority)
+    ZIRK::Channel *playPausedWithPriority(ZIRK::Sound *sound, int priority)
     {
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setPriority(priority);
         return channel;
     }
     // Plays loops with a low priority, which take the voices.
-    void playLoops(int count)
+    void playSilentLoops(int count)
     {
         for (int i = 0; i < count; ++i)
-            playPausedWith(loop, 200)->setPaused(false);
+            playPausedWithPriority(silentLoop, 200)->setPaused(false);
     }
-    void expectAllSamples(ZIRK::Channel *channel, const char *what, float level = 0.5f)
+    void startAndExpectAllSamples(ZIRK::Channel *channel, const char *description, float level = 0.5f)
     {
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-        Samples expected = constant(level, kBriefFrames);
+        Samples expected = constant(level, kShortFrames);
         expected.resize(2 * kBlock);
-        EXPECT_LE(difference(engine.renderBlocks(2).left(), expected), 1e-6f) << what;
+        EXPECT_LE(difference(engine.renderBlocks(2).left(), expected), 1e-6f) << description;
     }
 
     OfflineEngine engine{{.maxChannels = 16, .softwareChannels = kVoices}};
-    const Samples half = constant(0.5f, kBriefFrames), none = silence(100 * kBlock);
-    const Signal blip = stereo(half, half); // a stream reads this memory while it plays
-    ZIRK::Sound *loop = engine.sound(stereo(none, none), 48000, ZIRK_LOOP_NORMAL);
-    ZIRK::Sound *brief = engine.sound(blip);
+    const Samples half = constant(0.5f, kShortFrames), silentSamples = silence(100 * kBlock);
+    const Signal shortSignal = stereo(half, half); // a stream reads this memory while it plays
+    ZIRK::Sound *silentLoop = engine.sound(stereo(silentSamples, silentSamples), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *shortSound = engine.sound(shortSignal);
 };
 
 TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
 {
-    playLoops(2 * kVoices);
+    playSilentLoops(2 * kVoices);
     engine.renderBlocks(4);
     const struct
     {
         const char *what;
         ZIRK_MODE mode;
         float level;
-    } kinds[] = {{"a sample", ZIRK_DEFAULT, 0.5f},
-                 {"a stream", ZIRK_CREATESTREAM, 0.5f},
-                 // Both sides are panned to each speaker with equal power.
-                 {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
-    for (const auto &[what, mode, level] : kinds)
-        for (int again = 0; again < 3; ++again)
-            expectAllSamples(playPausedWith(engine.sound(blip, 48000, mode), 0), what, level);
-    int real = 0;
+    } soundKinds[] = {{"a sample", ZIRK_DEFAULT, 0.5f},
+                      {"a stream", ZIRK_CREATESTREAM, 0.5f},
+                      // Both sides are panned to each speaker with equal power.
+                      {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
+    for (const auto &[what, mode, level] : soundKinds)
+        for (int repetition = 0; repetition < 3; ++repetition)
+            startAndExpectAllSamples(playPausedWithPriority(engine.sound(shortSignal, 48000, mode), 0), what, level);
+    int realChannels = 0;
     engine.renderBlocks(4);
-    EXPECT_EQ(engine->getChannelsPlaying(nullptr, &real), ZIRK_OK);
-    EXPECT_EQ(real, kVoices);
+    EXPECT_EQ(engine->getChannelsPlaying(nullptr, &realChannels), ZIRK_OK);
+    EXPECT_EQ(realChannels, kVoices);
 }
 
 TEST_F(BusyVoices, APausedChannelTakesNoVoice)
 {
-    playLoops(1);
-    ZIRK::Channel *waiting[3 * kVoices];
-    for (ZIRK::Channel *&channel : waiting)
-        channel = playPausedWith(brief, 128);
+    playSilentLoops(1);
+    ZIRK::Channel *pausedChannels[3 * kVoices];
+    for (ZIRK::Channel *&channel : pausedChannels)
+        channel = playPausedWithPriority(shortSound, 128);
     engine.renderBlocks(4);
-    for (ZIRK::Channel *channel : waiting)
-        expectAllSamples(channel, "paused until now");
+    for (ZIRK::Channel *channel : pausedChannels)
+        startAndExpectAllSamples(channel, "paused until now");
 }
 
 // A sequencer plans notes, each before the last one has ended.
-TEST_F(BusyVoices, APlannedSoundTakesItsVoiceOnlyWhenItBegins)
+TEST_F(BusyVoices, AScheduledSoundTakesNoVoiceBeforeItBegins)
 {
-    constexpr uint64_t kNext = 6 * kBlock + 100, kEnd = 12 * kBlock;
+    constexpr uint64_t kSecondNoteStart = 6 * kBlock + 100, kEnd = 12 * kBlock;
     ZIRK::Sound *tone = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
-    for (const auto &[start, end] : {std::pair{uint64_t(0), kNext}, {kNext, kEnd}})
+    for (const auto &[start, end] : {std::pair{uint64_t(0), kSecondNoteStart}, {kSecondNoteStart, kEnd}})
         for (int i = 0; i < kVoices; ++i)
         {
-            ZIRK::Channel *note = playPausedWith(tone, start ? 100 : 200);
+            ZIRK::Channel *note = playPausedWithPriority(tone, start ? 100 : 200);
             EXPECT_EQ(note->setDelay(start, end), ZIRK_OK);
             EXPECT_EQ(note->setPaused(false), ZIRK_OK);
         }
@@ -278,7 +278,7 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     const struct
     {
         const char *what;
-        std::function<ZIRK_RESULT(ZIRK::Channel *, bool)> set;
+        std::function<ZIRK_RESULT(ZIRK::Channel *, bool)> setAudible;
     } changes[] = {
         {"volume", [](ZIRK::Channel *c, bool isAudible) { return c->setVolume(isAudible); }},
         {"mute", [](ZIRK::Channel *c, bool isAudible) { return c->setMute(!isAudible); }},
@@ -300,19 +300,19 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     ASSERT_EQ(engine->createSoundGroup("layers", &soundGroup), ZIRK_OK);
     ZIRK::Sound *layer = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
     ASSERT_EQ(layer->setSoundGroup(soundGroup), ZIRK_OK);
-    playLoops(kVoices);
-    for (const auto &[what, set] : changes)
+    playSilentLoops(kVoices);
+    for (const auto &[what, setAudible] : changes)
     {
-        ZIRK::Channel *channel = playPausedWith(layer, 100);
+        ZIRK::Channel *channel = playPausedWithPriority(layer, 100);
         channel->setChannelGroup(group);
         channel->setPaused(false);
         engine.renderBlocks(1);
-        EXPECT_EQ(set(channel, false), ZIRK_OK);
+        EXPECT_EQ(setAudible(channel, false), ZIRK_OK);
         engine.renderBlocks(4);
         bool isVirtual = false;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_TRUE(isVirtual) << what;
-        EXPECT_EQ(set(channel, true), ZIRK_OK);
+        EXPECT_EQ(setAudible(channel, true), ZIRK_OK);
         const Samples out = engine.renderBlocks(1).left();
         EXPECT_EQ(Samples(out.begin() + 64, out.end()), constant(0.5f, kBlock - 64)) << what;
         channel->stop();
@@ -324,50 +324,50 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
 // Notes that are planned ahead need no voice until they begin, and must still have their full attack.
 TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
 {
-    constexpr int kNotes = 10, kNoteDistance = 12 * kBlock;
-    const Samples hum = constant(0.25f, (kNotes + 3) * kNoteDistance);
-    ZIRK::Channel *song = playPausedWith(engine.sound(stereo(hum, hum)), 128);
+    constexpr int kNotes = 10, kFramesBetweenNotes = 12 * kBlock;
+    const Samples hum = constant(0.25f, (kNotes + 3) * kFramesBetweenNotes);
+    ZIRK::Channel *song = playPausedWithPriority(engine.sound(stereo(hum, hum)), 128);
     song->setPaused(false);
     engine.renderBlocks(1);
-    uint64_t now = 0;
-    ASSERT_EQ(song->getDSPClock(nullptr, &now), ZIRK_OK);
-    Samples expected(size_t(kNotes + 1) * kNoteDistance, 0.25f);
+    uint64_t songStart = 0;
+    ASSERT_EQ(song->getDSPClock(nullptr, &songStart), ZIRK_OK);
+    Samples expected(size_t(kNotes + 1) * kFramesBetweenNotes, 0.25f);
     ZIRK::ChannelGroup *delayedGroup = nullptr; // some notes wait in a group whose start time is still to come
     ASSERT_EQ(engine->createChannelGroup("held", &delayedGroup), ZIRK_OK);
-    const uint64_t groupStart = now + kNotes * kNoteDistance;
+    const uint64_t groupStart = songStart + kNotes * kFramesBetweenNotes;
     ASSERT_EQ(delayedGroup->setDelay(groupStart, 0, false), ZIRK_OK);
     for (int i = 1; i < kNotes; ++i)
     {
-        ZIRK::Channel *note = playPausedWith(brief, 100);
-        EXPECT_EQ(note->setDelay(now + uint64_t(i) * kNoteDistance, 0, false), ZIRK_OK);
+        ZIRK::Channel *note = playPausedWithPriority(shortSound, 100);
+        EXPECT_EQ(note->setDelay(songStart + uint64_t(i) * kFramesBetweenNotes, 0, false), ZIRK_OK);
         note->setPaused(false);
-        std::fill_n(expected.begin() + i * kNoteDistance, kBriefFrames, 0.75f);
+        std::fill_n(expected.begin() + i * kFramesBetweenNotes, kShortFrames, 0.75f);
     }
     for (int i = 0; i < 2; ++i)
     {
-        ZIRK::Channel *note = playPausedWith(brief, 100);
+        ZIRK::Channel *note = playPausedWithPriority(shortSound, 100);
         EXPECT_EQ(note->setChannelGroup(delayedGroup), ZIRK_OK);
         note->setPaused(false);
     }
-    std::fill_n(expected.begin() + kNotes * kNoteDistance, kBriefFrames, 1.25f);
+    std::fill_n(expected.begin() + kNotes * kFramesBetweenNotes, kShortFrames, 1.25f);
     EXPECT_LE(difference(engine.renderBlocks(int(expected.size()) / kBlock).left(), expected), 1e-6f);
     EXPECT_EQ(delayedGroup->release(), ZIRK_OK);
 }
 
 // When the host sets a delay on a group, its channels stop and lose their voices. When the host removes the delay, the
 // channels must get voices again in the next block, even if the host changes volumes before the same update.
-TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
+TEST_F(BusyVoices, ChannelsGetVoicesWhenTheDelayWindowOfTheirGroupIsRemoved)
 {
     ZIRK::ChannelGroup *group = nullptr;
     uint64_t now = 0;
     ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playPausedWith(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
+    ZIRK::Channel *channel = playPausedWithPriority(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
     channel->setChannelGroup(group);
     channel->setPaused(false);
     engine.renderBlocks(1);
     ASSERT_EQ(group->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(group->setDelay(0, now + 100, false), ZIRK_OK);
-    playLoops(kVoices);
+    playSilentLoops(kVoices);
     engine.renderBlocks(6);
     bool isVirtual = false;
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -381,39 +381,39 @@ TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainUsesIt)
+TEST_F(BusyVoices, ASilentSoundHasAVoiceWhileASidechainUsesItsSignal)
 {
-    ZIRK::ChannelGroup *talk = nullptr;
-    ZIRK::DSP *tap = nullptr, *compressor = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("talk", &talk), ZIRK_OK);
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &tap), ZIRK_OK);
+    ZIRK::ChannelGroup *talkGroup = nullptr;
+    ZIRK::DSP *sidechainSource = nullptr, *compressor = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("talk", &talkGroup), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &sidechainSource), ZIRK_OK);
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
-    ASSERT_EQ(talk->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, tap), ZIRK_OK);
-    ASSERT_EQ(talk->setVolume(0), ZIRK_OK);
-    playLoops(kVoices);
-    ZIRK::Channel *voice = playPausedWith(loop, 100);
-    voice->setChannelGroup(talk);
-    voice->setPaused(false);
-    for (const bool isUsed : {false, true, false})
+    ASSERT_EQ(talkGroup->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, sidechainSource), ZIRK_OK);
+    ASSERT_EQ(talkGroup->setVolume(0), ZIRK_OK);
+    playSilentLoops(kVoices);
+    ZIRK::Channel *channel = playPausedWithPriority(silentLoop, 100);
+    channel->setChannelGroup(talkGroup);
+    channel->setPaused(false);
+    for (const bool usesSidechain : {false, true, false})
     {
-        if (isUsed)
-            EXPECT_EQ(compressor->addInput(tap, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+        if (usesSidechain)
+            EXPECT_EQ(compressor->addInput(sidechainSource, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
         else
             EXPECT_EQ(compressor->disconnectAll(true, false), ZIRK_OK);
         engine.renderBlocks(6);
-        bool isVirtual = isUsed;
-        EXPECT_EQ(voice->isVirtual(&isVirtual), ZIRK_OK);
-        EXPECT_EQ(isVirtual, !isUsed);
+        bool isVirtual = usesSidechain;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, !usesSidechain);
     }
-    EXPECT_EQ(talk->release(), ZIRK_OK);
-    EXPECT_EQ(tap->release(), ZIRK_OK);
+    EXPECT_EQ(talkGroup->release(), ZIRK_OK);
+    EXPECT_EQ(sidechainSource->release(), ZIRK_OK);
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, LosingAndRegainingAVoiceIsReportedOnceEach)
+TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
 {
-    playLoops(kVoices);
-    ZIRK::Channel *channel = playPausedWith(loop, 100);
+    playSilentLoops(kVoices);
+    ZIRK::Channel *channel = playPausedWithPriority(silentLoop, 100);
     channel->setCallback(recordCallback);
     channel->setPaused(false);
     for (const int silentBlocks : {1, 2, 3, 20})
@@ -437,62 +437,62 @@ TEST_F(BusyVoices, LosingAndRegainingAVoiceIsReportedOnceEach)
 
 TEST_F(BusyVoices, ASoundThatStealsAChannelIsHeardFromItsFirstSample)
 {
-    playLoops(16);
+    playSilentLoops(16);
     engine.renderBlocks(4);
     for (int i = 0; i < 3; ++i)
-        expectAllSamples(playPausedWith(brief, 0), "all channels were in use");
+        startAndExpectAllSamples(playPausedWithPriority(shortSound, 0), "all channels were in use");
 }
 
 // Equally important sounds of 1.5 blocks, which start every two blocks.
 TEST_F(BusyVoices, AVoiceIsFreeInTheBlockAfterItsSoundHasEnded)
 {
-    for (int again = 0; again < 3; ++again)
+    for (int repetition = 0; repetition < 3; ++repetition)
     {
         for (int i = 0; i < kVoices; ++i)
-            engine.play(brief);
-        EXPECT_EQ(engine.renderBlocks(2).left()[10], 0.5f * kVoices) << again;
+            engine.play(shortSound);
+        EXPECT_EQ(engine.renderBlocks(2).left()[10], 0.5f * kVoices) << repetition;
     }
 }
 
 // During a pause all channels are silent, so their levels don't tell which ones should have the voices. Afterwards the
 // same channels as before must be heard.
-TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
+TEST(VoicesAfterAPause, BelongToTheSameChannelsAsBefore)
 {
     constexpr int kVoices = 4;
     const struct
     {
         const char *what;
         ZIRK_INITFLAGS flags;
-        bool isReleased;
-        bool isOuterPaused; // the outer group is paused, not the inner one
+        bool releasesGroup;
+        bool pausesOuter; // the outerGroup group is paused, not the inner one
     } changes[] = {{"the group resumes", ZIRK_INIT_NORMAL, false, false},
                    {"the group resumes, and silent channels take no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
                    {"the group is released", ZIRK_INIT_NORMAL, true, false},
                    {"the group is released inside a paused one", ZIRK_INIT_NORMAL, true, true}};
-    for (const auto &[what, flags, isReleased, isOuterPaused] : changes)
+    for (const auto &[what, flags, releasesGroup, pausesOuter] : changes)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
-        ZIRK::ChannelGroup *outer = nullptr, *game = nullptr;
-        EXPECT_EQ(engine->createChannelGroup("all", &outer), ZIRK_OK);
-        EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
-        EXPECT_EQ(outer->addGroup(game), ZIRK_OK);
+        ZIRK::ChannelGroup *outerGroup = nullptr, *innerGroup = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("all", &outerGroup), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("game", &innerGroup), ZIRK_OK);
+        EXPECT_EQ(outerGroup->addGroup(innerGroup), ZIRK_OK);
         ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
         for (int i = 0; i < 5 * kVoices; ++i)
         {
             ZIRK::Channel *channel = engine.playPaused(hum);
-            channel->setChannelGroup(game);
+            channel->setChannelGroup(innerGroup);
             channel->setPriority(i < kVoices ? 0 : 200);
             channel->setVolume(i < kVoices ? 0 : 1 / float(i));
             channel->setPaused(false);
         }
         engine.renderBlocks(4);
-        const Samples before = engine.renderBlocks(6).left();
-        EXPECT_GT(before[0], 0.04f);
-        EXPECT_EQ((isOuterPaused ? outer : game)->setPaused(true), ZIRK_OK);
+        const Samples outputBefore = engine.renderBlocks(6).left();
+        EXPECT_GT(outputBefore[0], 0.04f);
+        EXPECT_EQ((pausesOuter ? outerGroup : innerGroup)->setPaused(true), ZIRK_OK);
         engine.renderBlocks(4);
-        EXPECT_EQ(isReleased ? game->release() : game->setPaused(false), ZIRK_OK);
+        EXPECT_EQ(releasesGroup ? innerGroup->release() : innerGroup->setPaused(false), ZIRK_OK);
         for (const float sample : engine.renderBlocks(6).left())
-            ASSERT_NEAR(sample, before[0], 1e-6f) << what;
+            ASSERT_NEAR(sample, outputBefore[0], 1e-6f) << what;
     }
 }
 
@@ -501,17 +501,17 @@ TEST(VoicesInABurst, TheLoudestSoundsAreHeard)
     constexpr int kVoices = 4, kSounds = 100;
     OfflineEngine engine{{.maxChannels = 2 * kSounds, .softwareChannels = kVoices}};
     ZIRK::Sound *sound = engine.sound(stereo(constant(0.1f, 40 * kBlock), constant(0.1f, 40 * kBlock)));
-    float loudest = 0;
+    float expectedLevel = 0;
     for (int i = 1; i <= kSounds; ++i) // each sound takes a voice from an earlier one
     {
         const float volume = float(i) / kSounds;
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setVolume(volume);
         channel->setPaused(false);
-        loudest += i > kSounds - kVoices ? 0.1f * volume : 0;
+        expectedLevel += i > kSounds - kVoices ? 0.1f * volume : 0;
     }
     for (const float level : engine.renderBlocks(4).left())
-        ASSERT_NEAR(level, loudest, 1e-5f);
+        ASSERT_NEAR(level, expectedLevel, 1e-5f);
 }
 
 TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
@@ -519,24 +519,24 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     ZIRK::ChannelGroup *game = nullptr;
     EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
     ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    ZIRK::Channel *playing[kVoices];
-    for (ZIRK::Channel *&channel : playing)
+    ZIRK::Channel *gameChannels[kVoices];
+    for (ZIRK::Channel *&channel : gameChannels)
     {
-        channel = playPausedWith(hum, 100);
+        channel = playPausedWithPriority(hum, 100);
         EXPECT_EQ(channel->setChannelGroup(game), ZIRK_OK);
         channel->setPaused(false);
     }
-    const float before = engine.renderBlocks(4).left().back();
+    const float levelBefore = engine.renderBlocks(4).left().back();
     game->setPaused(true);
     engine.renderBlocks(1);
     for (int i = 0; i < kVoices; ++i)
-        expectAllSamples(playPausedWith(brief, 128), "in a pause menu");
-    ZIRK::Channel *menu = playPausedWith(loop, 128);
-    menu->setPaused(false);
+        startAndExpectAllSamples(playPausedWithPriority(shortSound, 128), "in a pause menu");
+    ZIRK::Channel *menuChannel = playPausedWithPriority(silentLoop, 128);
+    menuChannel->setPaused(false);
     engine.renderBlocks(4);
 
     game->setPaused(false);
-    EXPECT_EQ(engine.renderBlocks(1).left().back(), before) << "all of them resume in the same block";
+    EXPECT_EQ(engine.renderBlocks(1).left().back(), levelBefore) << "all of them resume in the same block";
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
@@ -544,46 +544,46 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
 // voice back without a click when the pitch rises again, even if other sounds end at the same time.
 TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
-    ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
+    ZIRK::ChannelGroup *master = nullptr, *gameGroup = nullptr, *menuGroup = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ZIRK::Sound *hum = engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
     for (const bool becomesImportant : {false, true})
     {
-        EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
-        EXPECT_EQ(engine->createChannelGroup("menu", &menu), ZIRK_OK);
-        ZIRK::Channel *channel = playPausedWith(hum, 200), *inMenu[kVoices];
-        channel->setChannelGroup(game);
+        EXPECT_EQ(engine->createChannelGroup("game", &gameGroup), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("menu", &menuGroup), ZIRK_OK);
+        ZIRK::Channel *channel = playPausedWithPriority(hum, 200), *menuChannels[kVoices];
+        channel->setChannelGroup(gameGroup);
         channel->setPaused(false);
         engine.renderBlocks(2);
-        game->setPitch(0);
-        for (ZIRK::Channel *&other : inMenu)
-            (other = playPausedWith(hum, 100))->setPaused(false);
-        float last = engine.renderBlocks(6).left().back();
+        gameGroup->setPitch(0);
+        for (ZIRK::Channel *&menuChannel : menuChannels)
+            (menuChannel = playPausedWithPriority(hum, 100))->setPaused(false);
+        float lastSample = engine.renderBlocks(6).left().back();
         bool isVirtual = false;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_TRUE(isVirtual);
 
-        game->setPitch(1);
-        inMenu[0]->setChannelGroup(menu);
+        gameGroup->setPitch(1);
+        menuChannels[0]->setChannelGroup(menuGroup);
         if (becomesImportant)
             channel->setPriority(0);
         for (const float sample : engine.renderBlocks(4).left())
-            ASSERT_NEAR(sample, std::exchange(last, sample), 1.0f / 64) << becomesImportant;
+            ASSERT_NEAR(sample, std::exchange(lastSample, sample), 1.0f / 64) << becomesImportant;
         master->stop();
-        EXPECT_EQ(game->release(), ZIRK_OK);
-        EXPECT_EQ(menu->release(), ZIRK_OK);
+        EXPECT_EQ(gameGroup->release(), ZIRK_OK);
+        EXPECT_EQ(menuGroup->release(), ZIRK_OK);
     }
 }
 
-TEST_F(BusyVoices, APausedStreamReturnsInTheNextBlock)
+TEST_F(BusyVoices, AResumedStreamIsHeardInTheNextBlock)
 {
-    const Samples some = count(100 * kBlock);
-    const Signal song = stereo(some, some);
-    ZIRK::Channel *music = playPausedWith(engine.sound(song, 48000, ZIRK_CREATESTREAM), 0);
+    const Samples risingValues = count(100 * kBlock);
+    const Signal song = stereo(risingValues, risingValues);
+    ZIRK::Channel *music = playPausedWithPriority(engine.sound(song, 48000, ZIRK_CREATESTREAM), 0);
     music->setPaused(false);
     engine.renderBlocks(40);
     music->setPaused(true);
-    playLoops(kVoices);
+    playSilentLoops(kVoices);
     engine.renderBlocks(4);
     bool isVirtual = false;
     EXPECT_EQ(music->isVirtual(&isVirtual), ZIRK_OK);
@@ -600,10 +600,10 @@ TEST(BusyDecoders, AMoreImportantSoundIsHeardFromItsFirstSample)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &sound),
               ZIRK_OK);
-    ZIRK::Channel *alone = engine.play(sound);
+    ZIRK::Channel *onlyChannel = engine.play(sound);
     const Samples expected = engine.renderBlocks(2).left();
     EXPECT_GT(peak(expected), 0.1f);
-    alone->stop();
+    onlyChannel->stop();
     for (int i = 0; i < kDecoders; ++i)
     {
         ZIRK::Channel *channel = engine.playPaused(sound);
@@ -619,58 +619,58 @@ TEST(BusyDecoders, AMoreImportantSoundIsHeardFromItsFirstSample)
 
 // A loop has become virtual because no voice was free. It must keep its loop count, even if the host asks for the count
 // before the next block is mixed.
-TEST(NoVoices, AVirtualLoopKeepsItsLoopCount)
+TEST(TooFewVoices, AVirtualLoopKeepsItsLoopCount)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
-    const auto sound = [&] { return engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_LOOP_NORMAL); };
-    ZIRK::Channel *other = engine.play(sound());
-    other->setPriority(0);
-    ZIRK::Channel *channel = engine.play(sound());
+    const auto makeLoop = [&] { return engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_LOOP_NORMAL); };
+    ZIRK::Channel *moreImportant = engine.play(makeLoop());
+    moreImportant->setPriority(0);
+    ZIRK::Channel *channel = engine.play(makeLoop());
     EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
     engine.renderBlocks(6);
     channel->setPaused(true);
     engine.renderBlocks(1);
-    other->stop();
+    moreImportant->stop();
     engine.renderBlocks(1);
     channel->setPaused(false);
-    int count = 0;
-    EXPECT_EQ(channel->getLoopCount(&count), ZIRK_OK);
-    EXPECT_EQ(count, 2);
+    int loopCount = 0;
+    EXPECT_EQ(channel->getLoopCount(&loopCount), ZIRK_OK);
+    EXPECT_EQ(loopCount, 2);
 }
 
-TEST(NoVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
+TEST(TooFewVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
-    const auto sound = [&](int blocks)
+    const auto makeLoop = [&](int blocks)
     { return engine.sound(mono(constant(1, blocks * kBlock)), 48000, ZIRK_LOOP_BIDIRECTIONAL); };
-    ZIRK::Channel *other = engine.play(sound(100));
-    other->setPriority(0);
-    ZIRK::Channel *channel = engine.play(sound(10));
+    ZIRK::Channel *moreImportant = engine.play(makeLoop(100));
+    moreImportant->setPriority(0);
+    ZIRK::Channel *channel = engine.play(makeLoop(10));
     engine.renderBlocks(14);
     channel->setPaused(true);
     engine.renderBlocks(1);
-    other->stop();
+    moreImportant->stop();
     engine.renderBlocks(1);
-    unsigned int before = 0, after = 0;
-    EXPECT_EQ(channel->getPosition(&before, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    unsigned int positionBefore = 0, positionAfter = 0;
+    EXPECT_EQ(channel->getPosition(&positionBefore, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     channel->setPaused(false);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     engine.renderBlocks(1);
-    EXPECT_EQ(channel->getPosition(&after, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(after, before + kBlock) << "forwards";
+    EXPECT_EQ(channel->getPosition(&positionAfter, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(positionAfter, positionBefore + kBlock) << "forwards";
 }
 
 // The sound plays backwards from frame 100, so it ends shortly before its delay, which ends after 110 samples.
-TEST(NoVoices, AVirtualSoundPlayedBackwardsEndsBeforeItsDelayDoes)
+TEST(TooFewVoices, AVirtualSoundPlayedBackwardsEndsInItsDelayWindow)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, kBlock))));
     EXPECT_EQ(groupOf(channel)->setPitch(0.5f), ZIRK_OK);
     EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setFrequency(-48000), ZIRK_OK);
-    uint64_t own = 0, parent = 0;
-    EXPECT_EQ(channel->getDSPClock(&own, &parent), ZIRK_OK);
-    EXPECT_EQ(channel->setDelay(0, parent + 110), ZIRK_OK);
+    uint64_t clock = 0, groupClock = 0;
+    EXPECT_EQ(channel->getDSPClock(&clock, &groupClock), ZIRK_OK);
+    EXPECT_EQ(channel->setDelay(0, groupClock + 110), ZIRK_OK);
     channel->setPaused(false);
     engine.renderBlocks(2);
     bool isPlaying = true;
@@ -678,15 +678,15 @@ TEST(NoVoices, AVirtualSoundPlayedBackwardsEndsBeforeItsDelayDoes)
     EXPECT_FALSE(isPlaying);
 }
 
-TEST(NoVoices, ASoundPlaysSilently)
+TEST(TooFewVoices, ASoundAdvancesSilentlyWithoutAnyVoice)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 4 * kBlock))));
     ASSERT_NE(channel, nullptr);
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
-    unsigned int samples = 0;
-    EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(samples, 2u * kBlock);
+    unsigned int position = 0;
+    EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(position, 2u * kBlock);
 }
 
 TEST(SilentChannels, TakeNoVoiceFromOthers)
@@ -717,12 +717,12 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
 
 TEST_F(VirtualVoices, AFadedOutChannelGetsNoVoice)
 {
-    const Samples one = constant(1, 40 * kBlock);
-    ZIRK::Channel *first = engine.playPaused(engine.sound(stereo(one, one)));
-    first->setPriority(0);
-    first->setPaused(false);
-    ZIRK::Channel *fading = engine.play(engine.sound(stereo(one, one)));
-    ZIRK::Channel *quieter = engine.play(engine.sound(stereo(one, one)));
+    const Samples ones = constant(1, 40 * kBlock);
+    ZIRK::Channel *moreImportant = engine.playPaused(engine.sound(stereo(ones, ones)));
+    moreImportant->setPriority(0);
+    moreImportant->setPaused(false);
+    ZIRK::Channel *fading = engine.play(engine.sound(stereo(ones, ones)));
+    ZIRK::Channel *quieter = engine.play(engine.sound(stereo(ones, ones)));
     quieter->setVolume(0.5f);
     engine.renderBlocks(6);
     uint64_t now = 0;
@@ -730,32 +730,32 @@ TEST_F(VirtualVoices, AFadedOutChannelGetsNoVoice)
     fading->addFadePoint(now, 1);
     fading->addFadePoint(now + 4 * kBlock, 0);
     engine.renderBlocks(8);
-    float audible = 1;
-    EXPECT_EQ(fading->getAudibility(&audible), ZIRK_OK);
-    EXPECT_EQ(audible, 0);
-    first->stop();
+    float audibility = 1;
+    EXPECT_EQ(fading->getAudibility(&audibility), ZIRK_OK);
+    EXPECT_EQ(audibility, 0);
+    moreImportant->stop();
     EXPECT_EQ(engine.renderBlocks(1).left().back(), 0.5f);
 }
 
-TEST_F(VirtualVoices, APlannedSoundThatStartsInTheMiddleGetsItsVoice)
+TEST_F(VirtualVoices, AScheduledSoundThatStartsAtFrame1000GetsAVoice)
 {
-    const Samples one = constant(1, 40 * kBlock), none = silence(60 * kBlock);
-    engine.play(engine.sound(stereo(none, none)));
-    ZIRK::Channel *last = engine.playPaused(engine.sound(stereo(one, one)));
-    last->setPriority(0);
-    last->setPaused(false);
+    const Samples ones = constant(1, 40 * kBlock), zeros = silence(60 * kBlock);
+    engine.play(engine.sound(stereo(zeros, zeros)));
+    ZIRK::Channel *previous = engine.playPaused(engine.sound(stereo(ones, ones)));
+    previous->setPriority(0);
+    previous->setPaused(false);
     engine.renderBlocks(4);
-    last->stop();
+    previous->stop();
     engine.renderBlocks(4);
-    ZIRK::Channel *planned = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D)); // uses the same channel
+    ZIRK::Channel *scheduled = engine.playPaused(engine.sound(mono(ones), 48000, ZIRK_3D)); // uses the same channel
     uint64_t now = 0;
-    EXPECT_EQ(planned->getDSPClock(nullptr, &now), ZIRK_OK);
-    EXPECT_EQ(planned->setDelay(now + 20 * kBlock, 0), ZIRK_OK);
-    EXPECT_EQ(planned->setPosition(1000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(planned->setPriority(0), ZIRK_OK);
-    EXPECT_EQ(planned->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(scheduled->getDSPClock(nullptr, &now), ZIRK_OK);
+    EXPECT_EQ(scheduled->setDelay(now + 20 * kBlock, 0), ZIRK_OK);
+    EXPECT_EQ(scheduled->setPosition(1000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(scheduled->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(scheduled->setPaused(false), ZIRK_OK);
     engine.renderBlocks(5);
-    EXPECT_TRUE(isVirtual(planned));
+    EXPECT_TRUE(isVirtual(scheduled));
     engine.renderBlocks(15);
     const Samples heard = engine.renderBlocks(1).left();
     EXPECT_GT(heard.back(), 0.5f);
@@ -766,14 +766,14 @@ TEST_F(VirtualVoices, APlannedSoundThatStartsInTheMiddleGetsItsVoice)
 // The wall occludes the sound fully, at any 3D level. So the sound must not keep a voice.
 TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
 {
-    const Samples one = constant(1, 40 * kBlock);
+    const Samples ones = constant(1, 40 * kBlock);
     ZIRK::ChannelGroup *house = nullptr;
     ASSERT_EQ(engine->createChannelGroup("house", &house), ZIRK_OK);
     EXPECT_EQ(house->setMode(ZIRK_3D), ZIRK_OK);
-    ZIRK::Channel *radio = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D));
+    ZIRK::Channel *radio = engine.playPaused(engine.sound(mono(ones), 48000, ZIRK_3D));
     EXPECT_EQ(radio->setPriority(0), ZIRK_OK);
     EXPECT_EQ(radio->setPaused(false), ZIRK_OK);
-    ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
+    ZIRK::Channel *other = engine.play(engine.sound(stereo(ones, ones)));
     for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(radio), //
                                            static_cast<ZIRK::ChannelControl *>(house)})
     {
@@ -789,32 +789,32 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
 
 // The music's compressor uses the effects as its sidechain. But a wall around a room lets no sound of the room reach
 // the other effects, so the sounds in the room need no voices.
-TEST_F(VirtualVoices, ASoundBehindAWallKeepsNoVoiceForASidechain)
+TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoiceForASidechain)
 {
-    ZIRK::ChannelGroup *effects = nullptr, *room = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("effects", &effects), ZIRK_OK);
-    ASSERT_EQ(engine->createChannelGroup("room", &room), ZIRK_OK);
-    ASSERT_EQ(effects->addGroup(room, true, nullptr), ZIRK_OK);
-    const Samples one = constant(1, 100 * kBlock);
-    ZIRK::Channel *inside = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D));
-    ASSERT_EQ(inside->setChannelGroup(room), ZIRK_OK);
-    ASSERT_EQ(inside->setPriority(0), ZIRK_OK);
-    ASSERT_EQ(inside->setPaused(false), ZIRK_OK);
-    ZIRK::Channel *outside = engine.play(engine.sound(stereo(one, one)));
-    for (ZIRK::ChannelGroup *sidechainSource : {effects, room})
+    ZIRK::ChannelGroup *outerGroup = nullptr, *innerGroup = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("effects", &outerGroup), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("room", &innerGroup), ZIRK_OK);
+    ASSERT_EQ(outerGroup->addGroup(innerGroup, true, nullptr), ZIRK_OK);
+    const Samples ones = constant(1, 100 * kBlock);
+    ZIRK::Channel *groupedChannel = engine.playPaused(engine.sound(mono(ones), 48000, ZIRK_3D));
+    ASSERT_EQ(groupedChannel->setChannelGroup(innerGroup), ZIRK_OK);
+    ASSERT_EQ(groupedChannel->setPriority(0), ZIRK_OK);
+    ASSERT_EQ(groupedChannel->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *otherChannel = engine.play(engine.sound(stereo(ones, ones)));
+    for (ZIRK::ChannelGroup *sidechainSource : {outerGroup, innerGroup})
     {
         ZIRK::DSP *compressor = nullptr, *head = nullptr;
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
         ASSERT_EQ(sidechainSource->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         ASSERT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
-        for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(inside), //
-                                               static_cast<ZIRK::ChannelControl *>(room)})
+        for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(groupedChannel), //
+                                               static_cast<ZIRK::ChannelControl *>(innerGroup)})
         {
             engine.renderBlocks(6);
-            EXPECT_TRUE(isVirtual(outside));
+            EXPECT_TRUE(isVirtual(otherChannel));
             EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
             engine.renderBlocks(6);
-            EXPECT_FALSE(isVirtual(outside));
+            EXPECT_FALSE(isVirtual(otherChannel));
             EXPECT_EQ(occluded->set3DOcclusion(0, 0), ZIRK_OK);
         }
         EXPECT_EQ(compressor->release(), ZIRK_OK);
@@ -851,34 +851,34 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 }
 
 // A machine is too far away to be heard, but its group sends to a radio before the fader.
-TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
+TEST(SilentChannels, ADistantGroupKeepsItsVoicesForASendBeforeTheFader)
 {
     // The send is before the fader, and then after it.
-    for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
+    for (const int sendIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
     {
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
         ZIRK::ChannelGroup *machine = nullptr, *radio = nullptr;
         ZIRK::DSP *send = nullptr, *returnUnit = nullptr;
-        int id = 0;
+        int returnId = 0;
         ASSERT_EQ(engine->createChannelGroup("machine", &machine), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("radio", &radio), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &returnUnit), ZIRK_OK);
         ASSERT_EQ(radio->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, returnUnit), ZIRK_OK);
-        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &returnId, nullptr, 0), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
-        ASSERT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
-        ASSERT_EQ(machine->addDSP(unitIndex, send), ZIRK_OK);
-        const ZIRK_VECTOR far = {0, 0, 50};
+        ASSERT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, returnId), ZIRK_OK);
+        ASSERT_EQ(machine->addDSP(sendIndex, send), ZIRK_OK);
+        const ZIRK_VECTOR farAway = {0, 0, 50};
         ASSERT_EQ(machine->setMode(ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR), ZIRK_OK);
         ASSERT_EQ(machine->set3DMinMaxDistance(1, 20), ZIRK_OK);
-        ASSERT_EQ(machine->set3DAttributes(&far, nullptr), ZIRK_OK);
+        ASSERT_EQ(machine->set3DAttributes(&farAway, nullptr), ZIRK_OK);
 
         ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL));
         ASSERT_EQ(channel->setChannelGroup(machine), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
-        const float heard = engine.renderBlocks(10).left().back();
-        const bool isHeard = unitIndex == ZIRK_CHANNELCONTROL_DSP_TAIL;
-        EXPECT_NEAR(heard, isHeard ? std::sqrt(0.5f) : 0, 1e-3f);
+        const float level = engine.renderBlocks(10).left().back();
+        const bool isHeard = sendIndex == ZIRK_CHANNELCONTROL_DSP_TAIL;
+        EXPECT_NEAR(level, isHeard ? std::sqrt(0.5f) : 0, 1e-3f);
         bool isVirtual = isHeard;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_EQ(isVirtual, !isHeard);
@@ -903,13 +903,13 @@ TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
         ASSERT_EQ(engine->createSoundGroup("shots", &shots), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-        const Samples one = constant(1, 20 * kBlock), none = silence(20 * kBlock);
-        ZIRK::Sound *far = engine.sound(stereo(none, none)), *near = engine.sound(stereo(one, one));
-        far->setSoundGroup(shots);
-        near->setSoundGroup(shots);
-        engine.play(far)->setVolume(0.5f);
+        const Samples ones = constant(1, 20 * kBlock), zeros = silence(20 * kBlock);
+        ZIRK::Sound *silentShot = engine.sound(stereo(zeros, zeros)), *audibleShot = engine.sound(stereo(ones, ones));
+        silentShot->setSoundGroup(shots);
+        audibleShot->setSoundGroup(shots);
+        engine.play(silentShot)->setVolume(0.5f);
         engine.renderBlocks(4);
-        engine.play(near);
+        engine.play(audibleShot);
         EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << flags;
     }
 }
@@ -927,13 +927,13 @@ TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
         ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-        const Samples one = constant(1, 20 * kBlock);
-        ZIRK::Sound *shot = engine.sound(stereo(one, one));
+        const Samples ones = constant(1, 20 * kBlock);
+        ZIRK::Sound *shot = engine.sound(stereo(ones, ones));
         shot->setSoundGroup(shots);
         engine.play(shot)->setPriority(200);
-        ZIRK::Channel *other = nullptr;
-        ASSERT_EQ(engine->playSound(shot, game, false, &other), ZIRK_OK);
-        isGroupPaused ? game->setPaused(true) : other->setPaused(true);
+        ZIRK::Channel *pausedChannel = nullptr;
+        ASSERT_EQ(engine->playSound(shot, game, false, &pausedChannel), ZIRK_OK);
+        isGroupPaused ? game->setPaused(true) : pausedChannel->setPaused(true);
         EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << isGroupPaused;
     }
 }
@@ -947,8 +947,8 @@ TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
     ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
     ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
     ASSERT_EQ(shots->setMuteFadeSpeed(0.03f), ZIRK_OK);
-    const Samples one = constant(1, 20 * kBlock);
-    ZIRK::Sound *shot = engine.sound(stereo(one, one));
+    const Samples ones = constant(1, 20 * kBlock);
+    ZIRK::Sound *shot = engine.sound(stereo(ones, ones));
     shot->setSoundGroup(shots);
     ZIRK::Channel *quieter = engine.play(shot);
     EXPECT_EQ(quieter->setVolume(0.5f), ZIRK_OK);
@@ -966,31 +966,31 @@ TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
 {
     ZIRK::ChannelGroup *game = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
-    ZIRK::Channel *first = engine.play(sound);
-    first->setChannelGroup(game);
+    ZIRK::Channel *channel = engine.play(sound);
+    channel->setChannelGroup(game);
     const struct
     {
         const char *what;
-        std::function<ZIRK_RESULT(ZIRK::ChannelControl *, bool)> set;
+        std::function<ZIRK_RESULT(ZIRK::ChannelControl *, bool)> setAudible;
     } changes[] = {
         {"pause", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setPaused(!isAudible); }},
         {"mute", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setMute(!isAudible); }},
         {"volume", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setVolume(isAudible ? 1 : 0.1f); }}};
-    for (const auto &[what, set] : changes)
-        for (ZIRK::ChannelControl *changed : std::initializer_list<ZIRK::ChannelControl *>{first, game})
+    for (const auto &[what, setAudible] : changes)
+        for (ZIRK::ChannelControl *object : std::initializer_list<ZIRK::ChannelControl *>{channel, game})
         {
             engine.renderBlocks(4);
-            EXPECT_FALSE(isVirtual(first)) << what;
-            EXPECT_EQ(set(changed, false), ZIRK_OK);
-            ZIRK::Channel *second = engine.play(sound);
-            EXPECT_FALSE(isVirtual(second)) << what;
-            EXPECT_EQ(second->stop(), ZIRK_OK);
-            EXPECT_EQ(set(changed, true), ZIRK_OK);
+            EXPECT_FALSE(isVirtual(channel)) << what;
+            EXPECT_EQ(setAudible(object, false), ZIRK_OK);
+            ZIRK::Channel *newChannel = engine.play(sound);
+            EXPECT_FALSE(isVirtual(newChannel)) << what;
+            EXPECT_EQ(newChannel->stop(), ZIRK_OK);
+            EXPECT_EQ(setAudible(object, true), ZIRK_OK);
         }
 }
 
 // The mixer of a device renders several blocks between two updates.
-TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
+TEST_F(DeviceTest, AFullSoundGroupPlaysALouderSoundBeforeTheNextUpdate)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     start();
@@ -1002,55 +1002,55 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
     for (const auto &[level, volume] : {std::pair{0.0f, 0.5f}, {1.0f, 1.0f}, {0.25f, 0.25f}})
     {
         const Samples shot = constant(level, 1000 * kBlock);
-        ZIRK::Sound *played = sound(stereo(shot, shot));
+        ZIRK::Sound *shotSound = sound(stereo(shot, shot));
         ZIRK::Channel *channel = nullptr;
-        EXPECT_EQ(played->setSoundGroup(shots), ZIRK_OK);
-        ASSERT_EQ(system->playSound(played, nullptr, true, &channel), ZIRK_OK);
+        EXPECT_EQ(shotSound->setSoundGroup(shots), ZIRK_OK);
+        ASSERT_EQ(system->playSound(shotSound, nullptr, true, &channel), ZIRK_OK);
         EXPECT_EQ(channel->setVolume(volume), ZIRK_OK);
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         playOn(8 * kBlock);
     }
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     const Samples heard = device.played.left();
-    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
-    ASSERT_GE(heard.end() - first, 12 * kBlock);
-    EXPECT_EQ(Samples(first, first + 12 * kBlock), constant(1, 12 * kBlock));
+    const auto firstAudible = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(heard.end() - firstAudible, 12 * kBlock);
+    EXPECT_EQ(Samples(firstAudible, firstAudible + 12 * kBlock), constant(1, 12 * kBlock));
     EXPECT_EQ(shots->release(), ZIRK_OK);
 }
 
 // Behind a wall, only the reverb of a sound is heard. When the sound itself is silent, it needs no voice for its
 // reverb.
-TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
+TEST_F(VirtualVoices, AMutedSoundKeepsNoVoiceForItsReverb)
 {
     const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
     ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
-    const Samples one = constant(1, 40 * kBlock);
+    const Samples ones = constant(1, 40 * kBlock);
     ZIRK::SoundGroup *steps = nullptr;
     ASSERT_EQ(engine->createSoundGroup("steps", &steps), ZIRK_OK);
     ASSERT_EQ(steps->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    ZIRK::Sound *step = engine.sound(mono(one), 48000, ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR);
+    ZIRK::Sound *step = engine.sound(mono(ones), 48000, ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR);
     ASSERT_EQ(step->setSoundGroup(steps), ZIRK_OK);
     ZIRK::Channel *occluded = engine.playPaused(step);
     EXPECT_EQ(occluded->setPriority(0), ZIRK_OK);
     EXPECT_EQ(occluded->set3DOcclusion(1, 0), ZIRK_OK);
     EXPECT_EQ(occluded->setPaused(false), ZIRK_OK);
-    ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
-    const auto expectOtherVirtual = [&](bool is, const char *when)
+    ZIRK::Channel *other = engine.play(engine.sound(stereo(ones, ones)));
+    const auto expectOtherIsVirtual = [&](bool expected, const char *when)
     {
         engine.renderBlocks(6);
-        EXPECT_EQ(isVirtual(other), is) << when;
+        EXPECT_EQ(isVirtual(other), expected) << when;
     };
-    expectOtherVirtual(true, "behind a wall");
+    expectOtherIsVirtual(true, "behind a wall");
     steps->setMaxAudible(0);
-    expectOtherVirtual(false, "in a full sound group");
+    expectOtherIsVirtual(false, "in a full sound group");
     steps->setMaxAudible(-1);
-    expectOtherVirtual(true, "in a sound group without a limit");
+    expectOtherIsVirtual(true, "in a sound group without a limit");
     steps->setVolume(0);
-    expectOtherVirtual(false, "in a silent sound group");
+    expectOtherIsVirtual(false, "in a silent sound group");
     steps->setVolume(1);
     const ZIRK_VECTOR far = {0, 0, 20000};
     occluded->set3DAttributes(&far, nullptr);
-    expectOtherVirtual(false, "too far away");
+    expectOtherIsVirtual(false, "too far away");
 }
 
 // What a host can observe of a channel. It must be the same whether the channel is virtual or not.
@@ -1075,8 +1075,8 @@ struct HostCall
 {
     const char *name;
     ZIRK_MODE mode;
-    ChannelCall before; // called before the channel starts
-    ChannelCall later;  // called before the block kCallBlock
+    ChannelCall beforeStart;  // called beforeStart the channel starts
+    ChannelCall whilePlaying; // called before the block kCallBlock
 };
 
 // Another channel has the only voice between these two blocks.
@@ -1088,36 +1088,36 @@ struct VoiceLoss
 ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLoss &loss)
 {
     OfflineEngine engine({.softwareChannels = 1});
-    const Samples some = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), none = silence(100 * kBlock);
-    const Signal signal = stereo(some, some); // a stream reads this memory while it plays
-    ZIRK::Sound *silent = engine.sound(stereo(none, none));
+    const Samples risingValues = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), zeros = silence(100 * kBlock);
+    const Signal signal = stereo(risingValues, risingValues); // a stream reads this memory while it plays
+    ZIRK::Sound *silentSound = engine.sound(stereo(zeros, zeros));
     ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(call.mode | kind));
-    ZIRK_SYNCPOINT *point = nullptr;
+    ZIRK_SYNCPOINT *syncPoint = nullptr;
     for (const unsigned int offset : {900, 5000, 5100})
-        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
+        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &syncPoint), ZIRK_OK);
 
-    ZIRK::Channel *channel = nullptr, *other = nullptr;
+    ZIRK::Channel *channel = nullptr, *moreImportant = nullptr;
     ChannelHistory history;
     gCallbacks.clear();
     for (int block = -1; block < 38; ++block)
     {
         if (block == loss.from)
         {
-            other = engine.playPaused(silent);
-            other->setPriority(0);
-            other->setPaused(false);
+            moreImportant = engine.playPaused(silentSound);
+            moreImportant->setPriority(0);
+            moreImportant->setPaused(false);
         }
         if (block == loss.to)
-            other->stop();
+            moreImportant->stop();
         if (block == 0)
         {
             channel = engine.playPaused(sound);
             channel->setCallback(recordCallback);
-            call.before(channel);
+            call.beforeStart(channel);
             channel->setPaused(false);
         }
         if (block == kCallBlock)
-            call.later(channel);
+            call.whilePlaying(channel);
 
         const Samples out = engine.renderBlocks(1).left();
         if (block >= kFirstComparedBlock)
@@ -1135,13 +1135,13 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
 }
 
 // Start and end are in samples from now on; 0: none.
-void delay(ZIRK::Channel *channel, int start, int end, bool stop)
+void setDelayWindow(ZIRK::Channel *channel, int start, int end, bool stops)
 {
-    uint64_t own = 0, parent = 0;
-    EXPECT_EQ(channel->getDSPClock(&own, &parent), ZIRK_OK);
-    EXPECT_EQ(channel->setDelay(start ? parent + start : 0, end ? parent + end : 0, stop), ZIRK_OK);
+    uint64_t clock = 0, groupClock = 0;
+    EXPECT_EQ(channel->getDSPClock(&clock, &groupClock), ZIRK_OK);
+    EXPECT_EQ(channel->setDelay(start ? groupClock + start : 0, end ? groupClock + end : 0, stops), ZIRK_OK);
 }
-void loop(ZIRK::Channel *channel, int start, int end)
+void setLoop(ZIRK::Channel *channel, int start, int end)
 {
     EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
 }
@@ -1152,31 +1152,31 @@ void moveIn3D(ZIRK::Channel *channel)
 }
 
 using Channel = ZIRK::Channel;
-const ChannelCall kNothing = [](Channel *) {};
-const ChannelCall kLoop = [](Channel *c) { loop(c, 200, 1300); };
+const ChannelCall kNoCall = [](Channel *) {};
+const ChannelCall kSetLoop = [](Channel *c) { setLoop(c, 200, 1300); };
 const HostCall kHostCalls[] = {
-    {"plays", ZIRK_DEFAULT, kNothing, kNothing},
-    {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
-    {"loops", ZIRK_LOOP_NORMAL, kLoop, kNothing},
-    {"loops in both directions", ZIRK_LOOP_BIDIRECTIONAL, kLoop, kNothing},
-    {"loops twice", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setLoopCount(2); }},
-    {"loops no longer", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
-    {"gets another loop", ZIRK_LOOP_NORMAL, kLoop, [](Channel *c) { loop(c, 4000, 5000); }},
-    {"ends backwards", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setFrequency(-20000); }},
+    {"plays", ZIRK_DEFAULT, kNoCall, kNoCall},
+    {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNoCall},
+    {"loops", ZIRK_LOOP_NORMAL, kSetLoop, kNoCall},
+    {"loops in both directions", ZIRK_LOOP_BIDIRECTIONAL, kSetLoop, kNoCall},
+    {"loops twice", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { c->setLoopCount(2); }},
+    {"loops no longer", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
+    {"gets another loop", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { setLoop(c, 4000, 5000); }},
+    {"ends backwards", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setFrequency(-20000); }},
     {"slows down", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(1.3f); }, [](Channel *c) { c->setFrequency(30000); }},
-    {"follows its group's pitch", ZIRK_DEFAULT, kNothing, [](Channel *c) { groupOf(c)->setPitch(1.25f); }},
-    {"jumps", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPosition(100, ZIRK_TIMEUNIT_MS); }},
-    {"jumps to its start", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPosition(0, ZIRK_TIMEUNIT_PCM); }},
-    {"starts late", ZIRK_DEFAULT, [](Channel *c) { delay(c, 700, 0, false); }, kNothing},
-    {"stops early", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 5000, true); }, kNothing},
-    {"pauses on its clock", ZIRK_DEFAULT, [](Channel *c) { delay(c, 0, 1500, false); },
-     [](Channel *c) { delay(c, 3000, 0, false); }},
-    {"pauses", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPaused(true); }},
-    {"gets quieter", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setVolume(0.5f); }},
-    {"moves to one side", ZIRK_DEFAULT, kNothing, [](Channel *c) { c->setPan(-0.5f); }},
+    {"follows its group's pitch", ZIRK_DEFAULT, kNoCall, [](Channel *c) { groupOf(c)->setPitch(1.25f); }},
+    {"jumps", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPosition(100, ZIRK_TIMEUNIT_MS); }},
+    {"jumps to its start", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPosition(0, ZIRK_TIMEUNIT_PCM); }},
+    {"starts late", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 700, 0, false); }, kNoCall},
+    {"stops early", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 5000, true); }, kNoCall},
+    {"pauses on its clock", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 1500, false); },
+     [](Channel *c) { setDelayWindow(c, 3000, 0, false); }},
+    {"pauses", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPaused(true); }},
+    {"gets quieter", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setVolume(0.5f); }},
+    {"moves to one side", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPan(-0.5f); }},
     {"is muted and then heard", ZIRK_DEFAULT, [](Channel *c) { c->setMute(true); },
      [](Channel *c) { c->setMute(false); }},
-    {"moves in 3D", ZIRK_3D, kNothing, moveIn3D},
+    {"moves in 3D", ZIRK_3D, kNoCall, moveIn3D},
     {"becomes 2D", ZIRK_3D, moveIn3D, [](Channel *c) { c->setMode(ZIRK_2D); }},
 };
 
@@ -1205,7 +1205,7 @@ TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 } // namespace
 
 // With an offline output a virtual stream must return as soon as a virtual sample.
-TEST(VirtualStream, ReturnsInTheSameBlockAsASample)
+TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
                                  makeWav(mono(sine(440, 48000, 96000, 0.5f)), 48000)};
@@ -1235,7 +1235,7 @@ TEST(VirtualStream, ReturnsInTheSameBlockAsASample)
 }
 
 // A silent IMA ADPCM file of one block. The decoder needs memory for a whole block.
-std::string imaFile(int blockBytes)
+std::string makeImaFile(int blockBytes)
 {
     const int frames = (blockBytes - 4) * 2 + 1;
     return chunk("RIFF", std::string("WAVE"),
@@ -1245,17 +1245,17 @@ std::string imaFile(int blockBytes)
 }
 
 // Each update tries again to get a decoder for the virtual channel.
-TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
+TEST(VirtualVoice, IsHeardAgainWhenMemoryIsFree)
 {
-    static std::atomic<bool> isMemoryScarce;
+    static std::atomic<bool> isMemoryUsedUp;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
-    { return isMemoryScarce ? nullptr : std::malloc(size); };
+    { return isMemoryUsedUp ? nullptr : std::malloc(size); };
     const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
     {
         const LogCapture log;
         OfflineEngine engine({.softwareChannels = 2});
-        const std::string files[] = {imaFile(256), imaFile(8192)};
+        const std::string files[] = {makeImaFile(256), makeImaFile(8192)};
         ZIRK::Sound *sounds[3] = {engine.sound(mono(silence(kBlock)), 48000, ZIRK_LOOP_NORMAL)};
         for (int i : {0, 1})
         {
@@ -1273,23 +1273,23 @@ TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
             EXPECT_EQ(channel->setPriority(0), ZIRK_OK);
             return channel;
         };
-        ZIRK::Channel *first = playWithPriority0(sounds[0]), *second = playWithPriority0(sounds[0]),
+        ZIRK::Channel *firstLoop = playWithPriority0(sounds[0]), *secondLoop = playWithPriority0(sounds[0]),
                       *song = engine.play(sounds[2]);
         const auto isVirtual = [&]
         {
-            bool is = false;
-            EXPECT_EQ(song->isVirtual(&is), ZIRK_OK);
-            return is;
+            bool isSongVirtual = false;
+            EXPECT_EQ(song->isVirtual(&isSongVirtual), ZIRK_OK);
+            return isSongVirtual;
         };
         engine.renderBlocks(10);
-        EXPECT_EQ(first->stop(), ZIRK_OK);
+        EXPECT_EQ(firstLoop->stop(), ZIRK_OK);
         playWithPriority0(sounds[1]); // takes over the decoder that the song had
         engine.renderBlocks(10);
-        isMemoryScarce = true;
-        EXPECT_EQ(second->stop(), ZIRK_OK);
+        isMemoryUsedUp = true;
+        EXPECT_EQ(secondLoop->stop(), ZIRK_OK);
         engine.renderBlocks(100);
         EXPECT_TRUE(isVirtual());
-        isMemoryScarce = false;
+        isMemoryUsedUp = false;
         engine.renderBlocks(10);
         EXPECT_FALSE(isVirtual());
         for (int i : {1, 2})

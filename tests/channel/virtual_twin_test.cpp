@@ -23,15 +23,15 @@ struct Twin
     }
     int position() const
     {
-        unsigned int samples = 0;
-        EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        return int(samples);
+        unsigned int frame = 0;
+        EXPECT_EQ(channel->getPosition(&frame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return int(frame);
     }
     bool isVirtual() const
     {
-        bool is = false;
-        EXPECT_EQ(channel->isVirtual(&is), ZIRK_OK);
-        return is;
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        return isVirtual;
     }
 };
 
@@ -56,13 +56,13 @@ protected:
     }
 
     OfflineEngine engine{{.softwareChannels = 1}};
-    const Samples some = count(5000);
-    ZIRK::Sound *sound = engine.sound(stereo(some, some), 48000, ZIRK_LOOP_NORMAL);
+    const Samples risingValues = count(5000);
+    ZIRK::Sound *sound = engine.sound(stereo(risingValues, risingValues), 48000, ZIRK_LOOP_NORMAL);
 };
 
 TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
 {
-    const HostCall steps[] = {
+    const HostCall hostCalls[] = {
         {"nothing", [](const Twin &) {}},
         {"frequency", [](const Twin &twin) { twin.channel->setFrequency(31000); }},
         {"backwards", [](const Twin &twin) { twin.channel->setFrequency(-44100); }},
@@ -93,11 +93,11 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
     virtualTwin.channel->setPosition(unsigned(real.position()), ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(6);
     const uint64_t clockDifference = real.clock() - virtualTwin.clock();
-    for (const HostCall &step : steps)
+    for (const HostCall &hostCall : hostCalls)
     {
-        SCOPED_TRACE(step.name);
-        step.make(real);
-        step.make(virtualTwin);
+        SCOPED_TRACE(hostCall.name);
+        hostCall.make(real);
+        hostCall.make(virtualTwin);
         for (int block = 0; block < 7; ++block)
         {
             engine.renderBlocks(1);
@@ -109,7 +109,7 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
     }
 }
 
-TEST_F(VirtualTwins, EndInTheSameBlockAsTheDelayOfTheirGroup)
+TEST_F(VirtualTwins, EndInTheSameBlockWhenTheirGroupsStop)
 {
     const Twin twins[] = {play(0), play(128)};
     engine.renderBlocks(6);
@@ -119,15 +119,15 @@ TEST_F(VirtualTwins, EndInTheSameBlockAsTheDelayOfTheirGroup)
         ASSERT_EQ(twin.group->getDSPClock(nullptr, &now), ZIRK_OK);
         ASSERT_EQ(twin.group->setDelay(0, now + 700, true), ZIRK_OK);
     }
-    bool playing[2] = {true, true};
+    bool arePlaying[2] = {true, true};
     for (int block = 0; block < 6; ++block)
     {
         engine.renderBlocks(1);
         for (int i = 0; i < 2; ++i)
-            twins[i].channel->isPlaying(&playing[i]);
-        EXPECT_EQ(playing[0], playing[1]) << block;
+            twins[i].channel->isPlaying(&arePlaying[i]);
+        EXPECT_EQ(arePlaying[0], arePlaying[1]) << block;
     }
-    EXPECT_FALSE(playing[0]);
+    EXPECT_FALSE(arePlaying[0]);
 }
 
 TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
