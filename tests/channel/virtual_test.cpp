@@ -1,4 +1,5 @@
-// More channels than voices: which channels are heard, and what the virtual ones do meanwhile.
+// More channels play than the mixer has voices. These tests check which channels are heard, and that the others, the
+// virtual channels, keep their positions and callbacks meanwhile. A channel of priority 0 is the most important one.
 #include "bank_writer/bytes.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -39,6 +40,7 @@ protected:
     }
 
     OfflineEngine engine{{.softwareChannels = 1}};
+    // Each frame has its own value, so that the output shows the position.
     const Samples risingValues = count(100 * kBlock);
     ZIRK::Sound *sound = engine.sound(stereo(risingValues, risingValues));
 };
@@ -68,7 +70,8 @@ TEST_F(VirtualVoices, AVirtualChannelResumesAtThePositionThatItWouldHaveReached)
 TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
 {
     ZIRK::Sound *loudSound = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    for (const bool rampsVolume : {true, false}) // volume changes by the host are ramped, or not
+    // The channel must also fade out if it does not ramp the volume changes of the host.
+    for (const bool rampsVolume : {true, false})
     {
         ZIRK::Channel *channel = engine.play(loudSound);
         EXPECT_EQ(channel->setVolumeRamp(rampsVolume), ZIRK_OK);
@@ -86,6 +89,7 @@ TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
     }
 }
 
+// Type and data of each callback since the last call of gCallbacks.clear().
 std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCallbacks;
 ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data, void *)
@@ -100,6 +104,7 @@ ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return ZIRK_OK;
 }
 
+// When the channel gets a voice again, sets a loop and plays it backwards, at a quarter of the speed.
 ZIRK_RESULT playLoopBackwardsWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
                                       ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
 {
@@ -146,13 +151,14 @@ TEST_F(VirtualVoices, ChangesInTheVirtualVoiceCallbackTakeEffect)
     EXPECT_FALSE(isVirtual(channel));
     const unsigned int positionBefore = position(channel);
     engine.renderBlocks(4);
-    EXPECT_EQ(position(channel), positionBefore - kBlock);
-    engine.renderBlocks(12); // one pass of the loop
+    EXPECT_EQ(position(channel), positionBefore - kBlock); // backwards, at a quarter of the speed
+    engine.renderBlocks(12);                               // one pass of the loop
     EXPECT_EQ(position(channel), positionBefore);
 }
 
-// A new sound on the same channel must start with its clock at 0. Otherwise it would count as started, and a seek right
-// after would begin in the middle of a wave without a fade-in.
+// When a new sound starts on the same channel, the channel's clock must start at 0 again. Otherwise the mixer would
+// think that the sound already plays. A seek before the first block would then start the sound in the middle of a wave
+// without a fade-in.
 TEST(VirtualVoice, TheNextSoundOnTheSameChannelStartsAtClock0)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_VOL0_VIRTUAL}};
@@ -181,7 +187,7 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndCallsItsEndCallback)
     ZIRK::Channel *channel = engine.play(engine.sound(stereo(tenBlocks, tenBlocks)));
     gCallbacks.clear();
     channel->setCallback(recordCallback);
-    EXPECT_TRUE(isVirtual(channel)); // no source unit was free
+    EXPECT_TRUE(isVirtual(channel)); // no voice was free
     engine.renderBlocks(10);
     EXPECT_EQ(position(channel), 10u * kBlock);
     EXPECT_TRUE(gCallbacks.empty());
@@ -190,8 +196,8 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndCallsItsEndCallback)
     EXPECT_EQ(gCallbacks[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
 }
 
-// Sounds that start while others have all voices. The new sounds are more important, so that nothing of them may be
-// lost.
+// New sounds start while less important ones have all voices. Each new sound must be heard from its first sample to its
+// last one.
 class BusyVoices : public testing::Test
 {
 protected:
@@ -204,12 +210,14 @@ protected:
         channel->setPriority(priority);
         return channel;
     }
-    // Plays loops with a low priority, which take the voices.
+    // Plays silent loops with a low priority, which occupy the voices.
     void playSilentLoops(int count)
     {
         for (int i = 0; i < count; ++i)
             playPausedWithPriority(silentLoop, 200)->setPaused(false);
     }
+    // Ends the pause of `channel`, which plays a short sound, and expects to hear nothing but the whole sound, at
+    // `level`.
     void startAndExpectAllSamples(ZIRK::Channel *channel, const char *description, float level = 0.5f)
     {
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
@@ -236,7 +244,8 @@ TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
         float level;
     } soundKinds[] = {{"a sample", ZIRK_DEFAULT, 0.5f},
                       {"a stream", ZIRK_CREATESTREAM, 0.5f},
-                      // Both sides are panned to each speaker with equal power.
+                      // A stereo sound in 3D, at the listener's position: each speaker plays the left and the right
+                      // side, both at sqrt(0.5).
                       {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
     for (const auto &[what, mode, level] : soundKinds)
         for (int repetition = 0; repetition < 3; ++repetition)
@@ -258,7 +267,7 @@ TEST_F(BusyVoices, APausedChannelTakesNoVoice)
         startAndExpectAllSamples(channel, "paused until now");
 }
 
-// A sequencer plans notes, each before the last one has ended.
+// A sequencer schedules notes ahead. Each note starts when the previous one ends.
 TEST_F(BusyVoices, AScheduledSoundTakesNoVoiceBeforeItBegins)
 {
     constexpr uint64_t kSecondNoteStart = 6 * kBlock + 100, kEnd = 12 * kBlock;
@@ -278,6 +287,7 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     const struct
     {
         const char *what;
+        // Makes the channel audible or inaudible.
         std::function<ZIRK_RESULT(ZIRK::Channel *, bool)> setAudible;
     } changes[] = {
         {"volume", [](ZIRK::Channel *c, bool isAudible) { return c->setVolume(isAudible); }},
@@ -314,6 +324,7 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
         EXPECT_TRUE(isVirtual) << what;
         EXPECT_EQ(setAudible(channel, true), ZIRK_OK);
         const Samples out = engine.renderBlocks(1).left();
+        // The channel fades in over 64 samples.
         EXPECT_EQ(Samples(out.begin() + 64, out.end()), constant(0.5f, kBlock - 64)) << what;
         channel->stop();
     }
@@ -321,7 +332,7 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     EXPECT_EQ(soundGroup->release(), ZIRK_OK);
 }
 
-// Notes that are planned ahead need no voice until they begin, and must still have their full attack.
+// Notes that are scheduled ahead need no voice until they begin. But each note must be heard from its first sample.
 TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
 {
     constexpr int kNotes = 10, kFramesBetweenNotes = 12 * kBlock;
@@ -354,8 +365,9 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     EXPECT_EQ(delayedGroup->release(), ZIRK_OK);
 }
 
-// When the host sets a delay on a group, its channels stop and lose their voices. When the host removes the delay, the
-// channels must get voices again in the next block, even if the host changes volumes before the same update.
+// A group stops at the end of its delay window, and its channels lose their voices. When the host removes the delay
+// window, the channels must get voices again in the next block, even if the host also changes the group's volume before
+// the next update.
 TEST_F(BusyVoices, ChannelsGetVoicesWhenTheDelayWindowOfTheirGroupIsRemoved)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -424,7 +436,7 @@ TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
         engine.renderBlocks(silentBlocks);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        if (silentBlocks < 3) // the channel had not even faded out
+        if (silentBlocks < 3) // the channel was audible again before it had faded out, so it kept its voice
         {
             EXPECT_TRUE(gCallbacks.empty()) << silentBlocks;
             continue;
@@ -443,7 +455,7 @@ TEST_F(BusyVoices, ASoundThatStealsAChannelIsHeardFromItsFirstSample)
         startAndExpectAllSamples(playPausedWithPriority(shortSound, 0), "all channels were in use");
 }
 
-// Equally important sounds of 1.5 blocks, which start every two blocks.
+// All sounds are equally important and last 1.5 blocks. New sounds start every two blocks.
 TEST_F(BusyVoices, AVoiceIsFreeInTheBlockAfterItsSoundHasEnded)
 {
     for (int repetition = 0; repetition < 3; ++repetition)
@@ -454,8 +466,8 @@ TEST_F(BusyVoices, AVoiceIsFreeInTheBlockAfterItsSoundHasEnded)
     }
 }
 
-// During a pause all channels are silent, so their levels don't tell which ones should have the voices. Afterwards the
-// same channels as before must be heard.
+// During a pause all channels are silent, so their levels don't tell which channels should have the voices. After the
+// pause the same channels must be heard as before.
 TEST(VoicesAfterAPause, BelongToTheSameChannelsAsBefore)
 {
     constexpr int kVoices = 4;
@@ -463,8 +475,8 @@ TEST(VoicesAfterAPause, BelongToTheSameChannelsAsBefore)
     {
         const char *what;
         ZIRK_INITFLAGS flags;
-        bool releasesGroup;
-        bool pausesOuter; // the outerGroup group is paused, not the inner one
+        bool releasesGroup; // the inner group is released, not resumed
+        bool pausesOuter;   // the outer group is paused, not the inner one
     } changes[] = {{"the group resumes", ZIRK_INIT_NORMAL, false, false},
                    {"the group resumes, and silent channels take no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
                    {"the group is released", ZIRK_INIT_NORMAL, true, false},
@@ -477,6 +489,7 @@ TEST(VoicesAfterAPause, BelongToTheSameChannelsAsBefore)
         EXPECT_EQ(engine->createChannelGroup("game", &innerGroup), ZIRK_OK);
         EXPECT_EQ(outerGroup->addGroup(innerGroup), ZIRK_OK);
         ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+        // The most important channels are silent. The others are audible, with falling volumes.
         for (int i = 0; i < 5 * kVoices; ++i)
         {
             ZIRK::Channel *channel = engine.playPaused(hum);
@@ -540,8 +553,8 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
-// When the pitch of its group becomes 0, a channel fades out. It must then lose its voice without a click, and get a
-// voice back without a click when the pitch rises again, even if other sounds end at the same time.
+// When the pitch of a group becomes 0, its channels fade out. Such a channel must lose its voice without a click. When
+// the pitch rises again, the channel must get a voice without a click, even if other sounds end at the same time.
 TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
     ZIRK::ChannelGroup *master = nullptr, *gameGroup = nullptr, *menuGroup = nullptr;
@@ -617,7 +630,7 @@ TEST(BusyDecoders, AMoreImportantSoundIsHeardFromItsFirstSample)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A loop has become virtual because no voice was free. It must keep its loop count, even if the host asks for the count
+// No voice was free, so a loop has become virtual. The loop must keep its loop count, even if the host reads the count
 // before the next block is mixed.
 TEST(TooFewVoices, AVirtualLoopKeepsItsLoopCount)
 {
@@ -660,7 +673,7 @@ TEST(TooFewVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(positionAfter, positionBefore + kBlock) << "forwards";
 }
 
-// The sound plays backwards from frame 100, so it ends shortly before its delay, which ends after 110 samples.
+// The delay window ends after 110 samples, and the sound, played backwards from frame 100, ends shortly before that.
 TEST(TooFewVoices, AVirtualSoundPlayedBackwardsEndsInItsDelayWindow)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
@@ -693,11 +706,12 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
 {
     OfflineEngine engine{{.softwareChannels = 2, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 40 * kBlock)));
+    // The audible sound gets one of the two voices, and the more important silent sound gets the other one.
     const struct
     {
         float volume;
         bool isVirtual;
-    } cases[] = {{0, false}, {0, true}, {1, false}}; // the silent sound with priority 0 keeps the second voice
+    } cases[] = {{0, false}, {0, true}, {1, false}};
     ZIRK::Channel *channels[std::size(cases)];
     for (size_t i = 0; i < std::size(cases); ++i)
     {
@@ -747,7 +761,8 @@ TEST_F(VirtualVoices, AScheduledSoundThatStartsAtFrame1000GetsAVoice)
     engine.renderBlocks(4);
     previous->stop();
     engine.renderBlocks(4);
-    ZIRK::Channel *scheduled = engine.playPaused(engine.sound(mono(ones), 48000, ZIRK_3D)); // uses the same channel
+    // This sound uses the same channel as `previous`.
+    ZIRK::Channel *scheduled = engine.playPaused(engine.sound(mono(ones), 48000, ZIRK_3D));
     uint64_t now = 0;
     EXPECT_EQ(scheduled->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(scheduled->setDelay(now + 20 * kBlock, 0), ZIRK_OK);
@@ -763,7 +778,8 @@ TEST_F(VirtualVoices, AScheduledSoundThatStartsAtFrame1000GetsAVoice)
         ASSERT_NEAR(heard[i], heard.back() * float(i) / 64, 0.02f) << i;
 }
 
-// The wall occludes the sound fully, at any 3D level. So the sound must not keep a voice.
+// A wall occludes a 3D sound completely, so the sound must not keep a voice. That must also be true when the sound's 3D
+// level is 0, which means that the sound isn't panned by its position.
 TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
 {
     const Samples ones = constant(1, 40 * kBlock);
@@ -787,8 +803,8 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
     }
 }
 
-// The music's compressor uses the effects as its sidechain. But a wall around a room lets no sound of the room reach
-// the other effects, so the sounds in the room need no voices.
+// A compressor uses the signal of a group as its sidechain. When the sounds in the group are completely occluded, the
+// compressor gets only silence from them, so they need no voices.
 TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoiceForASidechain)
 {
     ZIRK::ChannelGroup *outerGroup = nullptr, *innerGroup = nullptr;
@@ -850,10 +866,11 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
     EXPECT_EQ(hostUnit->release(), ZIRK_OK);
 }
 
-// A machine is too far away to be heard, but its group sends to a radio before the fader.
+// A machine is too far away to be heard directly. But its group sends its signal to a radio, before the group's fader,
+// and the radio is heard.
 TEST(SilentChannels, ADistantGroupKeepsItsVoicesForASendBeforeTheFader)
 {
-    // The send is before the fader, and then after it.
+    // First the send is before the group's fader, then after it. After the fader, the signal is silent.
     for (const int sendIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
     {
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
@@ -893,7 +910,7 @@ TEST(SilentChannels, ADistantGroupKeepsItsVoicesForASendBeforeTheFader)
     }
 }
 
-// The sound group is full, but the new sound is louder than the only one that is heard.
+// The sound group allows one audible sound. A new sound that is louder than the one which plays must be heard instead.
 TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
 {
     for (const ZIRK_INITFLAGS flags : {0, ZIRK_INIT_VOL0_VIRTUAL})
@@ -914,8 +931,8 @@ TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
     }
 }
 
-// The sound group allows one audible sound. A sound that is paused as it starts must not count for that limit, even if
-// it is more important.
+// The sound group allows one audible sound. A sound that the host pauses before its first block must not count for this
+// limit, even if it is more important than the sound that plays.
 TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
 {
     for (const bool isGroupPaused : {false, true})
@@ -938,7 +955,8 @@ TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
     }
 }
 
-// When the quieter sound resumes, it must not start at its full level and fade out.
+// The sound group allows one audible sound and mutes the quieter one. When the quieter sound resumes after a pause, it
+// must be muted from its first sample, not fade out from its full level.
 TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
 {
     OfflineEngine engine;
@@ -960,8 +978,8 @@ TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
     EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
 }
 
-// A sound that becomes inaudible must immediately give its voice to the next one. This can't wait for the update, as
-// the device keeps playing until then.
+// A sound that becomes inaudible must immediately give its voice to a new sound. The next update would be too late,
+// because the device plays more blocks before it.
 TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
 {
     ZIRK::ChannelGroup *game = nullptr;
@@ -1018,8 +1036,8 @@ TEST_F(DeviceTest, AFullSoundGroupPlaysALouderSoundBeforeTheNextUpdate)
     EXPECT_EQ(shots->release(), ZIRK_OK);
 }
 
-// Behind a wall, only the reverb of a sound is heard. When the sound itself is silent, it needs no voice for its
-// reverb.
+// Behind a wall, only the reverb of a sound is heard, and the sound needs a voice for it. But if the sound is muted or
+// too far away, its reverb is silent as well, and the sound must not keep its voice.
 TEST_F(VirtualVoices, AMutedSoundKeepsNoVoiceForItsReverb)
 {
     const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
@@ -1053,17 +1071,19 @@ TEST_F(VirtualVoices, AMutedSoundKeepsNoVoiceForItsReverb)
     expectOtherIsVirtual(false, "too far away");
 }
 
-// What a host can observe of a channel. It must be the same whether the channel is virtual or not.
+// What a host can observe of a channel while it plays one sound. A virtual channel must give the same history as one
+// that always has a voice.
 struct ChannelHistory
 {
     struct Event
     {
         int block;
         ZIRK_CHANNELCONTROL_CALLBACK_TYPE type;
-        intptr_t data;
+        intptr_t data; // first data value of the callback, for example the index of a sync point
         bool operator==(const Event &) const = default;
     };
-    std::vector<unsigned int> positions; // position after each block
+    // In frames, after each block; UINT32_MAX before the channel starts and after it ends.
+    std::vector<unsigned int> positions;
     std::vector<Event> events;
     Samples heard; // output from the block kFirstComparedBlock on
 };
@@ -1071,20 +1091,23 @@ constexpr int kFirstComparedBlock = 24; // from this block on the channel has a 
 constexpr int kCallBlock = 6;           // the host makes its call before this block
 
 using ChannelCall = void (*)(ZIRK::Channel *);
+// A call of the host, and the settings of the sound and channel for which it is tested.
 struct HostCall
 {
     const char *name;
-    ZIRK_MODE mode;
-    ChannelCall beforeStart;  // called beforeStart the channel starts
+    ZIRK_MODE mode;           // of the sound
+    ChannelCall beforeStart;  // called before the channel starts
     ChannelCall whilePlaying; // called before the block kCallBlock
 };
 
-// Another channel has the only voice between these two blocks.
+// The channel has no voice from the block `from` until the block `to`, because a more important channel plays.
 struct VoiceLoss
 {
     int from, to;
 };
 
+// Plays a sound in 39 blocks, numbered from -1. The channel starts in block 0. `kind` is ZIRK_CREATESAMPLE or
+// ZIRK_CREATESTREAM.
 ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLoss &loss)
 {
     OfflineEngine engine({.softwareChannels = 1});
@@ -1122,7 +1145,7 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
         const Samples out = engine.renderBlocks(1).left();
         if (block >= kFirstComparedBlock)
             history.heard.insert(history.heard.end(), out.begin(), out.end());
-        unsigned int position = UINT32_MAX; // UINT32_MAX: the channel has ended
+        unsigned int position = UINT32_MAX; // the value if the channel does not play
         if (channel)
             channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
         history.positions.push_back(position);
@@ -1134,13 +1157,15 @@ ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLo
     return history;
 }
 
-// Start and end are in samples from now on; 0: none.
+// Sets the delay window of a channel. `start` and `end` are in samples from now on; 0: none. At `end` the channel stops
+// if `stops` is true, otherwise it pauses.
 void setDelayWindow(ZIRK::Channel *channel, int start, int end, bool stops)
 {
     uint64_t clock = 0, groupClock = 0;
     EXPECT_EQ(channel->getDSPClock(&clock, &groupClock), ZIRK_OK);
     EXPECT_EQ(channel->setDelay(start ? groupClock + start : 0, end ? groupClock + end : 0, stops), ZIRK_OK);
 }
+// Lets the channel loop the frames from `start` to `end` - 1.
 void setLoop(ZIRK::Channel *channel, int start, int end)
 {
     EXPECT_EQ(channel->setLoopPoints(start, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -1204,7 +1229,8 @@ TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 
 } // namespace
 
-// With an offline output a virtual stream must return as soon as a virtual sample.
+// With an offline output, a virtual stream that gets a voice must be heard in the same block as a virtual sample would
+// be.
 TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
@@ -1234,7 +1260,7 @@ TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
     EXPECT_LT(difference(heard[0], heard[1]), 1e-4f);
 }
 
-// A silent IMA ADPCM file of one block. The decoder needs memory for a whole block.
+// Returns a silent IMA ADPCM file of one block. To play it, a decoder needs memory for the whole block.
 std::string makeImaFile(int blockBytes)
 {
     const int frames = (blockBytes - 4) * 2 + 1;
@@ -1244,7 +1270,7 @@ std::string makeImaFile(int blockBytes)
                  chunk("data", std::string(size_t(blockBytes), '\0')));
 }
 
-// Each update tries again to get a decoder for the virtual channel.
+// A virtual channel can't get a voice because the memory for its decoder is missing. Each update must try again.
 TEST(VirtualVoice, IsHeardAgainWhenMemoryIsFree)
 {
     static std::atomic<bool> isMemoryUsedUp;
@@ -1256,6 +1282,7 @@ TEST(VirtualVoice, IsHeardAgainWhenMemoryIsFree)
         const LogCapture log;
         OfflineEngine engine({.softwareChannels = 2});
         const std::string files[] = {makeImaFile(256), makeImaFile(8192)};
+        // A silent loop, a sound with small ADPCM blocks, and the song, whose ADPCM blocks are large.
         ZIRK::Sound *sounds[3] = {engine.sound(mono(silence(kBlock)), 48000, ZIRK_LOOP_NORMAL)};
         for (int i : {0, 1})
         {
@@ -1283,7 +1310,8 @@ TEST(VirtualVoice, IsHeardAgainWhenMemoryIsFree)
         };
         engine.renderBlocks(10);
         EXPECT_EQ(firstLoop->stop(), ZIRK_OK);
-        playWithPriority0(sounds[1]); // takes over the decoder that the song had
+        // This sound takes over the decoder that the song had, so the song needs new memory for its next decoder.
+        playWithPriority0(sounds[1]);
         engine.renderBlocks(10);
         isMemoryUsedUp = true;
         EXPECT_EQ(secondLoop->stop(), ZIRK_OK);

@@ -9,11 +9,12 @@ namespace
 {
 constexpr int kBlock = 512;
 
+// One of the two channels that a test compares, the real or the virtual one, with its own groups.
 struct Twin
 {
     ZIRK::Channel *channel;
-    ZIRK::ChannelGroup *group;
-    ZIRK::ChannelGroup *otherGroup;
+    ZIRK::ChannelGroup *group;      // the channel's group at first
+    ZIRK::ChannelGroup *otherGroup; // a group into which the host can move the channel
 
     uint64_t clock() const
     {
@@ -44,6 +45,7 @@ struct HostCall
 class VirtualTwins : public testing::Test
 {
 protected:
+    // The engine has one voice, which the twin with priority 0 gets. The other twin is virtual.
     Twin play(int priority)
     {
         Twin twin = {};
@@ -111,7 +113,7 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
 
 TEST_F(VirtualTwins, EndInTheSameBlockWhenTheirGroupsStop)
 {
-    const Twin twins[] = {play(0), play(128)};
+    const Twin twins[] = {play(0), play(128)}; // the real one, and the virtual one
     engine.renderBlocks(6);
     for (const Twin &twin : twins)
     {
@@ -132,8 +134,8 @@ TEST_F(VirtualTwins, EndInTheSameBlockWhenTheirGroupsStop)
 
 TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
 {
-    const Twin twins[] = {play(0), play(128)};
-    ZIRK::Channel *third = nullptr; // gives the unit more than one input
+    const Twin twins[] = {play(0), play(128)}; // the real one, and the virtual one
+    ZIRK::Channel *third = nullptr; // gives the unit that is added to the virtual twin's group a second input
     ASSERT_EQ(engine->playSound(sound, twins[1].group, true, &third), ZIRK_OK);
     engine.renderBlocks(6);
     ZIRK::DSP *units[2] = {};
@@ -146,7 +148,7 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
     for (const Twin &twin : twins)
         twin.channel->setPitch(0.5f);
     engine.renderBlocks(1);
-    for (int i = 0; i < 2; ++i) // in the block in which the silent group becomes idle again
+    for (int i = 0; i < 2; ++i) // The silent group becomes idle again in this block.
     {
         ASSERT_EQ(twins[i].group->removeDSP(units[i]), ZIRK_OK);
         ASSERT_EQ(units[i]->release(), ZIRK_OK);
