@@ -24,7 +24,8 @@ struct MultiplyAdd
     float offset;
 };
 
-ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int inchannels, int *outchannels)
+ZIRK_RESULT multiplyAndAdd(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int inchannels,
+                           int *outchannels)
 {
     void *user = nullptr;
     state->functions->getuserdata(state, &user);
@@ -38,12 +39,12 @@ ZIRK_RESULT read(ZIRK_DSP_STATE *state, float *in, float *out, unsigned int leng
 class Chain : public testing::Test
 {
 protected:
-    ZIRK::DSP *unit(MultiplyAdd &values)
+    ZIRK::DSP *createUnit(MultiplyAdd &values)
     {
         ZIRK_DSP_DESCRIPTION description = {};
         description.sdkversion = ZIRK_DSP_SDK_VERSION;
         description.numinputbuffers = description.numoutputbuffers = 1;
-        description.read = read;
+        description.read = multiplyAndAdd;
         description.userdata = &values;
         ZIRK::DSP *dsp = nullptr;
         EXPECT_EQ(engine->createDSP(&description, &dsp), ZIRK_OK);
@@ -75,52 +76,53 @@ protected:
 
 TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
 {
-    MultiplyAdd twice = {2, 0}, more = {1, 3};
-    ZIRK::DSP *a = unit(twice), *b = unit(more);
-    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, a), ZIRK_OK);
-    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, b), ZIRK_OK);
+    MultiplyAdd twice = {2, 0}, plusThree = {1, 3};
+    ZIRK::DSP *doubler = createUnit(twice), *adder = createUnit(plusThree);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, doubler), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, adder), ZIRK_OK);
     EXPECT_EQ(renderLevel(), (1 + 3) * 2);
-    EXPECT_EQ(channel->setDSPIndex(b, 0), ZIRK_OK);
+    EXPECT_EQ(channel->setDSPIndex(adder, 0), ZIRK_OK);
     EXPECT_EQ(renderLevel(), 1 * 2 + 3);
     channel->setVolume(0.5f); // the fader is now at the tail, so the signal passes it first
     EXPECT_EQ(renderLevel(), 0.5f * 2 + 3);
-    EXPECT_EQ(channel->setDSPIndex(b, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
+    EXPECT_EQ(channel->setDSPIndex(adder, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
     EXPECT_EQ(renderLevel(), (1 + 3) * 0.5f * 2);
     int index = -1;
-    EXPECT_EQ(channel->getDSPIndex(a, &index), ZIRK_OK);
+    EXPECT_EQ(channel->getDSPIndex(doubler, &index), ZIRK_OK);
     EXPECT_EQ(index, 0);
-    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK);
+    EXPECT_EQ(channel->removeDSP(doubler), ZIRK_OK);
     EXPECT_EQ(renderLevel(), (1 + 3) * 0.5f);
     EXPECT_EQ(channel->removeDSP(nullptr), ZIRK_OK);
     EXPECT_EQ(renderLevel(), 0.5f);
 }
 
-TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
+TEST_F(Chain, AddingUnitsWhileSoundPlaysDoesNotClick)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     MultiplyAdd half = {0.5f, 0};
-    float before = renderLevel();
+    float levelBefore = renderLevel();
     for (ZIRK::ChannelControl *control :
          {static_cast<ZIRK::ChannelControl *>(channel), static_cast<ZIRK::ChannelControl *>(master)})
-        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
-            for (const int count : {1, 3})
+        for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+            for (const int unitCount : {1, 3})
             {
-                std::vector<ZIRK::DSP *> units;
-                for (int i = 0; i < count; ++i)
+                std::vector<ZIRK::DSP *> addedUnits;
+                for (int i = 0; i < unitCount; ++i)
                 {
-                    units.push_back(unit(half));
-                    EXPECT_EQ(control->addDSP(place, units.back()), ZIRK_OK);
+                    addedUnits.push_back(createUnit(half));
+                    EXPECT_EQ(control->addDSP(unitIndex, addedUnits.back()), ZIRK_OK);
                 }
                 const Samples out = engine.renderBlocks(1).left();
-                EXPECT_NEAR(out.back(), before * std::pow(0.5f, float(count)), 1e-6f);
+                EXPECT_NEAR(out.back(), levelBefore * std::pow(0.5f, float(unitCount)), 1e-6f);
                 // Each unit halves the level over 64 samples.
                 for (int i = 0; i < kBlock; ++i)
-                    ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : before)), before * float(count) / 2 / 64 + 1e-6f)
+                    ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : levelBefore)),
+                              levelBefore * float(unitCount) / 2 / 64 + 1e-6f)
                         << i;
-                for (ZIRK::DSP *each : units)
+                for (ZIRK::DSP *each : addedUnits)
                     EXPECT_EQ(control->removeDSP(each), ZIRK_OK);
-                before = renderLevel();
+                levelBefore = renderLevel();
             }
 }
 
@@ -128,20 +130,20 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
 // unit is bypassed, a change of its wet/dry mix must not be heard.
 TEST_F(Chain, TheWetDryMixOfABypassedUnitIsNotHeard)
 {
-    MultiplyAdd silence = {0, 0};
-    for (const bool startsSound : {false, true})
+    MultiplyAdd mute = {0, 0};
+    for (const bool startsNewSound : {false, true})
     {
-        ZIRK::DSP *bypassed = unit(silence);
+        ZIRK::DSP *bypassed = createUnit(mute);
         EXPECT_EQ(bypassed->setBypass(true), ZIRK_OK);
-        if (startsSound)
+        if (startsNewSound)
             channel->stop();
         engine.renderBlocks(1);
-        if (startsSound)
+        if (startsNewSound)
             SetUp();
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, bypassed), ZIRK_OK);
         engine.renderBlocks(2);
         EXPECT_EQ(bypassed->setWetDryMix(0.9f, 0.8f, 0.1f), ZIRK_OK);
-        EXPECT_EQ(engine.renderBlocks(1).left(), constant(1.0f, kBlock)) << startsSound;
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(1.0f, kBlock)) << startsNewSound;
     }
 }
 
@@ -171,7 +173,7 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
 
 // A constant signal enters a new unit that delays it, or a unit that adds a constant of its own. No step may be heard
 // when the unit is added or when the delayed signal arrives, even if the host resets the unit before it has played.
-TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
+TEST(ChainInsertion, AddingAnEffectDoesNotClick)
 {
     constexpr int kAddsConstant = -1;
     for (const int type : {kAddsConstant, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
@@ -183,7 +185,7 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << scenario);
             const bool isBypassed = scenario == std::string("bypass ended"),
                        isMono = scenario == std::string("added in mono");
-            const int place = isMono ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL;
+            const int unitIndex = isMono ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL;
             OfflineEngine engine;
             ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
             ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -192,7 +194,7 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
             ZIRK_DSP_DESCRIPTION description = {};
             description.sdkversion = ZIRK_DSP_SDK_VERSION;
             description.numinputbuffers = description.numoutputbuffers = 1;
-            description.read = read;
+            description.read = multiplyAndAdd;
             description.userdata = &addsConstant;
             ZIRK::DSP *unit = nullptr;
             ASSERT_EQ(type == kAddsConstant ? engine->createDSP(&description, &unit)
@@ -207,20 +209,20 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
             {
                 EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
             }
-            const Samples steady = constant(0.5f, 60 * kBlock);
-            engine.play(engine.sound(stereo(steady, silence(60 * kBlock))))->setChannelGroup(group);
+            const Samples constantSignal = constant(0.5f, 60 * kBlock);
+            engine.play(engine.sound(stereo(constantSignal, silence(60 * kBlock))))->setChannelGroup(group);
             engine.renderBlocks(4);
             master->setPitch(scenario != std::string("added while the clock is stopped"));
-            float last = engine.renderBlocks(2).left().back(), largest = 0;
-            EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(place, unit), ZIRK_OK);
+            float lastSample = engine.renderBlocks(2).left().back(), maxStep = 0;
+            EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(unitIndex, unit), ZIRK_OK);
             if (scenario == std::string("added and reset"))
             {
                 EXPECT_EQ(unit->reset(), ZIRK_OK);
             }
             master->setPitch(1);
             for (const float sample : engine.renderBlocks(50).left())
-                largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-            EXPECT_LE(largest, 0.5f * 2 / 64);
+                maxStep = std::max(maxStep, std::abs(sample - std::exchange(lastSample, sample)));
+            EXPECT_LE(maxStep, 0.5f * 2 / 64);
             EXPECT_EQ(group->release(), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
@@ -230,7 +232,7 @@ TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
 TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
 {
     for (const int channels : {1, 2})
-        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             Samples expected;
             for (const bool hasUnit : {false, true})
@@ -245,12 +247,12 @@ TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
                 ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &unit), ZIRK_OK);
                 if (hasUnit)
                 {
-                    EXPECT_EQ(channel->addDSP(place, unit), ZIRK_OK);
+                    EXPECT_EQ(channel->addDSP(unitIndex, unit), ZIRK_OK);
                 }
                 const Samples heard = engine.renderBlocks(3).samples;
                 if (hasUnit)
                 {
-                    EXPECT_LT(difference(heard, expected), 1e-4f) << channels << " channels, at " << place;
+                    EXPECT_LT(difference(heard, expected), 1e-4f) << channels << " channels, at " << unitIndex;
                 }
                 expected = heard;
                 channel->stop();
@@ -263,21 +265,21 @@ TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
 // silent.
 TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 {
-    for (const bool isNewUnit : {true, false})
+    for (const bool isUnitAddedWithSound : {true, false})
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *unit = nullptr;
         EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
-        if (isNewUnit)
+        if (isUnitAddedWithSound)
             engine.renderBlocks(2);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
-        if (!isNewUnit)
+        if (!isUnitAddedWithSound)
             engine.renderBlocks(2);
         engine.play(engine.sound(stereo(constant(1, 4800), constant(1, 4800))))->setChannelGroup(group);
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
-        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, 512)) << isNewUnit;
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, 512)) << isUnitAddedWithSound;
         EXPECT_EQ(group->release(), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
@@ -287,9 +289,11 @@ TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 // runs, and outputs silence, while nothing plays.
 TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
 {
-    MultiplyAdd none = {1, 0};
-    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .read = read, .userdata = &none};
-    for (const auto &[isHostUnit, isBypassed] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}})
+    MultiplyAdd neutral = {1, 0};
+    ZIRK_DSP_DESCRIPTION description = {
+        .sdkversion = ZIRK_DSP_SDK_VERSION, .read = multiplyAndAdd, .userdata = &neutral};
+    for (const auto &[isHostUnit, bypassesSecondSound] :
+         {std::pair{false, false}, {false, true}, {true, false}, {true, true}})
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *group = nullptr;
@@ -301,7 +305,8 @@ TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);
-        for (const bool bypass : {!isBypassed, isBypassed}) // both must apply from the first sample on
+        for (const bool bypass :
+             {!bypassesSecondSound, bypassesSecondSound}) // both must apply from the first sample on
         {
             EXPECT_EQ(unit->setBypass(bypass), ZIRK_OK);
             engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
@@ -319,16 +324,16 @@ TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
-    ZIRK::DSP *unit = nullptr, *key = nullptr;
+    ZIRK::DSP *unit = nullptr, *sidechainSource = nullptr;
     const Samples ones = constant(1, 8 * kBlock);
-    ZIRK::Channel *const other = engine.play(engine.sound(stereo(ones, ones)));
+    ZIRK::Channel *const sidechainChannel = engine.play(engine.sound(stereo(ones, ones)));
     EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
     EXPECT_EQ(group->setVolume(0.5f), ZIRK_OK);
     EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
     EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
     engine.renderBlocks(2);
-    EXPECT_EQ(other->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &key), ZIRK_OK);
-    EXPECT_EQ(unit->addInput(key, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    EXPECT_EQ(sidechainChannel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &sidechainSource), ZIRK_OK);
+    EXPECT_EQ(unit->addInput(sidechainSource, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1 + 0.5f * 0.25f, kBlock));
@@ -343,16 +348,16 @@ TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of these units
 // differs from the tone by 1 at most. That difference is ramped over 64 samples, once when the unit is removed and once
 // when it is added again.
-TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
+TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
 {
-    struct Unit
+    struct UnitKind
     {
         const char *name;
         ZIRK_DSP_TYPE type;
-        void (*set)(ZIRK::DSP &unit);
+        void (*setParameters)(ZIRK::DSP &unit);
         bool clicksWhenAdded = false; // adding the unit again is itself a step, as its output has other speakers
     };
-    const Unit kinds[] = {
+    const UnitKind kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
          [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100); }},
         {"silence", ZIRK_DSP_TYPE_FADER, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_FADER_GAIN, -80); }},
@@ -362,66 +367,68 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
         {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1); }}};
-    struct Move
+    struct Treatment
     {
         const char *name;
         int fades; // number of times that a unit is removed from a chain or added to one
-        void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
+        void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int unitIndex, ZIRK::ChannelGroup &otherGroup);
     };
-    const Move moves[] = {{"released", 1,
-                           [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int, ZIRK::ChannelGroup &)
-                           {
-                               EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
-                               EXPECT_EQ(unit.release(), ZIRK_OK);
-                           }},
-                          {"put back", 2,
-                           [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &)
-                           {
-                               for (const int at : {int(ZIRK_CHANNELCONTROL_DSP_TAIL), place})
-                               {
-                                   EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
-                                   EXPECT_EQ(chain.addDSP(at, &unit), ZIRK_OK);
-                               }
-                           }},
-                          {"moved", 2, [](ZIRK::DSP &unit, ZIRK::ChannelControl &, int, ZIRK::ChannelGroup &elsewhere) {
-                               EXPECT_EQ(elsewhere.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &unit), ZIRK_OK);
-                           }}};
+    const Treatment treatments[] = {
+        {"released", 1,
+         [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int, ZIRK::ChannelGroup &)
+         {
+             EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
+             EXPECT_EQ(unit.release(), ZIRK_OK);
+         }},
+        {"put back", 2,
+         [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int unitIndex, ZIRK::ChannelGroup &)
+         {
+             for (const int newIndex : {int(ZIRK_CHANNELCONTROL_DSP_TAIL), unitIndex})
+             {
+                 EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
+                 EXPECT_EQ(chain.addDSP(newIndex, &unit), ZIRK_OK);
+             }
+         }},
+        {"moved", 2, [](ZIRK::DSP &unit, ZIRK::ChannelControl &, int, ZIRK::ChannelGroup &otherGroup) {
+             EXPECT_EQ(otherGroup.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &unit), ZIRK_OK);
+         }}};
 
-    for (const Unit &kind : kinds)
-        for (const Move &move : moves)
-            for (int chain = 0; chain < 3; ++chain)
+    for (const UnitKind &kind : kinds)
+        for (const Treatment &treatment : treatments)
+            for (int controlIndex = 0; controlIndex < 3; ++controlIndex)
                 // The unit is added before, between or behind the fader and two neutral units.
-                for (int place = 0; place < 4; ++place)
-                    for (const int units : {1, 2})
+                for (int unitIndex = 0; unitIndex < 4; ++unitIndex)
+                    for (const int unitCount : {1, 2})
                     {
-                        if (kind.clicksWhenAdded && move.fades > 1)
+                        if (kind.clicksWhenAdded && treatment.fades > 1)
                             continue;
-                        SCOPED_TRACE(testing::Message() << kind.name << " " << move.name << ", chain " << chain
-                                                        << ", place " << place << ", units " << units);
+                        SCOPED_TRACE(testing::Message()
+                                     << kind.name << " " << treatment.name << ", chain " << controlIndex << ", place "
+                                     << unitIndex << ", units " << unitCount);
                         OfflineEngine engine;
-                        ZIRK::ChannelGroup *master = nullptr, *group = nullptr, *elsewhere = nullptr;
+                        ZIRK::ChannelGroup *master = nullptr, *group = nullptr, *otherGroup = nullptr;
                         ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
                         ASSERT_EQ(engine->createChannelGroup("group", &group), ZIRK_OK);
-                        ASSERT_EQ(engine->createChannelGroup("elsewhere", &elsewhere), ZIRK_OK);
+                        ASSERT_EQ(engine->createChannelGroup("elsewhere", &otherGroup), ZIRK_OK);
                         ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
                         ASSERT_EQ(channel->setChannelGroup(group), ZIRK_OK);
                         ZIRK::ChannelControl *const controls[] = {channel, group, master};
-                        std::vector<ZIRK::DSP *> all(2 + units);
-                        for (size_t i = 0; i < all.size(); ++i)
+                        std::vector<ZIRK::DSP *> chainUnits(2 + unitCount);
+                        for (size_t i = 0; i < chainUnits.size(); ++i)
                         {
-                            ASSERT_EQ(engine->createDSPByType(i < 2 ? ZIRK_DSP_TYPE_MIXER : kind.type, &all[i]),
+                            ASSERT_EQ(engine->createDSPByType(i < 2 ? ZIRK_DSP_TYPE_MIXER : kind.type, &chainUnits[i]),
                                       ZIRK_OK);
                             if (i >= 2)
-                                kind.set(*all[i]);
-                            ASSERT_EQ(controls[chain]->addDSP(i < 2 ? 0 : place, all[i]), ZIRK_OK);
+                                kind.setParameters(*chainUnits[i]);
+                            ASSERT_EQ(controls[controlIndex]->addDSP(i < 2 ? 0 : unitIndex, chainUnits[i]), ZIRK_OK);
                         }
 
-                        float last = engine.renderBlocks(4 + place).left().back(), largest = 0;
-                        for (int i = 0; i < units; ++i)
-                            move.apply(*all[2 + i], *controls[chain], place, *elsewhere);
+                        float lastSample = engine.renderBlocks(4 + unitIndex).left().back(), maxStep = 0;
+                        for (int i = 0; i < unitCount; ++i)
+                            treatment.apply(*chainUnits[2 + i], *controls[controlIndex], unitIndex, *otherGroup);
                         for (const float sample : engine.renderBlocks(3).left())
-                            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-                        EXPECT_LE(largest, 0.0132f + float(move.fades * units) / 64);
+                            maxStep = std::max(maxStep, std::abs(sample - std::exchange(lastSample, sample)));
+                        EXPECT_LE(maxStep, 0.0132f + float(treatment.fades * unitCount) / 64);
                     }
 }
 
@@ -447,7 +454,7 @@ TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
 
 // A sound with a filter is stopped, and a silent one starts immediately, perhaps on the same channel. Nothing of the
 // first may be heard any more.
-TEST(ChainEnd, NothingOfTheOldSoundIsHeardInTheNext)
+TEST(ChainEnd, NothingOfAStoppedSoundIsHeardInTheNextSound)
 {
     OfflineEngine engine;
     ZIRK::DSP *filter = nullptr;
@@ -481,18 +488,18 @@ TEST(ChainRemoval, AnEndedSoundIsNotHeardAgain)
 
 // Renders blocks, and returns the largest difference between two successive samples. `last` is the sample before them,
 // and becomes the last one rendered.
-static float largestStep(OfflineEngine &engine, int blocks, float &last)
+static float largestStep(OfflineEngine &engine, int blocks, float &lastSample)
 {
-    float largest = 0;
+    float maxStep = 0;
     for (const float sample : engine.renderBlocks(blocks).left())
-        largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-    return largest;
+        maxStep = std::max(maxStep, std::abs(sample - std::exchange(lastSample, sample)));
+    return maxStep;
 }
 
 // The first pan of a mono sound gives two channels to the effect behind the fader. The bypass of a unit that mixes down
 // to mono does the same to the units behind that one. A tone with amplitude 0.5 moves by 0.0131 at most from one sample
 // to the next. Three ramps over 64 samples may add to that: the level, the effect's input and its output.
-TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
+TEST(ChainFormat, AFirstPanOrADownmixToMonoDoesNotClick)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
     {
@@ -506,11 +513,14 @@ TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
         if (isDownmix)
             unit->setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
-        float last = engine.renderBlocks(8).left().back();
-        for (const bool isOn : {true, false})
+        float lastSample = engine.renderBlocks(8).left().back();
+        for (const bool isPannedOrBypassed : {true, false})
         {
-            EXPECT_EQ(isDownmix ? unit->setBypass(isOn) : isOn ? channel->setPan(0.3f) : channel->setPan(0), ZIRK_OK);
-            EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 3 * 0.5f * 1.5f / 64) << isOn;
+            EXPECT_EQ(isDownmix            ? unit->setBypass(isPannedOrBypassed)
+                      : isPannedOrBypassed ? channel->setPan(0.3f)
+                                           : channel->setPan(0),
+                      ZIRK_OK);
+            EXPECT_LT(largestStep(engine, 8, lastSample), 0.0132f + 3 * 0.5f * 1.5f / 64) << isPannedOrBypassed;
         }
         EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -518,7 +528,7 @@ TEST(ChainFormat, AFirstPanOrADownmixToMonoLeavesNoStep)
 }
 
 // The fader pans the sound, so a unit that moves past the fader gets another signal, with another number of channels.
-TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
+TEST(ChainMove, MovingAUnitPastAPannedFaderDoesNotClick)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_FFT})
         for (const bool is3D : {false, true})
@@ -532,11 +542,11 @@ TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
             ZIRK::DSP *unit = nullptr;
             ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
             EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
-            float last = engine.renderBlocks(8).left().back();
-            for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
+            float lastSample = engine.renderBlocks(8).left().back();
+            for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
             {
-                EXPECT_EQ(channel->setDSPIndex(unit, place), ZIRK_OK);
-                EXPECT_LT(largestStep(engine, 8, last), 0.0066f + 0.5f * 1.5f / 64) << place;
+                EXPECT_EQ(channel->setDSPIndex(unit, unitIndex), ZIRK_OK);
+                EXPECT_LT(largestStep(engine, 8, lastSample), 0.0066f + 0.5f * 1.5f / 64) << unitIndex;
             }
             EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -545,7 +555,7 @@ TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
 
 // The host feeds its own tone into a mixer unit. The tone must play on without a step while that unit moves in the
 // chain.
-TEST(ChainMove, MovingAMixerUnitThatAHostFeedsLeavesNoStep)
+TEST(ChainMove, MovingAMixerUnitThatAHostFeedsDoesNotClick)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -557,11 +567,11 @@ TEST(ChainMove, MovingAMixerUnitThatAHostFeedsLeavesNoStep)
     EXPECT_EQ(tone->setActive(true), ZIRK_OK);
     EXPECT_EQ(mixer->addInput(tone), ZIRK_OK);
     EXPECT_EQ(group->addDSP(0, mixer), ZIRK_OK);
-    float last = engine.renderBlocks(8).left().back();
+    float lastSample = engine.renderBlocks(8).left().back();
     for (int i = 1; i < 9; ++i)
     {
         EXPECT_EQ(group->setDSPIndex(mixer, i % 2), ZIRK_OK);
-        EXPECT_LT(largestStep(engine, 3, last), 0.0132f + 1.5f / 64) << i;
+        EXPECT_LT(largestStep(engine, 3, lastSample), 0.0132f + 1.5f / 64) << i;
     }
     EXPECT_EQ(group->release(), ZIRK_OK);
     EXPECT_EQ(mixer->release(), ZIRK_OK);
@@ -569,7 +579,7 @@ TEST(ChainMove, MovingAMixerUnitThatAHostFeedsLeavesNoStep)
 }
 
 // For players who hear with one ear, a game can mix everything down to mono, in a group or in the master group.
-TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
+TEST(ChainFormat, SwitchingTheMixToMonoDoesNotClick)
 {
     for (const bool isMaster : {true, false})
     {
@@ -581,7 +591,7 @@ TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
         ZIRK::Channel *channel = engine.play(engine.sound(stereo(constant(0.2f, 48000), constant(0.4f, 48000))));
         EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
         EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
-        float last = engine.renderBlocks(8).left().back();
+        float lastSample = engine.renderBlocks(8).left().back();
         for (const auto change :
              {+[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 1); }, // output format: mono
               +[](ZIRK::DSP *dsp) { return dsp->setBypass(true); },
@@ -589,9 +599,9 @@ TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
               +[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 0); }}) // output format: as the input
         {
             EXPECT_EQ(change(unit), ZIRK_OK);
-            EXPECT_LT(largestStep(engine, 8, last), 0.3f * 1.5f / 64) << isMaster;
+            EXPECT_LT(largestStep(engine, 8, lastSample), 0.3f * 1.5f / 64) << isMaster;
         }
-        EXPECT_NEAR(last, 0.2f, 1e-6f);
+        EXPECT_NEAR(lastSample, 0.2f, 1e-6f);
         EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
@@ -599,33 +609,33 @@ TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
 
 // A 3D group takes a mono signal. A group inside it gets its first pan, which makes six channels of that signal. This
 // inner group has effects before its fader.
-TEST(ChainFormat, AFirstPanInA3DGroupLeavesNoStep)
+TEST(ChainFormat, AFirstPanInA3DGroupDoesNotClick)
 {
-    for (const size_t count : {1, 2})
+    for (const size_t unitCount : {1, 2})
     {
         OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
-        ZIRK::ChannelGroup *world = nullptr, *group = nullptr;
+        ZIRK::ChannelGroup *world = nullptr, *innerGroup = nullptr;
         const ZIRK_VECTOR left = {-1, 0, 0.5f};
         EXPECT_EQ(engine->createChannelGroup("", &world), ZIRK_OK);
-        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        EXPECT_EQ(world->addGroup(group), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("", &innerGroup), ZIRK_OK);
+        EXPECT_EQ(world->addGroup(innerGroup), ZIRK_OK);
         EXPECT_EQ(world->setMode(ZIRK_3D), ZIRK_OK);
         EXPECT_EQ(world->set3DAttributes(&left, nullptr), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
-        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-        std::vector<ZIRK::DSP *> units(count);
+        EXPECT_EQ(channel->setChannelGroup(innerGroup), ZIRK_OK);
+        std::vector<ZIRK::DSP *> units(unitCount);
         for (ZIRK::DSP *&unit : units)
         {
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_THREE_EQ, &unit), ZIRK_OK);
-            EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+            EXPECT_EQ(innerGroup->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         }
         engine.renderBlocks(8);
-        float last = engine.renderBlocks(1).left().back();
-        EXPECT_EQ(group->setPan(-0.6f), ZIRK_OK);
-        EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 0.5f * 1.5f / 64) << count;
+        float lastSample = engine.renderBlocks(1).left().back();
+        EXPECT_EQ(innerGroup->setPan(-0.6f), ZIRK_OK);
+        EXPECT_LT(largestStep(engine, 8, lastSample), 0.0132f + 0.5f * 1.5f / 64) << unitCount;
         for (ZIRK::DSP *unit : units)
         {
-            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(innerGroup->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
     }
@@ -633,15 +643,15 @@ TEST(ChainFormat, AFirstPanInA3DGroupLeavesNoStep)
 
 // Eight samples are one period of the tone, and their mean is 0 at any level. While the level is ramped over 64
 // samples, the mean is at most 0.01.
-TEST(ChainFormat, AFirstPanOfABrightToneLeavesNoThump)
+TEST(ChainFormat, AFirstPanOfABrightToneDoesNotThump)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
                                      ZIRK_DSP_TYPE_CHORUS, ZIRK_DSP_TYPE_FLANGE})
-        for (const int start : {0, 1, 2, 3})
+        for (const int skippedFrames : {0, 1, 2, 3})
         {
             OfflineEngine engine;
             Samples tone = sine(6000, 48000, 48000, 0.5f);
-            tone.erase(tone.begin(), tone.begin() + start);
+            tone.erase(tone.begin(), tone.begin() + skippedFrames);
             ZIRK::Channel *channel = engine.play(engine.sound(mono(tone)));
             ZIRK::DSP *unit = nullptr;
             ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
@@ -651,7 +661,7 @@ TEST(ChainFormat, AFirstPanOfABrightToneLeavesNoThump)
             const Samples heard = engine.renderBlocks(2).left();
             for (size_t i = 8; i <= heard.size(); ++i)
                 ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.02f)
-                    << type << ", " << start;
+                    << type << ", " << skippedFrames;
             EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
@@ -659,35 +669,35 @@ TEST(ChainFormat, AFirstPanOfABrightToneLeavesNoThump)
 
 // Another sound takes the tone's channel, or the tone moves to a silent group. The mean of eight samples, one period of
 // the tone, is near 0, also during a fade-out. If the fade held the last sample, the mean would be up to 0.5.
-TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
+TEST(ChainEnd, CuttingOffABrightToneDoesNotThump)
 {
     using Format = std::pair<int, ZIRK_SPEAKERMODE>;
     for (const auto &[channels, speakers] :
          {Format{1, ZIRK_SPEAKERMODE_STEREO}, Format{2, ZIRK_SPEAKERMODE_STEREO}, Format{6, ZIRK_SPEAKERMODE_STEREO},
           Format{2, ZIRK_SPEAKERMODE_7POINT1POINT4}})
         for (const bool isChannelStolen : {true, false})
-            for (const int start : {0, 1, 2, 3})
+            for (const int skippedFrames : {0, 1, 2, 3})
             {
                 OfflineEngine engine({.speakermode = speakers, .maxChannels = 1});
                 const Samples left = sine(6000, 48000, 10 * kBlock, 0.5f);
                 Signal tone{Samples(left.size() * size_t(channels)), channels};
-                for (size_t i = size_t(start); i < left.size(); ++i)
-                    tone.samples[(i - size_t(start)) * size_t(channels)] = left[i];
+                for (size_t i = size_t(skippedFrames); i < left.size(); ++i)
+                    tone.samples[(i - size_t(skippedFrames)) * size_t(channels)] = left[i];
                 ZIRK::Channel *channel = engine.play(engine.sound(tone));
                 engine.renderBlocks(4);
-                ZIRK::ChannelGroup *silent = nullptr;
-                EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
-                EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
+                ZIRK::ChannelGroup *silentGroup = nullptr;
+                EXPECT_EQ(engine->createChannelGroup("", &silentGroup), ZIRK_OK);
+                EXPECT_EQ(silentGroup->setVolume(0), ZIRK_OK);
                 if (isChannelStolen)
                     engine.play(engine.sound(mono(silence(kBlock))));
                 else
-                    EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
+                    EXPECT_EQ(channel->setChannelGroup(silentGroup), ZIRK_OK);
                 const Samples heard = engine.renderBlocks(2).left();
                 EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // the tone fades out
                 for (size_t i = 8; i <= heard.size(); ++i)
                     ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
-                        << channels << ", " << speakers << ", " << isChannelStolen << ", " << start;
-                EXPECT_EQ(silent->release(), ZIRK_OK);
+                        << channels << ", " << speakers << ", " << isChannelStolen << ", " << skippedFrames;
+                EXPECT_EQ(silentGroup->release(), ZIRK_OK);
             }
 }
 
@@ -695,25 +705,26 @@ TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
 TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
 {
     for (const int frequency : {1000, 2000, 3000, 6000})
-        for (const size_t start : {0, 3, 6, 9, 12, 15, 18, 21})
+        for (const size_t skippedFrames : {0, 3, 6, 9, 12, 15, 18, 21})
         {
             OfflineEngine engine;
             Samples tone = sine(frequency, 48000, 10 * kBlock, 0.5f);
-            tone.erase(tone.begin(), tone.begin() + long(start));
+            tone.erase(tone.begin(), tone.begin() + long(skippedFrames));
             ZIRK::Channel *channel = engine.play(engine.sound(stereo(tone, tone)));
             engine.renderBlocks(4);
-            ZIRK::ChannelGroup *silent = nullptr;
-            EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
-            EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
-            EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
+            ZIRK::ChannelGroup *silentGroup = nullptr;
+            EXPECT_EQ(engine->createChannelGroup("", &silentGroup), ZIRK_OK);
+            EXPECT_EQ(silentGroup->setVolume(0), ZIRK_OK);
+            EXPECT_EQ(channel->setChannelGroup(silentGroup), ZIRK_OK);
             const Samples heard = engine.renderBlocks(1).left();
             for (size_t i = 0; i < heard.size(); ++i)
             {
                 const float remaining = std::max(63 - float(i), 0.0f) / 64,
                             gain = remaining * remaining * (3 - 2 * remaining);
-                ASSERT_NEAR(heard[i], tone[4 * kBlock + i] * gain, 0.001f) << frequency << ", " << start << ", " << i;
+                ASSERT_NEAR(heard[i], tone[4 * kBlock + i] * gain, 0.001f)
+                    << frequency << ", " << skippedFrames << ", " << i;
             }
-            EXPECT_EQ(silent->release(), ZIRK_OK);
+            EXPECT_EQ(silentGroup->release(), ZIRK_OK);
         }
 }
 
@@ -724,11 +735,11 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
     Samples tone;
     for (int i = 0; i < 400 * 10; ++i)
         tone.push_back(0.4f - 0.4f * std::cos(float(i) * 2 * std::numbers::pi_v<float> / 400));
-    for (const bool isFaded : {false, true})
+    for (const bool isFadedByHost : {false, true})
         // in samples, so that the sound ends at different positions in a block
         for (const int delay : {0, 100, 200, 300, 400, 500})
         {
-            SCOPED_TRACE(testing::Message() << isFaded << " " << delay);
+            SCOPED_TRACE(testing::Message() << isFadedByHost << " " << delay);
             OfflineEngine engine;
             ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(tone)));
             ZIRK::DSP *filter = nullptr;
@@ -738,16 +749,16 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
             uint64_t now = 0;
             EXPECT_EQ(channel->getDSPClock(nullptr, &now), ZIRK_OK);
             const uint64_t start = now + 512 + uint64_t(delay), end = start + 2000;
-            if (isFaded)
+            if (isFadedByHost)
             {
                 channel->setFadePointRamp(end, 0);
             }
-            EXPECT_EQ(channel->setDelay(start, isFaded ? end : 0), ZIRK_OK);
+            EXPECT_EQ(channel->setDelay(start, isFadedByHost ? end : 0), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-            float last = 0;
+            float lastSample = 0;
             // The tone itself moves by 0.4 * 2 pi / 400 = 0.0063 at most.
-            EXPECT_LT(largestStep(engine, 14, last), 0.0063f + 0.8f * 1.5f / 64);
-            EXPECT_EQ(last, 0);
+            EXPECT_LT(largestStep(engine, 14, lastSample), 0.0063f + 0.8f * 1.5f / 64);
+            EXPECT_EQ(lastSample, 0);
             EXPECT_EQ(filter->release(), ZIRK_OK);
         }
 }
@@ -763,16 +774,16 @@ TEST(ChainEnd, AFilterRingsOutAfterAStop)
     filter->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 200);
     EXPECT_EQ(channel->addDSP(0, filter), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-    float last = engine.renderBlocks(2).left().back();
+    float lastSample = engine.renderBlocks(2).left().back();
     EXPECT_EQ(channel->stop(), ZIRK_OK);
-    EXPECT_LT(largestStep(engine, 2, last), 0.5f * 1.5f / 64);
+    EXPECT_LT(largestStep(engine, 2, lastSample), 0.5f * 1.5f / 64);
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
 TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
 {
-    MultiplyAdd same = {1, 0};
-    ZIRK::DSP *a = unit(same), *fader = nullptr, *found = nullptr;
+    MultiplyAdd neutral = {1, 0};
+    ZIRK::DSP *unit = createUnit(neutral), *fader = nullptr, *found = nullptr;
     for (const int index :
          {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
     {
@@ -781,35 +792,35 @@ TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
         fader = found;
     }
     EXPECT_EQ(channel->getDSP(1, &found), ZIRK_ERR_DSP_UNIT_MISSING);
-    EXPECT_EQ(channel->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->addDSP(2, unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->addDSP(0, fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK); // nothing to remove, as the chain has only the fader
-    EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK); // nothing to remove, as the chain has only the fader
+    EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
     EXPECT_EQ(channel->removeDSP(fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    EXPECT_EQ(a->release(), ZIRK_ERR_DSP_STILL_LINKED);
+    EXPECT_EQ(unit->release(), ZIRK_ERR_DSP_STILL_LINKED);
     int count = 0;
     EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
     EXPECT_EQ(count, 2);
 }
 
-TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
+TEST_F(Chain, AUnitThatIsAddedElsewhereIsRemovedFromItsOldChain)
 {
     MultiplyAdd twice = {2, 0};
-    ZIRK::DSP *a = unit(twice);
+    ZIRK::DSP *unit = createUnit(twice);
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
-    EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
-    EXPECT_EQ(master->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(2, unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(renderLevel(), 2); // the unit stays in the channel when the group refuses it
-    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     int count = 0;
     EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
     EXPECT_EQ(count, 1);
     EXPECT_EQ(renderLevel(), 2);
-    EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
+    EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);
 }
 
-TEST_F(Chain, AUnitMayDeclareAnOverallGainWithoutReturningOne)
+TEST_F(Chain, AUnitCanDeclareAnOverallGainWithoutReturningOne)
 {
     ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
@@ -828,30 +839,30 @@ TEST_F(Chain, AUnitMayDeclareAnOverallGainWithoutReturningOne)
     EXPECT_EQ(renderLevel(), 0.5f);
 }
 
-TEST_F(Chain, TheMasterGroupsFaderMayMove)
+TEST_F(Chain, TheMasterGroupsFaderCanMove)
 {
     MultiplyAdd twice = {2, 1};
-    ZIRK::DSP *a = unit(twice), *fader = nullptr, *head = nullptr;
+    ZIRK::DSP *unit = createUnit(twice), *fader = nullptr, *head = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
-    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
     master->setVolume(0.5f);
     EXPECT_EQ(renderLevel(), (1 * 2 + 1) * 0.5f);
     EXPECT_EQ(master->setDSPIndex(fader, ZIRK_CHANNELCONTROL_DSP_TAIL), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    EXPECT_EQ(head, a);
+    EXPECT_EQ(head, unit);
     EXPECT_EQ(renderLevel(), 1 * 0.5f * 2 + 1);
-    EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
+    EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);
 }
 
-TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnitsFromIt)
+TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnits)
 {
     MultiplyAdd twice = {2, 0};
-    ZIRK::DSP *a = unit(twice);
+    ZIRK::DSP *unit = createUnit(twice);
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("short", &group), ZIRK_OK);
-    EXPECT_EQ(group->addDSP(0, a), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
     // TearDown checks that the unit can be released.
 }
@@ -860,20 +871,20 @@ TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnitsFromIt)
 // occlusion must still be able to mute them.
 TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
 {
-    MultiplyAdd same = {1, 0};
+    MultiplyAdd neutral = {1, 0};
     for (const bool isRemoved : {true, false})
     {
         SCOPED_TRACE(isRemoved);
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::Channel *occluded = nullptr;
         ASSERT_EQ(engine->createChannelGroup("world", &group), ZIRK_OK);
-        ZIRK::DSP *effect = unit(same);
+        ZIRK::DSP *effect = createUnit(neutral);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, effect), ZIRK_OK);
         ZIRK::Sound *sound = engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_3D);
         ASSERT_EQ(engine->playSound(sound, group, false, &occluded), ZIRK_OK);
-        const float both = renderLevel();
+        const float levelOfBoth = renderLevel();
         EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
-        EXPECT_EQ(renderLevel(), both);
+        EXPECT_EQ(renderLevel(), levelOfBoth);
         EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
         EXPECT_EQ(renderLevel(), 1); // only the sound of the fixture is left
         EXPECT_EQ(occluded->stop(), ZIRK_OK);
@@ -883,7 +894,7 @@ TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
 
 TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
 {
-    MultiplyAdd same = {1, 0};
+    MultiplyAdd neutral = {1, 0};
     ZIRK::ChannelGroup *master = nullptr;
     engine->getMasterChannelGroup(&master);
     for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{channel, master})
@@ -891,20 +902,20 @@ TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
         uint64_t before = 0, after = 0;
         engine.renderBlocks(3);
         control->getDSPClock(&before, nullptr);
-        EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit(same)), ZIRK_OK);
+        EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, createUnit(neutral)), ZIRK_OK);
         control->getDSPClock(&after, nullptr); // the clock stays the same, so that times planned by the host still hold
         EXPECT_EQ(after, before);
         EXPECT_EQ(control->removeDSP(nullptr), ZIRK_OK);
     }
 }
 
-TEST_F(Chain, ADelayHoldsWhenAUnitIsAddedAtTheHead)
+TEST_F(Chain, APlannedEndStaysExactWhenAUnitIsAddedAtTheHead)
 {
-    MultiplyAdd same = {1, 0};
+    MultiplyAdd neutral = {1, 0};
     uint64_t clock = 0, parent = 0;
     channel->getDSPClock(&clock, &parent);
     channel->setDelay(0, parent + 700, false);
-    EXPECT_EQ(channel->addDSP(0, unit(same)), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(0, createUnit(neutral)), ZIRK_OK);
     const Samples out = engine.renderBlocks(2).left();
     EXPECT_EQ(Samples(out.begin(), out.begin() + 700), constant(1, 700));
     EXPECT_EQ(Samples(out.begin() + 700, out.end()), silence(2 * kBlock - 700));
@@ -945,14 +956,14 @@ TEST(FirstSound, KeepsItsAttackWithUnitsThatRunAllTheTime)
                 master->addDSP(&unit == units ? ZIRK_CHANNELCONTROL_DSP_TAIL : ZIRK_CHANNELCONTROL_DSP_HEAD, unit),
                 ZIRK_OK);
         }
-        const Samples one = constant(1, 2 * kBlock);
-        engine.play(engine.sound(stereo(one, one)));
+        const Samples ones = constant(1, 2 * kBlock);
+        engine.play(engine.sound(stereo(ones, ones)));
         const Signal out = engine.renderBlocks(1);
         EXPECT_EQ(out.left(), constant(0.125f, kBlock));
         EXPECT_EQ(out.right(), constant(0.125f, kBlock));
         engine.renderBlocks(4); // the sound has ended
         EXPECT_EQ(master->setVolume(0.5f), ZIRK_OK);
-        engine.play(engine.sound(stereo(one, one)));
+        engine.play(engine.sound(stereo(ones, ones)));
         EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.0625f, kBlock));
         for (ZIRK::DSP *unit : units)
         {
