@@ -15,9 +15,10 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames in a mixer block
 
-// A unit that multiplies and then adds a number, so that the order of two such units can be heard.
+// The numbers of a test unit, which multiplies each sample by one and then adds the other. The order of two such units
+// changes the output.
 struct MultiplyAdd
 {
     float factor;
@@ -71,7 +72,7 @@ protected:
 
     OfflineEngine engine;
     std::vector<ZIRK::DSP *> units;
-    ZIRK::Channel *channel = nullptr;
+    ZIRK::Channel *channel = nullptr; // plays a constant signal of 1
 };
 
 TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
@@ -126,8 +127,8 @@ TEST_F(Chain, AddingUnitsWhileSoundPlaysDoesNotClick)
             }
 }
 
-// Hosts that load saved settings add their units bypassed, together with a new sound or while a sound plays. While a
-// unit is bypassed, a change of its wet/dry mix must not be heard.
+// A host loads saved settings: it adds a bypassed unit, at the start of a sound or while the sound plays, and then sets
+// the unit's wet/dry mix. This must not be heard while the unit is bypassed.
 TEST_F(Chain, TheWetDryMixOfABypassedUnitIsNotHeard)
 {
     MultiplyAdd mute = {0, 0};
@@ -175,7 +176,7 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
 // when the unit is added or when the delayed signal arrives, even if the host resets the unit before it has played.
 TEST(ChainInsertion, AddingAnEffectDoesNotClick)
 {
-    constexpr int kAddsConstant = -1;
+    constexpr int kAddsConstant = -1; // instead of a type: the host's unit that adds a constant
     for (const int type : {kAddsConstant, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
@@ -212,7 +213,7 @@ TEST(ChainInsertion, AddingAnEffectDoesNotClick)
             const Samples constantSignal = constant(0.5f, 60 * kBlock);
             engine.play(engine.sound(stereo(constantSignal, silence(60 * kBlock))))->setChannelGroup(group);
             engine.renderBlocks(4);
-            master->setPitch(scenario != std::string("added while the clock is stopped"));
+            master->setPitch(scenario != std::string("added while the clock is stopped")); // pitch 0 stops the clock
             float lastSample = engine.renderBlocks(2).left().back(), maxStep = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(unitIndex, unit), ZIRK_OK);
             if (scenario == std::string("added and reset"))
@@ -261,8 +262,8 @@ TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
         }
 }
 
-// No sound was heard with the old wet/dry mix, so the new one applies without a ramp, however long the group was
-// silent.
+// While no sound plays, a change of the wet/dry mix can't click. So the next sound must begin with the new mix, without
+// a ramp from the old one. The unit is added either in the same block in which the sound starts, or two blocks earlier.
 TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     for (const bool isUnitAddedWithSound : {true, false})
@@ -285,8 +286,9 @@ TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
     }
 }
 
-// The same holds for a bypass that is switched when the sound starts. The host's unit has no query callback, so it also
-// runs, and outputs silence, while nothing plays.
+// The host switches the bypass of a unit when a sound starts. The sound must begin with the new state, without a ramp.
+// The test uses a built-in unit, and a host's unit. The latter has no query callback, so it also runs while nothing
+// plays, and then outputs silence.
 TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     MultiplyAdd neutral = {1, 0};
@@ -305,8 +307,7 @@ TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);
-        for (const bool bypass :
-             {!bypassesSecondSound, bypassesSecondSound}) // both must apply from the first sample on
+        for (const bool bypass : {!bypassesSecondSound, bypassesSecondSound})
         {
             EXPECT_EQ(unit->setBypass(bypass), ZIRK_OK);
             engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
@@ -318,8 +319,8 @@ TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
     }
 }
 
-// The sidechain of the new unit already carries a signal when the first sound of the group starts. The wet/dry mix must
-// still apply to that sound without a ramp.
+// A new unit has a sidechain, in which a sound already plays when the first sound of the unit's group starts. The
+// wet/dry mix must still apply to the group's sound from its first sample, without a ramp.
 TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
 {
     OfflineEngine engine;
@@ -336,18 +337,19 @@ TEST(ChainStart, TheWetDryMixOfANewUnitWithASidechainAppliesFromTheFirstSample)
     EXPECT_EQ(unit->addInput(sidechainSource, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
+    // 1 is the sound that the sidechain uses. The group's sound has the group's volume and the gain of the wet signal.
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1 + 0.5f * 0.25f, kBlock));
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// A tone with amplitude 0.5 plays on without a step when a unit is removed from its chain, whatever happens to the unit
-// afterwards.
+// A tone with amplitude 0.5 must continue without a click when a unit is removed from its chain. This must not depend
+// on what the host does with the unit afterwards.
 //
-// From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of these units
-// differs from the tone by 1 at most. That difference is ramped over 64 samples, once when the unit is removed and once
-// when it is added again.
+// From one sample to the next, the tone changes by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of the units
+// differs from the tone by 1 at most. The engine fades that difference out over 64 samples, once when the unit is
+// removed, and once when it is added again.
 TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
 {
     struct UnitKind
@@ -355,7 +357,8 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*setParameters)(ZIRK::DSP &unit);
-        bool clicksWhenAdded = false; // adding the unit again is itself a step, as its output has other speakers
+        // The unit changes the speakers of the signal, which clicks when the host adds the unit while a sound plays.
+        bool clicksWhenAdded = false;
     };
     const UnitKind kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
@@ -367,7 +370,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
         {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1); }}};
-    struct Treatment
+    struct Treatment // what the host does with the unit
     {
         const char *name;
         int fades; // number of times that a unit is removed from a chain or added to one
@@ -396,7 +399,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
     for (const UnitKind &kind : kinds)
         for (const Treatment &treatment : treatments)
             for (int controlIndex = 0; controlIndex < 3; ++controlIndex)
-                // The unit is added before, between or behind the fader and two neutral units.
+                // The chain also has a fader and two neutral units. The tested unit can have any position among them.
                 for (int unitIndex = 0; unitIndex < 4; ++unitIndex)
                     for (const int unitCount : {1, 2})
                     {
@@ -432,8 +435,8 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
                     }
 }
 
-// A unit that changes nothing leaves the chain: the sound must stay the same, also where the mixer has fewer speakers
-// than the sound.
+// A unit that changes nothing is removed from the chain. The sound must stay the same, also if the mixer has fewer
+// speakers than the sound has channels.
 TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD})
@@ -452,8 +455,8 @@ TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
         }
 }
 
-// A sound with a filter is stopped, and a silent one starts immediately, perhaps on the same channel. Nothing of the
-// first may be heard any more.
+// The host stops a sound that has a filter, and immediately starts a silent sound, perhaps on the same channel. From
+// then on, nothing must be heard of the stopped sound.
 TEST(ChainEnd, NothingOfAStoppedSoundIsHeardInTheNextSound)
 {
     OfflineEngine engine;
@@ -469,7 +472,8 @@ TEST(ChainEnd, NothingOfAStoppedSoundIsHeardInTheNextSound)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
-// Long after a loud sound a unit is added at the head of the master group and removed: nothing may be heard.
+// A loud sound ended a few blocks ago. Now a unit is added at the head of the master group, and removed again. Neither
+// change must be heard.
 TEST(ChainRemoval, AnEndedSoundIsNotHeardAgain)
 {
     OfflineEngine engine;
@@ -486,8 +490,8 @@ TEST(ChainRemoval, AnEndedSoundIsNotHeardAgain)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
-// Renders blocks, and returns the largest difference between two successive samples. `last` is the sample before them,
-// and becomes the last one rendered.
+// Renders blocks, and returns the largest difference between two successive samples of the left speaker. `lastSample`
+// must be the sample before these blocks. The function sets it to the last sample of these blocks.
 static float largestStep(OfflineEngine &engine, int blocks, float &lastSample)
 {
     float maxStep = 0;
@@ -496,9 +500,10 @@ static float largestStep(OfflineEngine &engine, int blocks, float &lastSample)
     return maxStep;
 }
 
-// The first pan of a mono sound gives two channels to the effect behind the fader. The bypass of a unit that mixes down
-// to mono does the same to the units behind that one. A tone with amplitude 0.5 moves by 0.0131 at most from one sample
-// to the next. Three ramps over 64 samples may add to that: the level, the effect's input and its output.
+// When a mono sound is panned for the first time, the input of the effect after the fader changes from one channel to
+// two. When a unit that mixes down to mono is bypassed, the units after that one get two channels, too. Neither change
+// must click. A tone with amplitude 0.5 changes by 0.0131 at most from one sample to the next. Up to three ramps over
+// 64 samples come on top: that of the level, that of the effect's input, and that of its output.
 TEST(ChainFormat, AFirstPanOrADownmixToMonoDoesNotClick)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
@@ -546,6 +551,7 @@ TEST(ChainMove, MovingAUnitPastAPannedFaderDoesNotClick)
             for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
             {
                 EXPECT_EQ(channel->setDSPIndex(unit, unitIndex), ZIRK_OK);
+                // The tone itself changes by 0.0066 at most.
                 EXPECT_LT(largestStep(engine, 8, lastSample), 0.0066f + 0.5f * 1.5f / 64) << unitIndex;
             }
             EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
@@ -553,8 +559,8 @@ TEST(ChainMove, MovingAUnitPastAPannedFaderDoesNotClick)
         }
 }
 
-// The host feeds its own tone into a mixer unit. The tone must play on without a step while that unit moves in the
-// chain.
+// The host has connected an oscillator to a mixer unit. The oscillator's tone must continue without a click while the
+// host moves the mixer unit in the chain.
 TEST(ChainMove, MovingAMixerUnitThatAHostFeedsDoesNotClick)
 {
     OfflineEngine engine;
@@ -607,8 +613,8 @@ TEST(ChainFormat, SwitchingTheMixToMonoDoesNotClick)
     }
 }
 
-// A 3D group takes a mono signal. A group inside it gets its first pan, which makes six channels of that signal. This
-// inner group has effects before its fader.
+// A mono sound plays in a group with effects, which is inside a 3D group. When the inner group is panned for the first
+// time, its output changes from one channel to six. This must not click.
 TEST(ChainFormat, AFirstPanInA3DGroupDoesNotClick)
 {
     for (const size_t unitCount : {1, 2})
@@ -641,8 +647,8 @@ TEST(ChainFormat, AFirstPanInA3DGroupDoesNotClick)
     }
 }
 
-// Eight samples are one period of the tone, and their mean is 0 at any level. While the level is ramped over 64
-// samples, the mean is at most 0.01.
+// A thump is a click with low frequencies. The test finds it in the mean of eight samples. They are one period of the
+// tone, so their mean is 0 while the level is constant, and at most 0.01 while the level is ramped over 64 samples.
 TEST(ChainFormat, AFirstPanOfABrightToneDoesNotThump)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
@@ -667,8 +673,9 @@ TEST(ChainFormat, AFirstPanOfABrightToneDoesNotThump)
         }
 }
 
-// Another sound takes the tone's channel, or the tone moves to a silent group. The mean of eight samples, one period of
-// the tone, is near 0, also during a fade-out. If the fade held the last sample, the mean would be up to 0.5.
+// Another sound takes the tone's channel, or the host moves the tone to a silent group. The tone must then fade out as
+// a tone: the mean of eight samples, which are one period, stays near 0. If the engine faded out a constant with the
+// value of the last sample, the mean would be up to 0.5.
 TEST(ChainEnd, CuttingOffABrightToneDoesNotThump)
 {
     using Format = std::pair<int, ZIRK_SPEAKERMODE>;
@@ -701,7 +708,7 @@ TEST(ChainEnd, CuttingOffABrightToneDoesNotThump)
             }
 }
 
-// A tone that is cut off continues as a wave while it fades out, at whatever phase the cut comes.
+// A tone that is cut off must continue as the same tone while it fades out. The test cuts it off at different phases.
 TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
 {
     for (const int frequency : {1000, 2000, 3000, 6000})
@@ -728,8 +735,8 @@ TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
         }
 }
 
-// The sound fades out in its own samples, or the host fades it out. A low-pass in the channel is then still ringing,
-// and its output must not break off.
+// A sound becomes silent without a click, because its samples end at 0 or because the host fades it out. A low-pass in
+// its channel still outputs a tail after that end. The tail must not be cut off.
 TEST(ChainEnd, AFilterRingsOutAfterItsSound)
 {
     Samples tone;
@@ -763,8 +770,8 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
         }
 }
 
-// The host stops the channel in the update after the end of its sound. The sound ended one sample before the end of a
-// block.
+// A sound ends one sample before the end of a block, and the host stops its channel in the next update. The tail of the
+// filter must still fade out without a click.
 TEST(ChainEnd, AFilterRingsOutAfterAStop)
 {
     OfflineEngine engine;
@@ -794,7 +801,7 @@ TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
     EXPECT_EQ(channel->getDSP(1, &found), ZIRK_ERR_DSP_UNIT_MISSING);
     EXPECT_EQ(channel->addDSP(2, unit), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->addDSP(0, fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK); // nothing to remove, as the chain has only the fader
+    EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK); // removes nothing, because the unit is not in the chain
     EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
     EXPECT_EQ(channel->removeDSP(fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
     EXPECT_EQ(unit->release(), ZIRK_ERR_DSP_STILL_LINKED);
@@ -886,7 +893,7 @@ TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
         EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
         EXPECT_EQ(renderLevel(), levelOfBoth);
         EXPECT_EQ(occluded->set3DOcclusion(1, 1), ZIRK_OK);
-        EXPECT_EQ(renderLevel(), 1); // only the sound of the fixture is left
+        EXPECT_EQ(renderLevel(), 1); // only the sound that SetUp has started is still heard
         EXPECT_EQ(occluded->stop(), ZIRK_OK);
         EXPECT_EQ(group->release(), ZIRK_OK);
     }
@@ -903,7 +910,7 @@ TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
         engine.renderBlocks(3);
         control->getDSPClock(&before, nullptr);
         EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, createUnit(neutral)), ZIRK_OK);
-        control->getDSPClock(&after, nullptr); // the clock stays the same, so that times planned by the host still hold
+        control->getDSPClock(&after, nullptr); // the same, so that sounds start at the times that the host has planned
         EXPECT_EQ(after, before);
         EXPECT_EQ(control->removeDSP(nullptr), ZIRK_OK);
     }
