@@ -1,5 +1,5 @@
-// Memory tracking: how many bytes each owner, such as a bus or an event, has allocated. Each block counts with its
-// header of 8 bytes.
+// Memory tracking: how many bytes each owner, such as a bus or an event, has allocated. Each allocation has a header of
+// 8 bytes, which is counted, too.
 #include "runtime/memory.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/thread.h"
@@ -14,48 +14,48 @@ static Owner ownerOf(const void *object)
     return uintptr_t(object);
 }
 
-class Tracking : public testing::Test
+class MemoryTrackingOn : public testing::Test
 {
 protected:
-    Tracking()
+    MemoryTrackingOn()
     {
         EXPECT_EQ(createLock(), ZIRK_OK);
         EXPECT_EQ(init(), ZIRK_OK);
     }
-    ~Tracking() { release(); }
+    ~MemoryTrackingOn() { release(); }
 
     MemPool &pool = MemPool::global();
-    int bus = 0, event = 0; // two owners
+    int bus = 0, event = 0; // two owners: tracking only uses their addresses
 };
 
-TEST_F(Tracking, ABlockIsChargedToTheCurrentOwnerOfItsThread)
+TEST_F(MemoryTrackingOn, AllocationsAreChargedToTheCurrentOwnerOfTheThread)
 {
-    void *forBus, *forEvent;
+    void *busMemory, *eventMemory;
     {
         ThreadOwnerScope scope(&bus);
-        forBus = pool.alloc(100);
+        busMemory = pool.alloc(100);
         {
             ThreadOwnerScope inner(&event);
-            forEvent = pool.alloc(50);
+            eventMemory = pool.alloc(50);
         }
-        forBus = pool.realloc(forBus, 200);
+        busMemory = pool.realloc(busMemory, 200);
     }
-    void *forNobody = pool.alloc(10);
+    void *unownedMemory = pool.alloc(10);
     EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 208u);
     EXPECT_EQ(getOwnerBytes(ownerOf(&event)), 58u);
     EXPECT_EQ(getOwnerBytes(kNobody), 18u);
 
-    setAllocationOwner(forEvent, ownerOf(&bus));
+    setAllocationOwner(eventMemory, ownerOf(&bus));
     EXPECT_EQ(getOwnerBytes(ownerOf(&event)), 0u);
-    std::thread([&] { pool.free(forBus); }).join();
+    std::thread([&] { pool.free(busMemory); }).join();
     EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 58u);
-    pool.free(forEvent);
-    pool.free(forNobody);
+    pool.free(eventMemory);
+    pool.free(unownedMemory);
     EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 0u);
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
 }
 
-TEST_F(Tracking, BlocksOfAnObjectAreChargedToTheOwnerOfThatObject)
+TEST_F(MemoryTrackingOn, AScopeCanChargeTheOwnerOfAnObjectInsteadOfTheObjectItself)
 {
     void *unit;
     {
@@ -64,12 +64,12 @@ TEST_F(Tracking, BlocksOfAnObjectAreChargedToTheOwnerOfThatObject)
     }
     ThreadOwnerScope scope(unit, true); // charges the owner of `unit`, not `unit` itself
     void *buffer = pool.alloc(1000);
-    EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 1116u);
+    EXPECT_EQ(getOwnerBytes(ownerOf(&bus)), 1116u); // 100 + 1000 bytes, and two headers
     pool.free(buffer);
     pool.free(unit);
 }
 
-TEST_F(Tracking, BlocksOfAFreedOwnerAreChargedToTheCurrentOwner)
+TEST_F(MemoryTrackingOn, AllocationsOfAFreedOwnerAreChargedToTheOwnerOfTheThreadThatFreesIt)
 {
     void *owner, *blocks[3];
     {
@@ -93,7 +93,7 @@ TEST_F(Tracking, BlocksOfAFreedOwnerAreChargedToTheCurrentOwner)
     EXPECT_EQ(getOwnerBytes(ownerOf(&event)), 0u);
 }
 
-TEST_F(Tracking, AThreadOfASystemIsChargedToThatSystem)
+TEST_F(MemoryTrackingOn, AllocationsOfASystemsThreadAreChargedToThatSystem)
 {
     ThreadOwner system;
     void *block = nullptr;
@@ -108,30 +108,30 @@ TEST_F(Tracking, AThreadOfASystemIsChargedToThatSystem)
     pool.free(block);
 }
 
-TEST(TrackingOff, CountsNothing)
+TEST(MemoryTrackingStart, MemoryFromBeforeTheStartIsNotCounted)
 {
     void *block = MemPool::global().alloc(100);
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
     ASSERT_EQ(createLock(), ZIRK_OK);
     ASSERT_EQ(init(), ZIRK_OK);
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
-    MemPool::global().free(block); // allocated before the tracking started: has no effect
+    MemPool::global().free(block); // allocated before the tracking started, so it is not subtracted
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
     release();
 }
 
-TEST(TrackingOff, AFailedStartLeaksNothing)
+TEST(MemoryTrackingStart, AFailedStartLeaksNoMemory)
 {
-    static int allocationsLeft;
-    allocationsLeft = 2; // only these succeed: the lock and the first part of the tables
+    static int allocationsUntilFailure;
+    allocationsUntilFailure = 2; // the lock and the first part of the tables; the next allocation fails
     MemPool &pool = MemPool::global();
-    const uint32_t before = pool.currentBytes();
+    const uint32_t bytesBefore = pool.currentBytes();
     pool.setCallbacks([](unsigned int size, ZIRK_MEMORY_TYPE, const char *)
-                      { return allocationsLeft-- > 0 ? malloc(size) : nullptr; },
+                      { return allocationsUntilFailure-- > 0 ? malloc(size) : nullptr; },
                       nullptr, [](void *memory, ZIRK_MEMORY_TYPE, const char *) { free(memory); });
     EXPECT_EQ(createLock(), ZIRK_OK);
     EXPECT_EQ(init(), ZIRK_ERR_NO_MEMORY);
     release();
-    EXPECT_EQ(pool.currentBytes(), before);
+    EXPECT_EQ(pool.currentBytes(), bytesBefore);
     pool.setCallbacks(nullptr, nullptr, nullptr);
 }

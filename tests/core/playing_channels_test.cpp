@@ -7,48 +7,50 @@
 #include <random>
 #include <vector>
 
-// Compares the list with a plain vector that is sorted with std::stable_sort.
-TEST(PlayingChannels, StaySortedWhileChannelsStartAndStop)
+// Starts and stops random channels, changes their sort keys, and sorts from time to time. Does the same to a plain
+// vector, which is sorted with std::stable_sort.
+TEST(PlayingChannels, HaveTheSameOrderAsAVectorThatIsSortedByKey)
 {
-    constexpr int kChannels = 50;
+    constexpr int kChannelCount = 50;
     PlayingChannels playing;
-    ASSERT_EQ(playing.init(kChannels), ZIRK_OK);
-    std::vector<int> expected;
-    std::map<int, uint32_t> keys;
+    ASSERT_EQ(playing.init(kChannelCount), ZIRK_OK);
+    std::vector<int> expectedOrder;
+    std::map<int, uint32_t> sortKeys;
     std::mt19937 random(1);
     for (int step = 0; step < 20000; ++step)
     {
-        const int channel = int(random() % kChannels);
-        const auto found = std::find(expected.begin(), expected.end(), channel);
+        const int channel = int(random() % kChannelCount);
+        const auto placeInOrder = std::find(expectedOrder.begin(), expectedOrder.end(), channel);
         if (random() % 40 == 0)
         {
             playing.sort();
-            std::stable_sort(expected.begin(), expected.end(), [&](int a, int b) { return keys[a] < keys[b]; });
+            std::stable_sort(expectedOrder.begin(), expectedOrder.end(),
+                             [&](int a, int b) { return sortKeys[a] < sortKeys[b]; });
         }
-        else if (found == expected.end())
+        else if (placeInOrder == expectedOrder.end())
         {
             playing.add(channel);
-            expected.push_back(channel);
-            keys[channel] = PlayingChannels::kLastKey;
+            expectedOrder.push_back(channel);
+            sortKeys[channel] = PlayingChannels::kLastKey;
         }
         else if (random() % 2)
         {
             playing.remove(channel);
-            expected.erase(found);
+            expectedOrder.erase(placeInOrder);
         }
         else
         {
-            keys[channel] =
-                random() % 4 ? random() % 2570257 : 10000; // any key below kLastKey, or one that many channels share
-            playing.setKey(channel, keys[channel]);
+            // Any key that the engine can compute for a playing channel, or one that many channels share.
+            sortKeys[channel] = random() % 4 ? random() % 2570257 : 10000;
+            playing.setKey(channel, sortKeys[channel]);
         }
-        std::vector<int> listed;
+        std::vector<int> listedOrder;
         for (const int each : playing)
-            listed.push_back(each);
-        ASSERT_EQ(listed, expected) << step;
+            listedOrder.push_back(each);
+        ASSERT_EQ(listedOrder, expectedOrder) << step;
         // If several channels have the highest key, the one that was added last is the least important.
-        const auto leastImportant =
-            std::max_element(expected.rbegin(), expected.rend(), [&](int a, int b) { return keys[a] < keys[b]; });
-        ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *leastImportant) << step;
+        const auto leastImportant = std::max_element(expectedOrder.rbegin(), expectedOrder.rend(),
+                                                     [&](int a, int b) { return sortKeys[a] < sortKeys[b]; });
+        ASSERT_EQ(playing.leastImportant(), expectedOrder.empty() ? -1 : *leastImportant) << step;
     }
 }

@@ -6,7 +6,8 @@
 #include <limits>
 #include <vector>
 
-static std::vector<int> sortedSpeakers(const SpeakerPositions &positions)
+// Returns the numbers of the speakers to which 3D sounds are panned, in clockwise order.
+static std::vector<int> speakersClockwise(const SpeakerPositions &positions)
 {
     std::vector<int> speakers;
     for (const SpeakerPosition *speaker : positions.sorted())
@@ -35,11 +36,13 @@ TEST(SpeakerPositions, AreSortedClockwiseWithoutTheLowFrequencySpeaker)
     {
         SpeakerPositions positions;
         ASSERT_EQ(positions.setMode(each.mode, speakerModeChannels(each.mode), each.surroundsAtBack), ZIRK_OK);
-        EXPECT_EQ(sortedSpeakers(positions), each.clockwise) << "mode " << each.mode;
+        EXPECT_EQ(speakersClockwise(positions), each.clockwise) << "mode " << each.mode;
     }
 }
 
-TEST(SpeakerPositions, AStereoPairInFrontPansLikeOppositeSpeakers)
+// The speakers stand at 30 degrees to the left and right. Between them, sounds from behind must be panned, too, so the
+// directions for panning are exactly left and right.
+TEST(SpeakerPositions, StereoSpeakersStandInFrontButArePannedAsIfAtTheSides)
 {
     SpeakerPositions positions;
     positions.setMode(ZIRK_SPEAKERMODE_STEREO, 2, false);
@@ -54,7 +57,7 @@ TEST(SpeakerPositions, AStereoPairInFrontPansLikeOppositeSpeakers)
     EXPECT_NEAR(std::atan2(x, y) * 180 / M_PI, -30, 1e-4);
 }
 
-TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
+TEST(SpeakerPositions, SetPositionRefusesInvalidCoordinatesAndSpeakersOfOtherModes)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     struct
@@ -62,7 +65,7 @@ TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
         ZIRK_SPEAKERMODE mode;
         int channels;
         int speaker;
-        float x;
+        float x; // coordinate to the right
         ZIRK_RESULT expected;
     } cases[] = {
         {ZIRK_SPEAKERMODE_QUAD, 4, ZIRK_SPEAKER_FRONT_CENTER, 0, ZIRK_ERR_BAD_ARGUMENT},
@@ -73,7 +76,7 @@ TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
         {ZIRK_SPEAKERMODE_SURROUND, 5, ZIRK_SPEAKER_SURROUND_RIGHT, 0, ZIRK_OK},
         {ZIRK_SPEAKERMODE_STEREO, 2, ZIRK_SPEAKER_FRONT_RIGHT, nan, ZIRK_ERR_BAD_FLOAT},
         {ZIRK_SPEAKERMODE_STEREO, 2, ZIRK_SPEAKER_NONE, 0, ZIRK_ERR_BAD_ARGUMENT},
-        {ZIRK_SPEAKERMODE_RAW, 32, 20, 0, ZIRK_ERR_BAD_ARGUMENT},
+        {ZIRK_SPEAKERMODE_RAW, 32, 20, 0, ZIRK_ERR_BAD_ARGUMENT}, // the numbers of speakers end at 11
         {ZIRK_SPEAKERMODE_RAW, 32, 11, 0, ZIRK_OK},
     };
     for (const auto &each : cases)
@@ -85,8 +88,8 @@ TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
     }
 }
 
-// In a speaker mask, bit n stands for the ZIRK_SPEAKER with the number n. In a channel mask, it stands for channel n.
-TEST(SpeakerModes, TurnSpeakerMasksIntoChannelMasks)
+// Bit n of a speaker mask is set for the ZIRK_SPEAKER with the number n. Bit n of a channel mask is set for channel n.
+TEST(SpeakerMask, IsConvertedToAChannelMask)
 {
     EXPECT_EQ(speakerMaskToChannelMask(0b110011, ZIRK_SPEAKERMODE_QUAD), 0b1111u);
     EXPECT_EQ(speakerMaskToChannelMask(0b110111, ZIRK_SPEAKERMODE_SURROUND), 0b11111u);

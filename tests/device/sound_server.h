@@ -19,47 +19,51 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+// A child process that executes a shell command. The destructor kills the process if it still runs.
 class Process
 {
 public:
     explicit Process(const std::string &command)
     {
-        mId = fork();
-        if (mId == 0)
+        mProcessId = fork();
+        if (mProcessId == 0)
         {
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             execl("/bin/sh", "sh", "-c", ("exec " + command).c_str(), nullptr);
             _exit(127);
         }
     }
-    ~Process() { end(SIGKILL); }
+    ~Process() { terminate(SIGKILL); }
     Process(const Process &) = delete;
     Process &operator=(const Process &) = delete;
 
-    void signal(int number) const { kill(mId, number); }
-    void end(int number)
+    void sendSignal(int signalNumber) const { kill(mProcessId, signalNumber); }
+    // Sends the signal, and waits until the process has ended.
+    void terminate(int signalNumber)
     {
-        if (mId <= 0)
+        if (mProcessId <= 0)
             return;
-        signal(number);
-        waitpid(mId, nullptr, 0);
-        mId = 0;
+        sendSignal(signalNumber);
+        waitpid(mProcessId, nullptr, 0);
+        mProcessId = 0;
     }
 
 private:
-    pid_t mId = 0;
+    pid_t mProcessId = 0;
 };
 
+// The constructor starts the server, and sets environment variables so that engines in this process find the server.
+// Create it before the engine.
 class SoundServer
 {
 public:
     explicit SoundServer(int channels = 2, const std::string &channelMap = "front-left,front-right")
         : mChannels(channels),
-          mCommand("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm=yes"
-                   " --log-level=error -L 'module-pipe-sink sink_name=speakers file=" +
-                   path("speakers") + " format=float32le rate=48000 channels=" + std::to_string(channels) +
-                   " channel_map=" + channelMap + "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" +
-                   path("socket") + "' -L 'module-cli-protocol-unix socket=" + path("commands") + "' 2>/dev/null")
+          mServerCommand("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm=yes"
+                         " --log-level=error -L 'module-pipe-sink sink_name=speakers file=" +
+                         path("speakers") + " format=float32le rate=48000 channels=" + std::to_string(channels) +
+                         " channel_map=" + channelMap + "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" +
+                         path("socket") + "' -L 'module-cli-protocol-unix socket=" + path("commands") + "' 2>/dev/null")
     {
         std::filesystem::create_directories(mFolder);
         setenv("HOME", mFolder.c_str(), 1);
@@ -75,7 +79,7 @@ public:
 
     void start()
     {
-        mServer = std::make_unique<Process>(mCommand);
+        mServer = std::make_unique<Process>(mServerCommand);
         mCommandSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
         path("commands").copy(address.sun_path, sizeof address.sun_path - 1);
@@ -83,23 +87,23 @@ public:
             [&] { return connect(mCommandSocket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0; }))
             << "pulseaudio does not start: is it installed?";
         sendCommand("hello");
-        mSpeakers = open(path("speakers").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-        fcntl(mSpeakers, F_SETPIPE_SZ, 4096); // at most one block ahead of the test
+        mSpeakerPipe = open(path("speakers").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+        fcntl(mSpeakerPipe, F_SETPIPE_SZ, 4096); // the server can write 4096 bytes before the test reads them
     }
     void stop()
     {
-        mServer->end(SIGTERM);
-        close(mSpeakers);
+        mServer->terminate(SIGTERM);
+        close(mSpeakerPipe);
         close(mCommandSocket);
         for (const char *file : {"speakers", "socket", "commands"})
             std::filesystem::remove(path(file));
     }
-    // Makes the server hang, and lets it continue.
-    void freeze() const { mServer->signal(SIGSTOP); }
-    void thaw() const { mServer->signal(SIGCONT); }
+    // Stops the server's process, so that it no longer responds, until thaw() is called.
+    void freeze() const { mServer->sendSignal(SIGSTOP); }
+    void thaw() const { mServer->sendSignal(SIGCONT); }
 
     // Adds a microphone that records silence, as the default input.
-    void plugMicrophone() const
+    void plugInMicrophone() const
     {
         sendCommand("load-module module-null-source source_name=microphone");
         sendCommand("set-default-source microphone");
@@ -107,8 +111,9 @@ public:
     void unplugMicrophone() const { sendCommand("unload-module module-null-source"); }
     // Removes the only speakers, so that programs have no output.
     void unplugSpeakers() const { sendCommand("unload-module module-pipe-sink"); }
-    // Adds a virtual cable: an output whose sound is the default input, as voice changers use it.
-    void plugCable() const
+    // Adds a virtual cable: an output device whose sound other programs can record. Makes this sound the
+    // default input. Voice changers do the same.
+    void plugInCable() const
     {
         sendCommand("load-module module-null-sink sink_name=cable");
         sendCommand("set-default-sink speakers");
@@ -116,78 +121,80 @@ public:
     }
     void unplugCable() const { sendCommand("unload-module module-null-sink"); }
 
-    // Creates a file beside the server's socket, as other programs of the session do when they start. The engine
-    // notices new files there, and looks for devices again.
-    void createFile() const { std::ofstream(path("news")) << "\n"; }
+    // Makes the engine look for devices again. The engine does so when a new file appears in the folder of the server's
+    // socket. Other programs create files there when they start.
+    void triggerDeviceSearch() const { std::ofstream(path("news")) << "\n"; }
 
-    // Reads what the speakers play next. They wait until the server has got more than one block from the playing
-    // program.
-    Signal record(int frames) const
+    // Returns the next `frames` frames that the speakers play. Before each read, waits until the server has enough
+    // sound from the playing program, so that the server never has to insert silence.
+    Signal recordSpeakers(int frames) const
     {
-        Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
-        char *next = reinterpret_cast<char *>(heard.samples.data());
-        for (char *const end = next + heard.samples.size() * sizeof(float); next < end;)
+        Signal recorded{Samples(size_t(frames) * size_t(mChannels)), mChannels};
+        char *nextByte = reinterpret_cast<char *>(recorded.samples.data());
+        for (char *const end = nextByte + recorded.samples.size() * sizeof(float); nextByte < end;)
         {
-            pollfd speakers = {mSpeakers, POLLIN, 0};
+            pollfd speakers = {mSpeakerPipe, POLLIN, 0};
             if (!waitUntil([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
             {
                 ADD_FAILURE() << "nobody plays";
                 break;
             }
-            next += std::max<ssize_t>(read(mSpeakers, next, size_t(end - next)), 0);
+            nextByte += std::max<ssize_t>(read(mSpeakerPipe, nextByte, size_t(end - nextByte)), 0);
         }
-        return heard;
+        return recorded;
     }
 
-    // Reads the sound that is still in the server after the program has stopped playing.
-    Signal recordRemaining() const
+    // Returns the sound that is still in the server after the program has stopped playing. Ends when no more sound has
+    // arrived for 20 blocks.
+    Signal recordRemainingSound() const
     {
-        Signal heard{{}, mChannels};
-        for (int silentReads = 0; silentReads < 20; ++silentReads)
+        Signal recorded{{}, mChannels};
+        for (int emptyReads = 0; emptyReads < 20; ++emptyReads)
         {
             float block[1024];
-            const ssize_t bytes = read(mSpeakers, block, sizeof block);
+            const ssize_t bytes = read(mSpeakerPipe, block, sizeof block);
             if (bytes > 0)
             {
-                heard.samples.insert(heard.samples.end(), block, block + size_t(bytes) / sizeof(float));
-                silentReads = 0;
+                recorded.samples.insert(recorded.samples.end(), block, block + size_t(bytes) / sizeof(float));
+                emptyReads = 0;
             }
-            ZIRK_OS_Time_Sleep(10); // the duration of a block
+            ZIRK_OS_Time_Sleep(10); // about the duration of a block
         }
-        return heard;
+        return recorded;
     }
 
 private:
-    static constexpr double kBlockMs = 10.7; // for 4096 bytes, which the speakers take at once
+    static constexpr double kBlockMs = 10.7; // the server writes 4096 bytes together: 512 stereo frames
 
     std::string path(const std::string &file) const { return mFolder + "/" + file; }
 
+    // Sends a command line to the server. Returns the reply, which ends with the next prompt; empty after an error.
     std::string sendCommand(const std::string &command) const
     {
-        std::string answer;
-        char part[4096];
+        std::string reply;
+        char received[4096];
         send(mCommandSocket, (command + "\n").c_str(), command.size() + 1, MSG_NOSIGNAL);
-        while (!answer.ends_with(">>> "))
+        while (!reply.ends_with(">>> "))
         {
-            const ssize_t size = recv(mCommandSocket, part, sizeof part, 0);
+            const ssize_t size = recv(mCommandSocket, received, sizeof received, 0);
             if (size <= 0)
                 return "";
-            answer.append(part, size_t(size));
+            reply.append(received, size_t(size));
         }
-        return answer;
+        return reply;
     }
-    // How much sound of the playing program is in the server and hasn't reached the speakers.
+    // Returns how many milliseconds of the program's sound are in the server and have not reached the speakers yet.
     double queuedMs() const
     {
-        const std::string programs = sendCommand("list-sink-inputs"), label = "current latency: ";
-        const size_t at = programs.find(label);
-        return at == std::string::npos ? 0 : std::stod(programs.substr(at + label.size()));
+        const std::string playingPrograms = sendCommand("list-sink-inputs"), label = "current latency: ";
+        const size_t labelStart = playingPrograms.find(label);
+        return labelStart == std::string::npos ? 0 : std::stod(playingPrograms.substr(labelStart + label.size()));
     }
 
     const std::string mFolder = std::filesystem::temp_directory_path() / ("zirk_sound_" + std::to_string(getpid()));
     const int mChannels;
-    const std::string mCommand;
+    const std::string mServerCommand;
     std::unique_ptr<Process> mServer;
     int mCommandSocket = -1;
-    int mSpeakers = -1;
+    int mSpeakerPipe = -1; // the server writes the sound of the speakers into this pipe
 };

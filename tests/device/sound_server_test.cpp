@@ -1,4 +1,5 @@
-// Output and recording through the system's sound interface and a real sound server.
+// Output and recording through ALSA and a real PulseAudio server. On every operating system, the output to a normal
+// device has the type ZIRK_OUTPUTTYPE_WASAPI, and the spatial output the type ZIRK_OUTPUTTYPE_WINSONIC.
 #include "device/sound_server.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -20,6 +21,7 @@ double secondsSince(Clock::time_point start)
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
+// An engine that plays on the speakers of the sound server, and that owns its sounds.
 class Engine
 {
 public:
@@ -38,17 +40,19 @@ public:
     }
     ZIRK::System *operator->() const { return mSystem; }
 
-    ZIRK::Sound *sound(const Signal &signal)
+    // Makes a looping sound with the samples of `signal`.
+    ZIRK::Sound *createLoop(const Signal &signal)
     {
         mSounds.push_back(makeSound(mSystem, signal, ZIRK_LOOP_NORMAL));
         return mSounds.back();
     }
+    // Plays `signal` in a loop.
     void play(const Signal &signal)
     {
         ZIRK::Channel *channel = nullptr;
-        EXPECT_EQ(mSystem->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
+        EXPECT_EQ(mSystem->playSound(createLoop(signal), nullptr, false, &channel), ZIRK_OK);
     }
-    // Reads what the speakers play, with an update of the engine every 10 ms.
+    // Returns what the speakers play in the next `seconds`. Updates the engine after every 10 ms of sound.
     Signal listen(const SoundServer &server, double seconds)
     {
         Signal heard;
@@ -56,23 +60,23 @@ public:
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
             EXPECT_TRUE(waitUntil([&] { return isMixerAhead(mSystem); }));
-            const Signal next = server.record(480);
+            const Signal next = server.recordSpeakers(480);
             heard.channels = next.channels;
             heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
         }
         return heard;
     }
-    // Updates the engine until it uses the output `type`. Returns false if that takes too long.
+    // Updates the engine until the type of its output is `type`. Returns false if that takes too long.
     bool waitForOutput(ZIRK_OUTPUTTYPE type)
     {
         return waitUntil(
             [&]
             {
                 EXPECT_EQ(mSystem->update(), ZIRK_OK);
-                return output() == type;
+                return outputType() == type;
             });
     }
-    ZIRK_OUTPUTTYPE output()
+    ZIRK_OUTPUTTYPE outputType()
     {
         ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
         EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
@@ -84,18 +88,18 @@ private:
     std::vector<ZIRK::Sound *> mSounds;
 };
 
-// Each sample of a sine follows from the two before it. A missing or a doubled sample breaks the rule, and so does
-// another pitch.
+// Each sample of a sine can be calculated from the two samples before it. Returns the largest difference between such a
+// value and the real sample. It is large if a sample is missing or repeated, or if the sine has another frequency.
 float largestSineError(const Samples &samples, double frequency)
 {
-    const double next = 2 * std::cos(2 * M_PI * frequency / 48000);
+    const double factor = 2 * std::cos(2 * M_PI * frequency / 48000);
     double largest = 0;
     for (size_t i = 2; i < samples.size(); ++i)
-        largest = std::max(largest, std::abs(next * samples[i - 1] - samples[i - 2] - samples[i]));
+        largest = std::max(largest, std::abs(factor * samples[i - 1] - samples[i - 2] - samples[i]));
     return float(largest);
 }
 
-// How often the threads of this process have woken up, without the calling thread.
+// Returns how often all threads of this process have woken up, except for the main thread, which runs the test.
 int countWakeUps()
 {
     int count = 0;
@@ -110,6 +114,7 @@ int countWakeUps()
     return count;
 }
 
+// Returns the index of the first sample that is not silent.
 int firstAudibleFrame(const Samples &samples)
 {
     return int(std::find_if(samples.begin(), samples.end(), [](float x) { return std::abs(x) > 0.001f; }) -
@@ -124,7 +129,7 @@ TEST(SoundServer, PlaysTenSecondsOfAToneWithoutAGap)
     Engine engine;
     engine.play(stereo(sine(1000, 48000, 48000, 0.5f), sine(400, 48000, 48000, 0.25f)));
     const Signal recorded = engine.listen(server, 10.5);
-    const int start = firstAudibleFrame(recorded.left()) + 480;
+    const int start = firstAudibleFrame(recorded.left()) + 480; // without the first 10 ms
     ASSERT_GT(recorded.frames(), start + 480000);
     const Samples left = recorded.left(start, start + 480000);
     const Samples right = recorded.right(start, start + 480000);
@@ -143,28 +148,28 @@ TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
     Engine engine;
     engine.play(mono(sine(1000, 48000, 48000)));
     engine.listen(server, 0.5);
-    const int before = countWakeUps();
+    const int wakeUpsBefore = countWakeUps();
     const Signal heard = engine.listen(server, 2);
-    EXPECT_LT((countWakeUps() - before) / (heard.frames() / 512.0), 2.5);
+    EXPECT_LT((countWakeUps() - wakeUpsBefore) / (heard.frames() / 512.0), 2.5);
 }
 
 // The sound rises steadily, so that the level of each sample shows its position in the sound.
-TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
+TEST(SoundServer, ASuspendedMixerStopsWithoutAClickAndContinuesWhereItStopped)
 {
-    constexpr float kStep = 1e-5f;
+    constexpr float kRisePerFrame = 1e-5f;
     SoundServer server;
     LogCapture log;
     Engine engine;
     Samples rise(96000);
     for (size_t i = 0; i < rise.size(); ++i)
-        rise[i] = float(i + 1) * kStep;
+        rise[i] = float(i + 1) * kRisePerFrame;
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
     std::future<ZIRK_RESULT> suspendResult = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
-    const Samples rest = server.recordRemaining().left();
+    const Samples remaining = server.recordRemainingSound().left();
     EXPECT_EQ(suspendResult.get(), ZIRK_OK);
-    heard.insert(heard.end(), rest.begin(), rest.end());
-    const size_t pause = heard.size();
+    heard.insert(heard.end(), remaining.begin(), remaining.end());
+    const size_t framesBeforePause = heard.size();
     EXPECT_LT(std::abs(heard.back()), 0.01f);
     EXPECT_EQ(engine->mixerResume(), ZIRK_OK);
     const Samples after = engine.listen(server, 0.5).left();
@@ -172,10 +177,11 @@ TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
 
     for (size_t i = 1; i < heard.size(); ++i)
         ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
-    const float levelBeforePause = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(pause));
-    const size_t first = pause + size_t(firstAudibleFrame(after)); // where the sound starts again
-    const float levelAfterPause = heard[first + 1000];
-    EXPECT_NEAR(levelAfterPause - levelBeforePause, 1000 * kStep, 150 * kStep)
+    const float levelBeforePause = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(framesBeforePause));
+    const size_t restart = framesBeforePause + size_t(firstAudibleFrame(after));
+    const float levelAfterPause = heard[restart + 1000];
+    // The tolerance allows for the first frames after the pause, which are inaudible because the sound fades in.
+    EXPECT_NEAR(levelAfterPause - levelBeforePause, 1000 * kRisePerFrame, 150 * kRisePerFrame)
         << "from " << levelBeforePause << " to " << levelAfterPause;
 }
 
@@ -193,8 +199,9 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
 }
 
-// Without a server nothing converts to the sample rate of a sound card. Here the device has a fixed rate of 44100 Hz.
-TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
+// Without a sound server, the engine itself must convert its output to the sample rate of the sound card. This test
+// simulates a card that only accepts 44100 Hz.
+TEST(SoundServer, ThePitchIsRightOnADeviceWithAnotherSampleRate)
 {
     SoundServer server;
     const std::string configuration = testing::TempDir() + "asound.conf";
@@ -214,12 +221,12 @@ TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
     EXPECT_EQ(peak(recorded.right()), 0);
 }
 
-TEST(SoundServer, SpatialObjectsPlayOnTheirSide)
+TEST(SoundServer, ASpatialObjectOnTheRightPlaysOnlyOnTheRightSpeaker)
 {
     SoundServer server;
     LogCapture log;
     Engine engine(ZIRK_OUTPUTTYPE_WINSONIC);
-    ASSERT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WINSONIC);
+    ASSERT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WINSONIC);
     ZIRK::DSP *unit = nullptr;
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
@@ -227,7 +234,8 @@ TEST(SoundServer, SpatialObjectsPlayOnTheirSide)
     attributes.numlisteners = 1;
     attributes.relative[0].position = {1, 0, 0};
     ASSERT_EQ(unit->setParameterData(ZIRK_DSP_OBJECTPAN_3D_POSITION, &attributes, sizeof attributes), ZIRK_OK);
-    ASSERT_EQ(engine->playSound(engine.sound(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(engine.createLoop(mono(sine(1000, 48000, 48000, 0.5f))), nullptr, true, &channel),
+              ZIRK_OK);
     ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
     ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
     engine.listen(server, 0.5);
@@ -240,7 +248,7 @@ TEST(SoundServer, SpatialObjectsPlayOnTheirSide)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(SoundServer, IsRecordedWhileItPlays)
+TEST(SoundServer, TheLoopbackRecordsWhatTheEnginePlays)
 {
     SoundServer server;
     LogCapture log;
@@ -254,7 +262,7 @@ TEST(SoundServer, IsRecordedWhileItPlays)
 
     engine.play(mono(sine(1000, 48000, 48000)));
     engine.listen(server, 0.5);
-    ZIRK::Sound *target = engine.sound(mono(silence(96000)));
+    ZIRK::Sound *target = engine.createLoop(mono(silence(96000)));
     ASSERT_EQ(engine->recordStart(1, target, false), ZIRK_OK);
     engine.listen(server, 2);
     for (bool recording = true; recording;) // until the sound is full
@@ -263,28 +271,29 @@ TEST(SoundServer, IsRecordedWhileItPlays)
         ASSERT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
     }
 
-    void *data, *none;
-    unsigned int length, noLength;
-    ASSERT_EQ(target->lock(0, 96000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    void *data, *secondPart;
+    unsigned int length, secondLength;
+    ASSERT_EQ(target->lock(0, 96000 * 4, &data, &secondPart, &length, &secondLength), ZIRK_OK);
     const Samples recorded(static_cast<float *>(data) + 4800, static_cast<float *>(data) + 96000);
-    target->unlock(data, none, length, noLength);
+    target->unlock(data, secondPart, length, secondLength);
     EXPECT_LT(largestSineError(recorded, 1000), 1e-4f);
     EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
 }
 
-// Without a microphone the server offers its own output as the default input. The engine must not record that.
-TEST(SoundServer, RecordsNothingWithoutAMicrophone)
+// If there is no microphone, the server offers its own output as the default input. The engine must not record this
+// output. The microphone and the cable of this test deliver silence, so the recorded sound must stay silent.
+TEST(SoundServer, RecordingNeedsAnInputThatIsPluggedIn)
 {
     SoundServer server;
     LogCapture log;
     Engine engine;
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
-    ZIRK::Sound *target = engine.sound(mono(silence(480000)));
-    static int changes;
+    ZIRK::Sound *target = engine.createLoop(mono(silence(480000)));
+    static int recordListChanges;
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        ++changes;
+        ++recordListChanges;
         return ZIRK_OK;
     };
     ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
@@ -293,13 +302,13 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
         SCOPED_TRACE(isCable);
         EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
         engine.listen(server, 0.1);
-        changes = 0;
-        isCable ? server.plugCable() : server.plugMicrophone();
+        recordListChanges = 0;
+        isCable ? server.plugInCable() : server.plugInMicrophone();
         EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.listen(server, 0.1);
-                return changes > 0;
+                return recordListChanges > 0;
             }))
             << "the host is told that the list of microphones has changed";
         ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
@@ -317,31 +326,33 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
         EXPECT_FALSE(recording);
     }
 
-    void *data, *none;
-    unsigned int length, noLength;
-    ASSERT_EQ(target->lock(0, 480000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    void *data, *secondPart;
+    unsigned int length, secondLength;
+    ASSERT_EQ(target->lock(0, 480000 * 4, &data, &secondPart, &length, &secondLength), ZIRK_OK);
     EXPECT_EQ(peak(Samples(static_cast<float *>(data), static_cast<float *>(data) + 480000)), 0);
-    target->unlock(data, none, length, noLength);
+    target->unlock(data, secondPart, length, secondLength);
 }
 
-TEST(SoundServer, TheDefaultDevicesReplaceAMissingChoiceOfTheUser)
+TEST(SoundServer, TheDefaultDevicesAreUsedIfTheDevicesThatTheUserChoseDoNotExist)
 {
     SoundServer server;
-    server.plugMicrophone();
+    server.plugInMicrophone();
     LogCapture log;
+    // With these variables, a user chooses the output and the input.
     setenv("PULSE_SINK", "gone", 1);
     setenv("PULSE_SOURCE", "gone", 1);
     {
         Engine engine;
         engine.play(mono(constant(0.5f, 4800)));
-        EXPECT_EQ(engine->recordStart(0, engine.sound(mono(silence(4800))), false), ZIRK_OK);
+        EXPECT_EQ(engine->recordStart(0, engine.createLoop(mono(silence(4800))), false), ZIRK_OK);
         const Signal recorded = engine.listen(server, 0.5);
+        // A mono sound has 0.7071 times its level on each of two speakers.
         EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
     }
     unsetenv("PULSE_SINK");
     unsetenv("PULSE_SOURCE");
     server.unplugSpeakers();
-    EXPECT_EQ(Engine().output(), ZIRK_OUTPUTTYPE_NOSOUND) << "there are no speakers";
+    EXPECT_EQ(Engine().outputType(), ZIRK_OUTPUTTYPE_NOSOUND) << "there are no speakers";
 }
 
 TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
@@ -363,7 +374,7 @@ TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
     server.thaw();
 
     EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
-    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WASAPI);
     server.stop();
     EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_NOSOUND));
     server.start();
@@ -372,7 +383,7 @@ TEST(SoundServer, TheEngineRecoversWhenTheServerHangsOrRestarts)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-TEST(SoundServer, AHangingServerDoesNotBlockUpdates)
+TEST(SoundServer, UpdatesDoNotWaitForAHangingServerWhenTheEngineLooksForDevices)
 {
     SoundServer server;
     LogCapture log;
@@ -380,28 +391,28 @@ TEST(SoundServer, AHangingServerDoesNotBlockUpdates)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     server.freeze();
-    server.createFile();
-    double longest = 0;
+    server.triggerDeviceSearch();
+    double longestUpdate = 0;
     for (const auto start = Clock::now(); secondsSince(start) < 4; ZIRK_OS_Time_Sleep(10))
     {
-        const auto call = Clock::now();
+        const auto updateStart = Clock::now();
         EXPECT_EQ(engine->update(), ZIRK_OK);
-        longest = std::max(longest, secondsSince(call));
+        longestUpdate = std::max(longestUpdate, secondsSince(updateStart));
     }
-    EXPECT_LT(longest, 0.5) << "an update must not wait for the server";
-    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_LT(longestUpdate, 0.5) << "an update must not wait for the server";
+    EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WASAPI);
     server.thaw();
     const Signal recorded = engine.listen(server, 0.5);
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-TEST(SoundServer, PlaysOnceASlowServerResponds)
+TEST(SoundServer, StartsToPlayWhenASlowServerResponds)
 {
     SoundServer server;
     LogCapture log;
     server.freeze();
     Engine engine;
-    EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_NOSOUND);
     server.thaw();
     EXPECT_TRUE(engine.waitForOutput(ZIRK_OUTPUTTYPE_WASAPI));
     engine.play(mono(constant(0.5f, 4800)));
@@ -409,7 +420,8 @@ TEST(SoundServer, PlaysOnceASlowServerResponds)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-// Reading the configuration may hang, too: it may name a server on a machine that is off, or be stored on one.
+// Reading the ALSA configuration can also take forever, for example if the file is on a network drive that doesn't
+// respond. In this test, the file is a pipe into which nobody writes.
 TEST(SoundServer, AConfigurationThatCannotBeReadDoesNotBlockTheHost)
 {
     const std::string configuration = testing::TempDir() + "asound.pipe";
@@ -433,8 +445,9 @@ TEST(SoundServer, AConfigurationThatCannotBeReadDoesNotBlockTheHost)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// On a machine without sound the default device may be a "null" device, which accepts any amount of samples at once.
-TEST(SystemSound, KeepsTimeOnADeviceThatAcceptsAnyAmountAtOnce)
+// On a machine without a sound card, the default device may be a "null" device. It accepts any number of samples
+// without waiting, so the engine has to measure the time itself.
+TEST(SystemSound, MixesInRealTimeForADeviceThatNeverWaits)
 {
     const std::filesystem::path home =
         std::filesystem::temp_directory_path() / ("zirk_null_" + std::to_string(getpid()));
@@ -453,7 +466,7 @@ TEST(SystemSound, KeepsTimeOnADeviceThatAcceptsAnyAmountAtOnce)
         uint64_t clock = 0;
         ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
         ASSERT_EQ(master->getDSPClock(&clock, nullptr), ZIRK_OK);
-        EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+        EXPECT_EQ(engine.outputType(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_GT(double(clock) / 48000, 1);
         EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "the mixer may be a second ahead";
     }
