@@ -6,22 +6,22 @@
 namespace
 {
 // The range of frames in which sound is heard; `end` is the frame after it.
-struct SoundRange
+struct AudibleRange
 {
     int first = -1, end = -1;
-    bool operator==(const SoundRange &) const = default;
+    bool operator==(const AudibleRange &) const = default;
 };
-SoundRange rangeOfSound(const Samples &samples)
+AudibleRange findAudibleRange(const Samples &samples)
 {
-    SoundRange heard;
+    AudibleRange range;
     for (int i = 0; i < int(samples.size()); ++i)
         if (samples[i] != 0)
-            heard = {heard.first < 0 ? i : heard.first, i + 1};
-    return heard;
+            range = {range.first < 0 ? i : range.first, i + 1};
+    return range;
 }
-std::ostream &operator<<(std::ostream &out, const SoundRange &heard)
+std::ostream &operator<<(std::ostream &out, const AudibleRange &range)
 {
-    return out << heard.first << " to " << heard.end;
+    return out << range.first << " to " << range.end;
 }
 
 // The event plays a tone of 4800 frames, half a second after its start.
@@ -45,13 +45,13 @@ TEST(FirstEvent, PlaysOnTheExactSampleAndIsReleasedAtItsEnd)
         EXPECT_EQ(instance->start(), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
         const Signal out = runtime.renderBlocks(80);
-        EXPECT_EQ(rangeOfSound(out.left()), (SoundRange{24000, 28800}));
+        EXPECT_EQ(findAudibleRange(out.left()), (AudibleRange{24000, 28800}));
         EXPECT_EQ(out.left(), out.right());
         EXPECT_FALSE(instance->isValid());
     }
 }
 
-TEST(FirstEvent, StopsWhenTheHostStopsIt)
+TEST(FirstEvent, CanBeStoppedByTheHost)
 {
     EventRuntime runtime;
     runtime.load(bankWithTone());
@@ -73,10 +73,10 @@ TEST(FirstEvent, StopsWhenTheHostStopsIt)
     EXPECT_FALSE(instance->isValid());
 }
 
-TEST(FirstEvent, LeavesNoMemoryBehind)
+TEST(FirstEvent, DoesNotLeakMemory)
 {
     EventRuntime runtime;
-    int before = 0;
+    int steadyMemory = 0;
     for (int repeat = 0; repeat < 100; ++repeat)
     {
         ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());
@@ -88,12 +88,12 @@ TEST(FirstEvent, LeavesNoMemoryBehind)
         EXPECT_FALSE(instance->isValid());
         EXPECT_FALSE(bank->isValid());
         if (repeat == 50) // the memory pools have reached their final size by then
-            before = memoryInUse();
+            steadyMemory = memoryInUse();
     }
-    EXPECT_EQ(memoryInUse(), before);
+    EXPECT_EQ(memoryInUse(), steadyMemory);
 }
 
-TEST(FirstEvent, PlaysWithTheRuntimesOwnThreads)
+TEST(FirstEvent, StartsAndUnloadsWithTheRuntimesOwnThreads)
 {
     EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.isRealTime = true});
     ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-constexpr int kNotes = 15; // numbered from 0
+constexpr int kNoteCount = 15; // numbered from 0
 
 struct Note
 {
@@ -24,8 +24,8 @@ inline std::vector<Note> notesIn(const Samples &heard)
     std::vector<Note> notes;
     for (size_t i = 0; i < heard.size(); ++i)
         if (const long sum = std::lround(heard[i] * 32768); sum > 0)
-            for (int number = 0; number < kNotes; ++number)
-                if (sum & 1 << (kNotes - 1 - number))
+            for (int number = 0; number < kNoteCount; ++number)
+                if (sum & 1 << (kNoteCount - 1 - number))
                     notes.push_back({number, long(i)});
     return notes;
 }
@@ -70,16 +70,16 @@ struct Piece : EventBank
 };
 
 // Plays a piece for `seconds` and returns the notes that were heard. Sets "Go" to 1 after `goAfter` seconds.
-inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 1e9, unsigned block = 512)
+inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 1e9, unsigned blockLength = 512)
 {
     piece.add(piece.event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.rate = piece.rate, .blockLength = block});
+                         {.rate = piece.rate, .blockLength = blockLength});
     runtime.load(piece);
     ZIRK::Quorin::EventInstance *instance = runtime.create(piece.event.number);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    const int blocks = int(seconds * piece.rate / block),
-              blocksBeforeGo = int(std::min(goAfter, seconds) * piece.rate / block);
+    const int blocks = int(seconds * piece.rate / blockLength),
+              blocksBeforeGo = int(std::min(goAfter, seconds) * piece.rate / blockLength);
     Samples heard = runtime.renderBlocks(blocksBeforeGo).left();
     EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK);
     const Samples rest = runtime.renderBlocks(blocks - blocksBeforeGo).left();

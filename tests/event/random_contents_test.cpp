@@ -526,7 +526,7 @@ struct Composer
             how += ", on a track that is an octave up";
             pitch *= 2, ++octaves;
         }
-        const bool isLast = notes + 4 >= kNotes;
+        const bool isLast = notes + 4 >= kNoteCount;
         const long kind = isLast ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
         {
@@ -536,7 +536,7 @@ struct Composer
         }
         if (kind <= 4)
         {
-            content = {.number = notes++ % kNotes,
+            content = {.number = notes++ % kNoteCount,
                        .length = double(random.between(1000, 40000)) * 48000 / piece.rate,
                        .pitch = pitch};
             if (random.chance(30))
@@ -688,8 +688,8 @@ std::vector<Note> wideNotesIn(const Samples &samples)
     for (size_t i = 0; i + 1 < samples.size(); ++i)
     {
         const long bits = std::lround(samples[i] * 32768) & std::lround(samples[i + 1] * 32768);
-        for (int number = 0; number < kNotes; ++number)
-            if (bits & ~previousBits & 1 << (kNotes - 1 - number))
+        for (int number = 0; number < kNoteCount; ++number)
+            if (bits & ~previousBits & 1 << (kNoteCount - 1 - number))
                 notes.push_back({number, long(i)});
         previousBits = bits;
     }
