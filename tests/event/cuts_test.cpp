@@ -1,4 +1,4 @@
-// Sounds that are cut off, in whatever way, end with a short fade and never with a click.
+// Whatever cuts off a sound, the sound ends with a short fade-out and not with a click.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -10,13 +10,14 @@
 namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
-constexpr float kLevel = 0.25f;
-constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101;
+constexpr float kLevel = 0.25f; // value of the samples of most test sounds
+// The events of a PlayingEvent, by their numbers.
+constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101; // play a sound of the bank, or one of the host
 constexpr uint32_t kSendingEvent = 102;                          // also sent to a return bus, so it is heard twice
-constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // do not pass through the buses
+constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
 const float kSpeakerGain = std::sqrt(0.5f);                      // gain of a mono sound in each stereo speaker
 
-// Rises slowly to a constant level, so that every sudden step in the output is a fault of the runtime.
+// Returns a sound that rises slowly to a constant level. So every sudden step in the output is a fault of the runtime.
 Samples slowlyRisingTone()
 {
     Samples samples(48000, kLevel);
@@ -25,14 +26,14 @@ Samples slowlyRisingTone()
     return samples;
 }
 
-// A runtime with all these events, and an instance of one of them.
+// A runtime with the five events above, and an instance of one of them. The test starts the instance.
 struct PlayingEvent
 {
     EventRuntime runtime;
     ZIRK::Quorin::Bank *eventBank = nullptr;
     Instance *instance = nullptr;
     static inline ZIRK::Sound *sHostSound = nullptr;
-    static inline int sReturnedSounds = 0;
+    static inline int sReturnedSounds = 0; // how many sounds the runtime has given back to the host
 
     explicit PlayingEvent(uint32_t eventNumber)
     {
@@ -47,10 +48,10 @@ struct PlayingEvent
         sendingEvent.effects = {bank.send(mixer.returnBus("bus:/Hall", {.number = 500}), 1)};
         sendingEvent.triggered = {{bank.instrument(bank.waveform({slowlyRisingTone(), 1}), sendingEvent), 0, 48000}};
         bank.add(sendingEvent);
-        constexpr uint32_t kObjectPanEffect = 35, kTransceiverEffect = 34;
+        constexpr uint32_t kObjectPanEffect = 35, kTransceiverEffect = 34; // numbers of the effects in bank files
         EventItem objectEvent{.number = kObjectEvent}, transmittingEvent{.number = kTransmittingEvent};
         objectEvent.effects = {bank.effect(kObjectPanEffect, {})};
-        transmittingEvent.effects = {bank.effect(kTransceiverEffect, {bytes(2u, true)})};
+        transmittingEvent.effects = {bank.effect(kTransceiverEffect, {bytes(2u, true)})}; // true: transmits
         for (EventItem *each : {&objectEvent, &transmittingEvent})
         {
             each->triggered = {{bank.instrument(bank.waveform({slowlyRisingTone(), 1}), *each), 0, 48000}};
@@ -74,6 +75,7 @@ struct PlayingEvent
                                         ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
                   ZIRK_OK);
     }
+    // An event callback. Gives the host's sound to a programmer instrument, and counts the sounds that come back.
     static ZIRK_RESULT provideSound(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
@@ -89,13 +91,15 @@ struct Cut
 {
     const char *name;
     std::function<ZIRK_RESULT(PlayingEvent &)> cutOff;
-    bool endsSound;
+    bool endsSound; // false if the event starts again and is heard at the end
 };
 const Cut kStop = {"stop", [](PlayingEvent &playing) { return playing.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); },
                    true};
 
 void expectShortFade(uint32_t eventNumber, const Cut &cut)
 {
+    // A fade lasts 64 frames, so a straight one changes the level by 1/64 for each frame. The limit is twice as high,
+    // because some fades are curved, and two sounds may fade at the same time.
     SCOPED_TRACE(cut.name + (" " + std::to_string(eventNumber)));
     PlayingEvent playing(eventNumber);
     ASSERT_EQ(playing.instance->start(), ZIRK_OK);
@@ -186,17 +190,17 @@ TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBefore) << i - unloadFrame;
 }
 
-// The inner event has no end of its own. It is cut off at the end of its clip, the span of the outer timeline in which
-// it plays.
+// The inner event has no end of its own. The runtime cuts the inner event off at the end of its clip, the span of the
+// outer event's timeline in which the inner event plays.
 TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
 {
     struct
     {
         const char *what;
         bool hasSend = false;      // the inner event also sends to a return bus, before its fader
-        int hangBlocks = 0;        // length of a hang of the game, in blocks
-        bool isInPlaylist = false; // the inner event is in a playlist whose volume moves
-        float delayMs = 0;         // the start is delayed by this many ms, beyond the end of the clip
+        int hangBlocks = 0;        // length of a hang of the game
+        bool isInPlaylist = false; // the inner event is in a playlist whose volume changes all the time
+        float delayMs = 0;         // delay of the sound's start; longer than the clip
         bool hasRelease = false;   // the sound has a release that lasts longer than the inner event's timeline
     } const cases[] = {{.what = "with a send", .hasSend = true},
                        {.what = "during a hang", .hangBlocks = 40},
@@ -229,7 +233,7 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
         if (delayMs)
             instrument = bank.instrument(bank.waveform(constant(kLevel, 9600)), outer,
                                          {.loopCount = -1, .minimumDelay = delayMs, .maximumDelay = delayMs});
-        outer.timeLocked = {{bank.silence(-1, outer), 0, 96000}};
+        outer.timeLocked = {{bank.silence(-1, outer), 0, 96000}}; // so that the outer event continues
         const uint32_t start = delayMs ? 20000 : 0, end = 24100;
         (isInPlaylist ? outer.triggered : outer.timeLocked).push_back({instrument, start, end - start});
         bank.add(outer);
@@ -248,7 +252,8 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeAtTheEndOfItsClip)
     }
 }
 
-// The clock of a slow playlist runs slower than the clock of its event, so the time until the cut is shorter on it.
+// A playlist with a low pitch has a slow clock. Fewer ticks of this clock than of the event's clock remain until the
+// cut.
 TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
@@ -262,7 +267,7 @@ TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
             {entry}, event, 0,
             {.pitch = pitch, .flags = 1, .conditions = EventBank::within(bank.parameterOf(onLayout), 0.5f, 1)});
         event.parameters = {bank.use(bank.parameterOf(onLayout), {}, {playlist})};
-        event.sustainPoints = {480};
+        event.sustainPoints = {480}; // the event stays here
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
@@ -280,7 +285,7 @@ TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 // A new volume takes effect at the start of a block, which may lie in the middle of the fade-out.
 TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
-    constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kFallTicks = 240;
+    constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kFallTicks = 240; // the volume falls to 0 in this time
     for (const uint32_t framesIntoBlock : {8, 32, 56}) // the sound ends this far from the start of a block
     {
         EventBank bank;
@@ -303,8 +308,8 @@ TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
     }
 }
 
-// The sound is that of an engine: its release only lowers the pitch. So the sound still has its full level when the
-// release ends.
+// The sound is like that of a motor that is switched off: its release only lowers the pitch. So the sound still has its
+// full level when the release ends.
 TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
 {
     constexpr uint32_t kPitchProperty = 1;
@@ -349,8 +354,8 @@ TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
     }
 }
 
-// The next entry is scheduled for the time at which the current entry would end at its old pitch. Both entries fade in
-// and out by themselves.
+// The next entry is scheduled for the time at which the current entry would end at its old pitch. The waveform itself
+// begins and ends with a fade, so a click can only come from an entry that is cut off or starts late.
 TEST(Cuts, TheNextPlaylistEntryStartsWithoutAClickWhileThePitchChanges)
 {
     for (int length = 9000; length < 17000; length += 1000)
@@ -417,8 +422,8 @@ TEST(Cuts, ASoundIsNotHeardIfItsWholeClipPassesDuringAHang)
     }
 }
 
-// The end of the loop's clip passes while the game hangs. The loop is silent only at its own start and end, so it must
-// play on to the end of the current pass.
+// The end of the loop's clip passes while the game hangs. The waveform is silent only at its start and its end, so the
+// loop must continue to the end of the current repetition.
 TEST(Cuts, ALoopWhoseClipEndsDuringAHangPlaysItsLastRepetitionToTheEnd)
 {
     constexpr int kLoopFrames = 9000;
@@ -466,8 +471,8 @@ TEST(Cuts, AnInnerEventOfAFadedOutPlaylistStaysSilent)
     EXPECT_LT(*std::max_element(after.begin(), after.end()), 0.001f);
 }
 
-// When a sound leaves a bus, the mixer fades it out. These sounds do not pass through the buses, so their instruments
-// must fade them out.
+// The mixer fades out a sound that is disconnected from a bus. The sounds of these two events do not pass through the
+// buses, so their instruments must fade them out.
 TEST(Cuts, ObjectsAndTransmittedSoundsEndInAShortFade)
 {
     for (const uint32_t eventNumber : {kObjectEvent, kTransmittingEvent})

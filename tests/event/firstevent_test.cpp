@@ -5,7 +5,8 @@
 
 namespace
 {
-// The range of frames in which sound is heard; `end` is the frame after it.
+// The frames of a signal from the first to the last one that is not 0; `end` is the frame after the last. Both are -1
+// if all frames are 0.
 struct AudibleRange
 {
     int first = -1, end = -1;
@@ -83,7 +84,7 @@ TEST(FirstEvent, DoesNotLeakMemory)
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(3);
-        EXPECT_EQ(bank->unload(), ZIRK_OK); // while it plays
+        EXPECT_EQ(bank->unload(), ZIRK_OK); // while the event plays
         runtime.renderBlocks(2);
         EXPECT_FALSE(instance->isValid());
         EXPECT_FALSE(bank->isValid());

@@ -1,9 +1,10 @@
-// Simulates a game that hangs for some blocks: the mixer continues, but the event runtime gets no updates.
+// Simulates a game that does not call its update for some time.
 #pragma once
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
 
+// Simulates a hang of `blocks` mixer blocks: the mixer continues, but the event runtime gets no updates.
 inline void simulateHang(EventRuntime &runtime, int blocks)
 {
     ZIRK::System *engine = nullptr;
@@ -12,8 +13,8 @@ inline void simulateHang(EventRuntime &runtime, int blocks)
         EXPECT_EQ(engine->update(), ZIRK_OK);
 }
 
-// An event callback that mixes one block, because a real device also continues to mix during an update of the event
-// runtime.
+// An event callback that mixes one block. A real device also continues to mix while the event runtime's update calls
+// the host.
 inline ZIRK_RESULT mixOneBlock(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
 {
     ZIRK::Quorin::System *system = nullptr;

@@ -6,12 +6,12 @@
 #include <cmath>
 #include <gtest/gtest.h>
 
-constexpr int kNoteCount = 15; // numbered from 0
+constexpr int kNoteCount = 15; // notes have the numbers 0 to 14
 
 struct Note
 {
     int number;
-    long frame;
+    long frame; // at which the note begins
     bool operator==(const Note &) const = default;
     friend std::ostream &operator<<(std::ostream &out, const Note &note)
     {
@@ -19,6 +19,7 @@ struct Note
     }
 };
 
+// Returns the notes that begin in `heard`, the left channel of a piece, ordered by their frames.
 inline std::vector<Note> notesIn(const Samples &heard)
 {
     std::vector<Note> notes;
@@ -30,7 +31,7 @@ inline std::vector<Note> notesIn(const Samples &heard)
     return notes;
 }
 
-// Returns the frames at which one note begins.
+// Returns the frames at which the notes with this number begin.
 inline std::vector<long> framesOf(int number, const std::vector<Note> &notes)
 {
     std::vector<long> frames;
@@ -40,36 +41,43 @@ inline std::vector<long> framesOf(int number, const std::vector<Note> &notes)
     return frames;
 }
 
-// A bank with one event that plays notes. goCondition() is true after the host has set the event's parameter "Go" to 1.
-// Tests use it for transitions that wait for the host.
+// A bank with one event that plays notes. All positions and lengths are in ticks of the event's timeline.
 struct Piece : EventBank
 {
     EventItem event{.number = 100};
-    const uint32_t layout = parameter({.name = "Go"});
-    const int rate;
+    const uint32_t layout = parameter({.name = "Go"}); // the parameter layout of "Go"
+    const int rate;                                    // sample rate of the notes and of the mixer
 
     explicit Piece(int rate = 48000) : rate(rate) { event.parameters = {layout}; }
+    // Returns a condition that is true after the host has set the parameter "Go" to 1. Tests use the condition for
+    // transitions and instruments that wait for the host.
     std::string goCondition() const { return within(parameterOf(layout), 0.5f, 1); }
+    // Adds the click of a note to the bank. Returns the number of its waveform.
     uint32_t sound(int number)
     {
         Samples click = ::silence(64);
         click[0] = std::ldexp(1.0f, -(number + 1));
         return waveform(stereo(click, click), 1, rate);
     }
+    // Adds an instrument that plays a note. Returns its number. The instrument still needs a clip or a playlist.
     uint32_t note(int number, const InstrumentItem &item = {}) { return instrument(sound(number), event, item); }
+    // Adds a note to the timeline: an instrument and its clip.
     void play(int number, uint32_t position, uint32_t length = 100)
     {
         event.triggered.push_back({note(number), position, length});
     }
+    // Adds a marker to the timeline and returns its number. A marker without length is a point.
     uint32_t marker(uint32_t position, uint32_t length = 0)
     {
         event.markers.push_back({next(), position, "marker", length});
         return event.markers.back().number;
     }
+    // Adds a transition that always jumps from one position of the timeline to the other.
     void jump(uint32_t from, uint32_t to) { event.transitions.push_back({next(), marker(to), from, from}); }
 };
 
 // Plays a piece for `seconds` and returns the notes that were heard. Sets "Go" to 1 after `goAfter` seconds.
+// `blockLength` is the length of a mixer block in frames.
 inline std::vector<Note> perform(Piece &piece, double seconds, double goAfter = 1e9, unsigned blockLength = 512)
 {
     piece.add(piece.event);
