@@ -23,37 +23,37 @@ static float readFloat(EffectRig &rig, int index)
 
 // A sine on the frequency of a bin shows as one line in the spectrum, at its amplitude and with any window. Its RMS
 // level is the amplitude divided by the square root of two.
-TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
+TEST(FFTUnit, ShowsTheAmplitudeOfASineAtItsFrequency)
 {
     constexpr int kSize = 1024, kBin = 40;
     constexpr float kFrequency = kBin * 48000.0f / kSize;
-    for (int window = 0; window < 6; ++window)
+    for (int windowShape = 0; windowShape < 6; ++windowShape)
     {
         EffectRig rig(ZIRK_DSP_TYPE_FFT);
         rig->setParameterInt(ZIRK_DSP_FFT_SIZE, kSize);
-        rig->setParameterInt(ZIRK_DSP_FFT_TYPE, window);
+        rig->setParameterInt(ZIRK_DSP_FFT_TYPE, windowShape);
         const Signal in = stereo(sine(kFrequency, 48000, 4096, 0.5f), silence(4096));
         EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
 
-        const ZIRK_DSP_PARAMETER_FFT shown = readSpectrum(rig);
-        ASSERT_EQ(shown.length, kSize);
-        ASSERT_EQ(shown.numchannels, 2);
-        EXPECT_NEAR(shown.spectrum[0][kBin], 0.5f, 1e-4f) << window;
-        EXPECT_NEAR(shown.spectrum[0][kBin * 3], 0, 1e-4f) << window;
-        EXPECT_EQ(shown.spectrum[1][kBin], 0) << window;
-        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), 0.5f / std::sqrt(2.0f), 1e-4f) << window;
-        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_CENTROID), kFrequency, 1) << window;
+        const ZIRK_DSP_PARAMETER_FFT fft = readSpectrum(rig);
+        ASSERT_EQ(fft.length, kSize);
+        ASSERT_EQ(fft.numchannels, 2);
+        EXPECT_NEAR(fft.spectrum[0][kBin], 0.5f, 1e-4f) << windowShape;
+        EXPECT_NEAR(fft.spectrum[0][kBin * 3], 0, 1e-4f) << windowShape;
+        EXPECT_EQ(fft.spectrum[1][kBin], 0) << windowShape;
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), 0.5f / std::sqrt(2.0f), 1e-4f) << windowShape;
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_CENTROID), kFrequency, 1) << windowShape;
     }
 }
 
-TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
+TEST(FFTUnit, MeasuresOnlyTheChosenBandAndChannel)
 {
     const Samples low = sine(375, 48000, 4096, 0.25f), high = sine(6000, 48000, 4096, 0.5f);
     const struct
     {
-        float start, stop;
+        float bandStart, bandStop;
         int channel, downmix;
-        float rms;
+        float amplitude;
     } cases[] = {
         {0, 1000, -1, 0, 0.25f}, {1000, 22000, -1, 0, 0.5f}, {1000, 22000, 0, 0, 0},
         {0, 22000, 1, 0, 0.5f},  {0, 22000, 3, 0, 0}, // channel 3 doesn't exist
@@ -61,16 +61,16 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
     for (const auto &test : cases)
     {
         EffectRig rig(ZIRK_DSP_TYPE_FFT);
-        rig->setParameterFloat(ZIRK_DSP_FFT_BAND_START_FREQ, test.start);
-        rig->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, test.stop);
+        rig->setParameterFloat(ZIRK_DSP_FFT_BAND_START_FREQ, test.bandStart);
+        rig->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, test.bandStop);
         rig->setParameterInt(ZIRK_DSP_FFT_CHANNEL, test.channel);
         rig.process(stereo(low, high));
-        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), test.rms / std::sqrt(2.0f), 1e-3f)
-            << test.start << " " << test.channel;
+        EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), test.amplitude / std::sqrt(2.0f), 1e-3f)
+            << test.bandStart << " " << test.channel;
     }
 }
 
-TEST(FFTUnit, ReportsOneBlockLaterUnlessInImmediateMode)
+TEST(FFTUnit, MeasuresEachBlockDuringTheNextUnlessInImmediateMode)
 {
     for (bool immediate : {false, true})
     {
@@ -108,12 +108,12 @@ static float fromDecibels(float level)
 }
 
 // The minimum requirements of EBU Tech 3341, cases 1 to 5: a stereo sine of 1 kHz at levels in dBFS.
-TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
+TEST(LoudnessMeter, PassesTheStandardsTestsOfIntegratedLoudness)
 {
     const struct
     {
         std::vector<std::pair<float, float>> tones; // dBFS, seconds
-        float integrated;
+        float loudness;
     } cases[] = {{{{-23, 20}}, -23},
                  {{{-33, 20}}, -33},
                  {{{-36, 10}, {-23, 60}, {-36, 10}}, -23},
@@ -130,19 +130,19 @@ TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
         rig.process(stereo(tone, tone));
         const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = readLoudness(rig);
-        EXPECT_NEAR(info.integratedloudness, test.integrated, 0.1f);
+        EXPECT_NEAR(info.integratedloudness, test.loudness, 0.1f);
         if (test.tones.size() == 1)
         {
-            EXPECT_NEAR(info.momentaryloudness, test.integrated, 0.1f);
-            EXPECT_NEAR(info.shorttermloudness, test.integrated, 0.1f);
-            EXPECT_NEAR(info.loudness95thpercentile, test.integrated, 0.1f);
+            EXPECT_NEAR(info.momentaryloudness, test.loudness, 0.1f);
+            EXPECT_NEAR(info.shorttermloudness, test.loudness, 0.1f);
+            EXPECT_NEAR(info.loudness95thpercentile, test.loudness, 0.1f);
         }
     }
 }
 
 // The minimum requirements of EBU Tech 3342, cases 1 to 4: tones of 20 seconds each, and their loudness range, which
 // lies between the two percentiles.
-TEST(LoudnessMeter, PassesTheStandardsRangeTests)
+TEST(LoudnessMeter, PassesTheStandardsTestsOfLoudnessRange)
 {
     const struct
     {
@@ -164,7 +164,7 @@ TEST(LoudnessMeter, PassesTheStandardsRangeTests)
     }
 }
 
-TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
+TEST(LoudnessMeter, MeasuresTheSameLoudnessAtEverySampleRate)
 {
     for (const int rate : {32000, 44100, 96000, 192000})
     {
@@ -176,37 +176,37 @@ TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
 }
 
 // Both channels have the same sound. If the spectrum were read while the mixer writes it, they would differ.
-TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
+TEST(FFTUnit, NeverShowsAHalfWrittenSpectrum)
 {
     EffectRig rig(ZIRK_DSP_TYPE_FFT);
-    const Samples sweep = [](Samples samples)
+    const Samples risingTone = [](Samples samples)
     {
         for (size_t i = 0; i < samples.size(); ++i)
             samples[i] *= float(i) / float(samples.size());
         return samples;
     }(sine(750, 48000, 48000 * 20, 1));
-    rig.play(stereo(sweep, sweep));
-    std::atomic<bool> isOver = false;
+    rig.play(stereo(risingTone, risingTone));
+    std::atomic<bool> isMixerDone = false;
     std::thread mixer(
         [&]
         {
             rig.render(48000 * 20);
-            isOver = true;
+            isMixerDone = true;
         });
-    int different = 0;
-    float loudest = 0;
-    while (!isOver)
+    int differentBins = 0;
+    float highestMagnitude = 0;
+    while (!isMixerDone)
     {
-        const ZIRK_DSP_PARAMETER_FFT shown = readSpectrum(rig);
-        for (int bin = 0; shown.numchannels == 2 && bin <= shown.length / 2; ++bin)
+        const ZIRK_DSP_PARAMETER_FFT fft = readSpectrum(rig);
+        for (int bin = 0; fft.numchannels == 2 && bin <= fft.length / 2; ++bin)
         {
-            different += shown.spectrum[0][bin] != shown.spectrum[1][bin];
-            loudest = std::max(loudest, shown.spectrum[0][bin]);
+            differentBins += fft.spectrum[0][bin] != fft.spectrum[1][bin];
+            highestMagnitude = std::max(highestMagnitude, fft.spectrum[0][bin]);
         }
     }
     mixer.join();
-    EXPECT_EQ(different, 0);
-    EXPECT_GT(loudest, 0.5f);
+    EXPECT_EQ(differentBins, 0);
+    EXPECT_GT(highestMagnitude, 0.5f);
 }
 
 // When the group's sound ends or the group is paused, the analysers must soon show silence, and continue to do so.
@@ -224,18 +224,18 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         group->addDSP(0, spectrum);
         struct Readings
         {
-            float momentary, shortTerm, rms, bin;
+            float momentary, shortTerm, rms, binMagnitude;
         };
         const auto readMeters = [&]
         {
-            void *info = nullptr, *bins = nullptr;
-            float level = -1;
+            void *info = nullptr, *fft = nullptr;
+            float rms = -1;
             meter->getParameterData(ZIRK_DSP_LOUDNESS_METER_LOUDNESS, &info, nullptr, nullptr, 0);
-            spectrum->getParameterData(ZIRK_DSP_FFT_SPECTRUM_DATA, &bins, nullptr, nullptr, 0);
-            spectrum->getParameterFloat(ZIRK_DSP_FFT_RMS, &level, nullptr, 0);
+            spectrum->getParameterData(ZIRK_DSP_FFT_SPECTRUM_DATA, &fft, nullptr, nullptr, 0);
+            spectrum->getParameterFloat(ZIRK_DSP_FFT_RMS, &rms, nullptr, 0);
             const auto &loudness = *static_cast<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE *>(info);
-            return Readings{loudness.momentaryloudness, loudness.shorttermloudness, level,
-                            static_cast<ZIRK_DSP_PARAMETER_FFT *>(bins)->spectrum[0][32]};
+            return Readings{loudness.momentaryloudness, loudness.shorttermloudness, rms,
+                            static_cast<ZIRK_DSP_PARAMETER_FFT *>(fft)->spectrum[0][32]};
         };
         const Samples loud = sine(750, 48000, 48000 * 4, 0.5f), quiet = sine(750, 48000, 48000 * 4, 0.005f);
         ZIRK::Channel *channel = engine.play(engine.sound(stereo(loud, loud)));
@@ -244,18 +244,18 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         EXPECT_GT(heard.momentary, -10);
         EXPECT_GT(heard.shortTerm, -10);
         EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // RMS of both channels
-        EXPECT_NEAR(heard.bin, 0.5f, 0.01f);
+        EXPECT_NEAR(heard.binMagnitude, 0.5f, 0.01f);
 
         EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
         engine.renderBlocks(8); // the length of the window, the fade, and a block of latency
         EXPECT_EQ(readMeters().rms, 0);
-        EXPECT_EQ(readMeters().bin, 0);
+        EXPECT_EQ(readMeters().binMagnitude, 0);
         engine.renderBlocks(392);
         const Readings silence = readMeters();
         EXPECT_LT(silence.momentary, -79);
         EXPECT_LT(silence.shortTerm, -79);
         EXPECT_EQ(silence.rms, 0);
-        EXPECT_EQ(silence.bin, 0);
+        EXPECT_EQ(silence.binMagnitude, 0);
 
         channel->stop();
         group->setPaused(false);
@@ -312,7 +312,7 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
     const struct
     {
         int period; // in samples
-        float degrees;
+        float phase;
     } cases[] = {{4, 0}, {4, 45}, {6, 60}, {8, 67.5f}};
     for (const auto &test : cases)
     {
@@ -321,16 +321,16 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
         {
             const float fade = std::min({i / 2400.0f, (9600 - i) / 2400.0f, 1.0f});
             tone.push_back(0.5f * fade *
-                           std::sin(2 * float(M_PI) * (float(i % test.period) / test.period + test.degrees / 360)));
+                           std::sin(2 * float(M_PI) * (float(i % test.period) / test.period + test.phase / 360)));
         }
         EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
         rig.process(stereo(tone, silence(9600)));
-        EXPECT_GT(readLoudness(rig).maxtruepeak, -6.4f) << test.degrees;
-        EXPECT_LT(readLoudness(rig).maxtruepeak, -5.8f) << test.degrees;
+        EXPECT_GT(readLoudness(rig).maxtruepeak, -6.4f) << test.phase;
+        EXPECT_LT(readLoudness(rig).maxtruepeak, -5.8f) << test.phase;
     }
 }
 
-TEST(LoudnessMeter, CanBePausedResetAndWeighted)
+TEST(LoudnessMeter, PausesResetsAndWeightsChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);

@@ -18,12 +18,12 @@ static std::vector<int16_t> makeResponse(int channels, int frames)
         data.push_back(int16_t(6000 * noise(random) * std::exp(-3.0f * i / (frames * channels))));
     return data;
 }
-static void setResponse(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT result = ZIRK_OK)
+static void setResponse(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT expectedResult = ZIRK_OK)
 {
     std::vector<int16_t> copy = data;
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, copy.data(),
                                     (unsigned int)(copy.size() * 2)),
-              result);
+              expectedResult);
 }
 
 struct Click
@@ -50,29 +50,31 @@ static Samples convolve(const std::vector<int16_t> &data, int channel, const std
 
 // Each channel has an impulse response of its own. The lengths need one, two and three partitions, and end within a
 // block. The output is offline, so that the mixer waits for the threads.
-TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
+TEST(ConvolutionReverb, PlaysTheConvolutionOfInputAndResponse)
 {
     constexpr int kFrames = 512 * 110;
-    const std::vector<Click> left = {{3, 0, 1}, {700, 0, -0.5f}, {2047, 0, 0.25f}, {9001, 0, 0.7f}};
-    const std::vector<Click> right = {{511, 1, 0.3f}, {5000, 1, 0.8f}};
-    std::vector<Click> both = left;
-    both.insert(both.end(), right.begin(), right.end());
+    const std::vector<Click> leftClicks = {{3, 0, 1}, {700, 0, -0.5f}, {2047, 0, 0.25f}, {9001, 0, 0.7f}};
+    const std::vector<Click> rightClicks = {{511, 1, 0.3f}, {5000, 1, 0.8f}};
+    std::vector<Click> allClicks = leftClicks;
+    allClicks.insert(allClicks.end(), rightClicks.begin(), rightClicks.end());
     for (int length : {1, 1000, 6000, 40000})
     {
         const std::vector<int16_t> data = makeResponse(2, length);
-        Signal before;
+        Signal previousOut;
         for (int threads : {1, 2, 3})
         {
             EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = threads});
             setResponse(rig, data);
             rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-            rig.play(makeClicks(kFrames, both));
+            rig.play(makeClicks(kFrames, allClicks));
             const Signal out = rig.render(kFrames);
-            EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 2e-6f) << threads << " " << length;
-            EXPECT_LT(difference(out.right(), convolve(data, 1, right, kFrames)), 2e-6f) << threads << " " << length;
-            EXPECT_TRUE(threads < 3 || out.samples == before.samples)
+            EXPECT_LT(difference(out.left(), convolve(data, 0, leftClicks, kFrames)), 2e-6f)
+                << threads << " " << length;
+            EXPECT_LT(difference(out.right(), convolve(data, 1, rightClicks, kFrames)), 2e-6f)
+                << threads << " " << length;
+            EXPECT_TRUE(threads < 3 || out.samples == previousOut.samples)
                 << "differs from the output with fewer threads,  " << length;
-            before = out;
+            previousOut = out;
         }
     }
 }
@@ -156,23 +158,24 @@ TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
     const std::vector<int16_t> data = makeResponse(2, 20000);
-    const auto render = [&](bool linkedFirst, const std::vector<Click> &clicks)
+    const auto render = [&](bool startsLinked, const std::vector<Click> &clicks)
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
         setResponse(rig, data);
-        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, linkedFirst);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, startsLinked);
         rig.play(makeClicks(kFrames, clicks));
         Signal out = rig.render(kChange);
-        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, !linkedFirst);
+        rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, !startsLinked);
         const Signal rest = rig.render(kFrames - kChange);
         out.samples.insert(out.samples.end(), rest.samples.begin(), rest.samples.end());
         return out;
     };
-    const float mixed = render(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
-    EXPECT_GT(mixed, 0.4f);
+    const float mixShare =
+        render(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
+    EXPECT_GT(mixShare, 0.4f);
 
     const Click early = {kChange - 100, 0, 1}, late = {kChange + 100, 0, 0.5f};
-    const Click earlyMixed = {early.frame, 0, mixed}, lateMixed = {late.frame, 0, 0.5f * mixed};
+    const Click earlyMixed = {early.frame, 0, mixShare}, lateMixed = {late.frame, 0, 0.5f * mixShare};
     const Signal separate = render(false, {early, late}), linked = render(true, {early, late});
     EXPECT_LT(difference(separate.left(), convolve(data, 0, {early, lateMixed}, kFrames)), 2e-6f);
     EXPECT_LT(difference(separate.right(), convolve(data, 1, {lateMixed}, kFrames)), 2e-6f);
@@ -183,27 +186,29 @@ TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 TEST(ConvolutionReverb, RefusesInvalidResponseData)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-    const std::vector<int16_t> good = makeResponse(1, 3000);
-    setResponse(rig, good);
-    int16_t many[100] = {33}, none[] = {0, 1}, negative[] = {-1, 1}, partOfAFrame[] = {2, 1};
+    const std::vector<int16_t> validResponse = makeResponse(1, 3000);
+    setResponse(rig, validResponse);
+    int16_t tooManyChannels[100] = {33}, noChannels[] = {0, 1}, negativeChannels[] = {-1, 1}, partOfAFrame[] = {2, 1};
     const struct
     {
         void *data;
         unsigned int length;
-    } cases[] = {{many, 0}, {many, 1}, {many, 2}, {many, sizeof many}, {none, 4}, {negative, 4}, {partOfAFrame, 4}};
+    } cases[] = {
+        {tooManyChannels, 0}, {tooManyChannels, 1},  {tooManyChannels, 2}, {tooManyChannels, sizeof tooManyChannels},
+        {noChannels, 4},      {negativeChannels, 4}, {partOfAFrame, 4}};
     for (const auto &test : cases)
         EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, test.data, test.length),
                   ZIRK_ERR_INTERNAL_FAULT)
             << test.length;
 
     // The old response stays until it is removed.
-    const Samples ones = constant(0.1f, 4096);
-    EXPECT_GT(peak(rig.process(ones)), 0.01f);
+    const Samples steady = constant(0.1f, 4096);
+    EXPECT_GT(peak(rig.process(steady)), 0.01f);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(peak(rig.process(ones)), 0);
+    EXPECT_EQ(peak(rig.process(steady)), 0);
     rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
     rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-    EXPECT_NEAR(rig.process(ones).back(), 0.1f, 1e-5f);
+    EXPECT_NEAR(rig.process(steady).back(), 0.1f, 1e-5f);
 }
 
 TEST(ConvolutionReverb, RefusesAResponseAtAnUnsupportedBlockLength)
@@ -214,26 +219,26 @@ TEST(ConvolutionReverb, RefusesAResponseAtAnUnsupportedBlockLength)
 }
 
 // The new response may have another number of channels, or none. The old one must fade out.
-TEST(ConvolutionReverb, ChangingTheResponseLeavesNoStep)
+TEST(ConvolutionReverb, DoesNotClickWhenTheResponseChanges)
 {
     for (const int channels : {1, 2, 0})
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-        std::vector<int16_t> hall = {1}, next = {int16_t(channels)};
-        hall.resize(6001, 100);
-        next.resize(size_t(1 + 3000 * channels), 100);
-        setResponse(rig, hall);
+        std::vector<int16_t> oldResponse = {1}, newResponse = {int16_t(channels)};
+        oldResponse.resize(6001, 100);
+        newResponse.resize(size_t(1 + 3000 * channels), 100);
+        setResponse(rig, oldResponse);
         const Samples steady = constant(0.1f, 48000);
         rig.play(stereo(steady, steady));
-        float last = rig.render(12288).left().back(), largest = 0;
-        EXPECT_GT(last, 1);
+        float previousSample = rig.render(12288).left().back(), largestStep = 0;
+        EXPECT_GT(previousSample, 1);
         if (channels)
-            setResponse(rig, next);
+            setResponse(rig, newResponse);
         else
             EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         for (const float sample : rig.render(12288).left())
-            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-        EXPECT_LT(largest, 0.06f) << channels;
+            largestStep = std::max(largestStep, std::abs(sample - std::exchange(previousSample, sample)));
+        EXPECT_LT(largestStep, 0.06f) << channels;
     }
 }
 
@@ -268,35 +273,35 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
 {
     const struct
     {
-        int allowed, frames, running;
+        int maxThreads, responseFrames, runningThreads;
     } cases[] = {{3, 3000, 0}, {3, 10000, 1}, {3, 40000, 2}, {2, 40000, 1}, {1, 40000, 0}};
     for (const auto &test : cases)
     {
-        static int running;
-        running = 0;
-        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = test.allowed});
+        static int runningThreads;
+        runningThreads = 0;
+        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = test.maxThreads});
         const auto countThreads = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *)
         {
-            running += type == ZIRK_SYSTEM_CALLBACK_THREADCREATED ? 1 : -1;
+            runningThreads += type == ZIRK_SYSTEM_CALLBACK_THREADCREATED ? 1 : -1;
             return ZIRK_OK;
         };
         rig.engine()->setCallback(countThreads,
                                   ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
-        setResponse(rig, makeResponse(1, test.frames));
-        EXPECT_EQ(running, test.running) << test.allowed << " " << test.frames;
+        setResponse(rig, makeResponse(1, test.responseFrames));
+        EXPECT_EQ(runningThreads, test.runningThreads) << test.maxThreads << " " << test.responseFrames;
 
-        ZIRK::DSP *other = nullptr;
-        ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, &other), ZIRK_OK);
-        std::vector<int16_t> data = makeResponse(1, test.frames);
-        EXPECT_EQ(other->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, data.data(),
-                                          (unsigned int)(data.size() * 2)),
+        ZIRK::DSP *secondReverb = nullptr;
+        ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, &secondReverb), ZIRK_OK);
+        std::vector<int16_t> data = makeResponse(1, test.responseFrames);
+        EXPECT_EQ(secondReverb->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, data.data(),
+                                                 (unsigned int)(data.size() * 2)),
                   ZIRK_OK);
-        EXPECT_EQ(running, test.running);
-        EXPECT_EQ(other->release(), ZIRK_OK);
+        EXPECT_EQ(runningThreads, test.runningThreads);
+        EXPECT_EQ(secondReverb->release(), ZIRK_OK);
         rig.engine().renderBlocks(2); // the mixer removes the unit
-        EXPECT_EQ(running, test.running);
+        EXPECT_EQ(runningThreads, test.runningThreads);
         EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
-        EXPECT_EQ(running, 0);
+        EXPECT_EQ(runningThreads, 0);
     }
 }
 
@@ -304,7 +309,7 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
 TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-    std::thread other(
+    std::thread secondThread(
         [&]
         {
             for (int i = 0; i < 100; ++i)
@@ -312,5 +317,5 @@ TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
         });
     for (int i = 0; i < 100; ++i)
         setResponse(rig, makeResponse(2, 3000));
-    other.join();
+    secondThread.join();
 }

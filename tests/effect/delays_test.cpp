@@ -19,7 +19,7 @@ TEST(Delay, DelaysEachChannelByItsOwnTime)
     EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
-TEST(Echo, EachRepeatIsQuieterByTheFeedback)
+TEST(Echo, FeedbackSetsTheLevelOfEachRepeat)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10); // 480 samples
@@ -31,7 +31,7 @@ TEST(Echo, EachRepeatIsQuieterByTheFeedback)
 }
 
 // The unit is reset in the middle of a tone, at its crest.
-TEST(Delays, DoNotRepeatTheStepOfAReset)
+TEST(Delays, DoNotClickAfterAReset)
 {
     struct Case
     {
@@ -44,31 +44,31 @@ TEST(Delays, DoNotRepeatTheStepOfAReset)
         {ZIRK_DSP_TYPE_ITECHO, {{ZIRK_DSP_ITECHO_LEFT_DELAY, 20}, {ZIRK_DSP_ITECHO_RIGHT_DELAY, 20}}},
         {ZIRK_DSP_TYPE_PITCHSHIFT, {}},
     };
-    for (const Case &each : cases)
+    for (const Case &test : cases)
     {
-        EffectRig rig(each.type);
-        for (const auto &[index, value] : each.parameters)
+        EffectRig rig(test.type);
+        for (const auto &[index, value] : test.parameters)
             rig->setParameterFloat(index, value);
         const Samples tone = sine(48000.0f / 2048, 48000, 512 * 40, 0.5f); // one period lasts 4 blocks
         rig.play(stereo(tone, tone));
         rig.render(512 * 21);
         EXPECT_EQ(rig->reset(), ZIRK_OK);
         const Samples out = rig.render(512 * 10).left();
-        float steepest = 0;
+        float largestStep = 0;
         for (size_t i = 1; i < out.size(); ++i)
-            steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(steepest, 0.04f) << each.type; // the output falls to silence over 64 samples
+            largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(largestStep, 0.04f) << test.type; // the output falls to silence over 64 samples
     }
 }
 
 // When the delay changes, also to a value that needs a longer delay line, the old echoes are still heard and there is
 // no click.
-TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
+TEST(Echo, ContinuesWithoutAClickWhileTheDelayChanges)
 {
-    for (int mode : {0, 1})
+    for (int changeMode : {0, 1})
     {
         EffectRig rig(ZIRK_DSP_TYPE_ECHO);
-        rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, mode);
+        rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, changeMode);
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 20);
         rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // only the echo is heard
         const Samples tone = sine(100, 48000, 512 * 80, 0.5f);
@@ -77,10 +77,11 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 300);
         const Samples out = rig.render(512 * 60).left();
         EXPECT_GT(rms(Samples(out.begin(), out.begin() + 512)), 0.1f);
-        float steepest = 0;
+        float largestStep = 0;
         for (size_t i = 1; i < out.size(); ++i)
-            steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(steepest, 0.05f) << "mode " << mode; // the tone itself moves by 0.0065, twice that with its echo
+            largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(largestStep, 0.05f) << "mode "
+                                      << changeMode; // the tone itself moves by 0.0065, twice that with its echo
     }
 }
 
@@ -95,21 +96,21 @@ TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
     rig.play(stereo(clicks, clicks));
-    constexpr int kGrowStart = 512 * 150, kFirstLine = 32768;
+    constexpr int kGrowStart = 512 * 150, kFirstLineLength = 32768;
     const struct
     {
-        int delayMs, start, blocks, oldestKept;
+        int delayMs, startFrame, blocks, oldestKeptFrame;
     } cases[] = {{600, 0, 150, 0},
-                 {1000, kGrowStart, 20, kGrowStart - kFirstLine},
-                 {2000, kGrowStart + 512 * 20, 300, kGrowStart - kFirstLine}};
+                 {1000, kGrowStart, 20, kGrowStart - kFirstLineLength},
+                 {2000, kGrowStart + 512 * 20, 300, kGrowStart - kFirstLineLength}};
     for (const auto &test : cases)
     {
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, float(test.delayMs));
         const Samples out = rig.render(512 * test.blocks).left();
         for (int i = 0; i < int(out.size()); ++i)
         {
-            const int source = test.start + i - test.delayMs * 48;
-            ASSERT_NEAR(out[i], source >= test.oldestKept ? clicks[source] : 0, 1e-4f)
+            const int sourceFrame = test.startFrame + i - test.delayMs * 48;
+            ASSERT_NEAR(out[i], sourceFrame >= test.oldestKeptFrame ? clicks[sourceFrame] : 0, 1e-4f)
                 << test.delayMs << " ms, sample " << i;
         }
     }
@@ -131,7 +132,7 @@ TEST(Echo, HasItsNewDelayImmediatelyAfterAReset)
 }
 
 // A fade between two delays must begin with the delay that was heard last, not with the one that it was moving to.
-TEST(Echo, AFadeStartsFromTheCurrentDelayOfAGlide)
+TEST(Echo, ACrossfadeStartsFromTheCurrentDelayOfAGlide)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 100);
