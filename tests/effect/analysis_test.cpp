@@ -21,8 +21,8 @@ static float readFloat(EffectRig &rig, int index)
     return value;
 }
 
-// A sine on the frequency of a bin shows as one line in the spectrum, at its amplitude and with any window. Its RMS
-// level is the amplitude divided by the square root of two.
+// Plays a sine whose frequency is exactly that of one bin. With every window function, this bin must show the amplitude
+// of the sine. The RMS level of a sine is its amplitude divided by the square root of two.
 TEST(FFTUnit, ShowsTheAmplitudeOfASineAtItsFrequency)
 {
     constexpr int kSize = 1024, kBin = 40;
@@ -51,9 +51,9 @@ TEST(FFTUnit, MeasuresOnlyTheChosenBandAndChannel)
     const Samples low = sine(375, 48000, 4096, 0.25f), high = sine(6000, 48000, 4096, 0.5f);
     const struct
     {
-        float bandStart, bandStop;
-        int channel, downmix;
-        float amplitude;
+        float bandStart, bandStop; // Hz
+        int channel, downmix;      // channel -1: all. `downmix` is not used: the unit measures each channel.
+        float amplitude;           // of the sine that is measured; 0 if none is
     } cases[] = {
         {0, 1000, -1, 0, 0.25f}, {1000, 22000, -1, 0, 0.5f}, {1000, 22000, 0, 0, 0},
         {0, 22000, 1, 0, 0.5f},  {0, 22000, 3, 0, 0}, // channel 3 doesn't exist
@@ -113,7 +113,7 @@ TEST(LoudnessMeter, PassesTheStandardsTestsOfIntegratedLoudness)
     const struct
     {
         std::vector<std::pair<float, float>> tones; // dBFS, seconds
-        float loudness;
+        float loudness;                             // LUFS
     } cases[] = {{{{-23, 20}}, -23},
                  {{{-33, 20}}, -33},
                  {{{-36, 10}, {-23, 60}, {-36, 10}}, -23},
@@ -140,8 +140,8 @@ TEST(LoudnessMeter, PassesTheStandardsTestsOfIntegratedLoudness)
     }
 }
 
-// The minimum requirements of EBU Tech 3342, cases 1 to 4: tones of 20 seconds each, and their loudness range, which
-// lies between the two percentiles.
+// The minimum requirements of EBU Tech 3342, cases 1 to 4: each tone lasts 20 seconds. The loudness range is the
+// difference between the 95th and the 10th percentile of the short-term loudness.
 TEST(LoudnessMeter, PassesTheStandardsTestsOfLoudnessRange)
 {
     const struct
@@ -175,7 +175,8 @@ TEST(LoudnessMeter, MeasuresTheSameLoudnessAtEverySampleRate)
     }
 }
 
-// Both channels have the same sound. If the spectrum were read while the mixer writes it, they would differ.
+// Both channels play the same sound. If the host could read a spectrum while the mixer still writes it, the two
+// channels would show different values.
 TEST(FFTUnit, NeverShowsAHalfWrittenSpectrum)
 {
     EffectRig rig(ZIRK_DSP_TYPE_FFT);
@@ -239,7 +240,7 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         };
         const Samples loud = sine(750, 48000, 48000 * 4, 0.5f), quiet = sine(750, 48000, 48000 * 4, 0.005f);
         ZIRK::Channel *channel = engine.play(engine.sound(stereo(loud, loud)));
-        engine.renderBlocks(330);
+        engine.renderBlocks(330); // 3.5 s: more than the 3 s of the short-term loudness
         const Readings heard = readMeters();
         EXPECT_GT(heard.momentary, -10);
         EXPECT_GT(heard.shortTerm, -10);
@@ -250,7 +251,7 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         engine.renderBlocks(8); // the length of the window, the fade, and a block of latency
         EXPECT_EQ(readMeters().rms, 0);
         EXPECT_EQ(readMeters().binMagnitude, 0);
-        engine.renderBlocks(392);
+        engine.renderBlocks(392); // 4.2 s
         const Readings silence = readMeters();
         EXPECT_LT(silence.momentary, -79);
         EXPECT_LT(silence.shortTerm, -79);
@@ -260,7 +261,7 @@ TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
         channel->stop();
         group->setPaused(false);
         engine.play(engine.sound(stereo(quiet, quiet)));
-        engine.renderBlocks(94);
+        engine.renderBlocks(94); // 1 s: the loud sound from before must no longer count
         EXPECT_LT(readMeters().shortTerm, -45);
         EXPECT_GT(readMeters().momentary, -50);
         for (ZIRK::DSP *unit : {meter, spectrum})
@@ -295,7 +296,7 @@ TEST(Spectrum, ContinuesAfterAPause)
     group->setPaused(true);
     engine.renderBlocks(20);
     group->setPaused(false);
-    engine.renderBlocks(1); // any change from the pause would show in this block
+    engine.renderBlocks(1); // measured one block later, so the first check below sees this block
     for (int block = 0; block < 8; ++block)
     {
         engine.renderBlocks(1);
@@ -306,13 +307,14 @@ TEST(Spectrum, ContinuesAfterAPause)
     EXPECT_EQ(spectrum->release(), ZIRK_OK);
 }
 
-// Cases 15 to 18 of EBU Tech 3341: sines whose peaks lie between two samples. The tolerance is +0.2 and -0.4 dB.
+// Cases 15 to 18 of EBU Tech 3341: sines whose peaks lie between two samples. The true peak must be -6 dB, with a
+// tolerance of +0.2 and -0.4 dB.
 TEST(LoudnessMeter, FindsPeaksBetweenSamples)
 {
     const struct
     {
-        int period; // in samples
-        float phase;
+        int period;  // in samples
+        float phase; // in degrees
     } cases[] = {{4, 0}, {4, 45}, {6, 60}, {8, 67.5f}};
     for (const auto &test : cases)
     {
@@ -336,10 +338,10 @@ TEST(LoudnessMeter, PausesResetsAndWeightsChannels)
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    // A block has 100 ms, and the fifth one is the first that counts.
+    // The meter measures in steps of 100 ms. The integrated loudness begins with the fifth step.
     EXPECT_EQ(readLoudness(rig).integratedloudness, -80);
     rig.render(48000);
-    // The standard's value for a full-scale sine on one channel.
+    // The loudness that the standard defines for a full-scale sine on one channel.
     EXPECT_NEAR(readLoudness(rig).integratedloudness, -3.01f, 0.05f);
 
     // 0 pauses the measurement, and -1 resets it.
@@ -357,9 +359,10 @@ TEST(LoudnessMeter, PausesResetsAndWeightsChannels)
 
     rig->setParameterInt(ZIRK_DSP_LOUDNESS_METER_STATE, 1);
     float weights[32] = {0, 0.5f};
+    // 64 bytes are too few for the weights of 32 channels.
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, 64), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, sizeof weights), ZIRK_OK);
     rig.process(stereo(tone, quiet));
-    // A tenth of the level on one channel, at half of the power.
+    // Only the right channel counts. Its level is a tenth (-20 dB), and its weight halves the power (-3 dB).
     EXPECT_NEAR(readLoudness(rig).integratedloudness, -26.02f, 0.05f);
 }

@@ -1,5 +1,5 @@
-// Compares the convolution reverb with the definition: each input sample is multiplied by the whole response, from its
-// own position on.
+// Compares the output of the convolution reverb with the definition of a convolution: each input sample starts a copy
+// of the impulse response, multiplied by the value of the sample.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -26,9 +26,10 @@ static void setResponse(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_R
               expectedResult);
 }
 
+// One sample of an otherwise silent input signal.
 struct Click
 {
-    int frame, channel;
+    int frame, channel; // channel 0 is left, 1 is right
     float level;
 };
 static Signal makeClicks(int frames, const std::vector<Click> &clicks)
@@ -38,6 +39,8 @@ static Signal makeClicks(int frames, const std::vector<Click> &clicks)
         out.samples[click.frame * 2 + click.channel] = click.level;
     return out;
 }
+// Returns what the reverb must play on one channel if its input are `clicks`: the sum of the responses to all of them.
+// `data` is the impulse response, as makeResponse() returns it. The channels of the clicks are ignored.
 static Samples convolve(const std::vector<int16_t> &data, int channel, const std::vector<Click> &clicks, int frames)
 {
     const int channels = data[0];
@@ -48,8 +51,9 @@ static Samples convolve(const std::vector<int16_t> &data, int channel, const std
     return out;
 }
 
-// Each channel has an impulse response of its own. The lengths need one, two and three partitions, and end within a
-// block. The output is offline, so that the mixer waits for the threads.
+// Each channel has an impulse response of its own. The reverb cuts long responses into parts: the lengths here need
+// one, one, two and three parts, and the last part ends within a block. The engine's output is not a device, so the
+// mixer waits for the reverb's threads.
 TEST(ConvolutionReverb, PlaysTheConvolutionOfInputAndResponse)
 {
     constexpr int kFrames = 512 * 110;
@@ -98,7 +102,7 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
             }
 }
 
-// The fastest transform size for the last partition would be too long here.
+// With mixer blocks of this length, the last part of the response would need a longer transform than FFT supports.
 TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
@@ -115,7 +119,7 @@ TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
     }
 }
 
-// The fastest transform size for the first partition would be too short here.
+// With mixer blocks of this length, the first part of the response would need a shorter transform than FFT supports.
 TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;
@@ -133,7 +137,7 @@ TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
         }
 }
 
-// Threads of job systems have small stacks.
+// Games may set the response or run the mixer in a thread of their job system, and such threads have small stacks.
 TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = 1});
@@ -152,8 +156,8 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
     pthread_attr_destroy(&attributes);
 }
 
-// With linked channels both responses get the mix of the input. A change must apply to all input after it, also within
-// a long block.
+// If the channels are linked, the responses of both channels get the mix of the input. A change of this setting must
+// apply to all input after the change, also in the middle of one of the reverb's longer blocks.
 TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
@@ -201,7 +205,7 @@ TEST(ConvolutionReverb, RefusesInvalidResponseData)
                   ZIRK_ERR_INTERNAL_FAULT)
             << test.length;
 
-    // The old response stays until it is removed.
+    // The reverb keeps the valid response until the host removes it.
     const Samples steady = constant(0.1f, 4096);
     EXPECT_GT(peak(rig.process(steady)), 0.01f);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
@@ -213,12 +217,13 @@ TEST(ConvolutionReverb, RefusesInvalidResponseData)
 
 TEST(ConvolutionReverb, RefusesAResponseAtAnUnsupportedBlockLength)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800});
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800}); // not a power of two
     setResponse(rig, makeResponse(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
 }
 
-// The new response may have another number of channels, or none. The old one must fade out.
+// The new response may have another number of channels, or there may be no new response. The sound of the old response
+// must fade out.
 TEST(ConvolutionReverb, DoesNotClickWhenTheResponseChanges)
 {
     for (const int channels : {1, 2, 0})
@@ -253,8 +258,8 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
     EXPECT_EQ(peak(rig.render(512 * 60).samples), 0);
 }
 
-// On a device the mixer doesn't wait for the threads. What they finish too late is dropped, and must not be heard
-// later.
+// If the engine plays on a device, the mixer doesn't wait for the reverb's threads. It drops the blocks that they
+// finish too late: these blocks must not be heard later.
 TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.isRealTime = true});
@@ -268,12 +273,12 @@ TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
     EXPECT_LT(peak(rig.render(512 * 200).samples), 1e-6f);
 }
 
-// Only long responses need threads, which all reverbs of a system share.
+// Only long responses need threads. All reverbs of a system share these threads.
 TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
 {
     const struct
     {
-        int maxThreads, responseFrames, runningThreads;
+        int maxThreads, responseFrames, runningThreads; // maxThreads also counts the mixer thread
     } cases[] = {{3, 3000, 0}, {3, 10000, 1}, {3, 40000, 2}, {2, 40000, 1}, {1, 40000, 0}};
     for (const auto &test : cases)
     {
@@ -305,7 +310,8 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
     }
 }
 
-// The sanitizers check this.
+// Two threads set the response at the same time. The thread and address sanitizers report it if they disturb each
+// other.
 TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);

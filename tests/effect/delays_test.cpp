@@ -1,4 +1,4 @@
-// Delay and echo units: their times, and that changes of these are smooth.
+// Delay and echo units: how long they delay the sound, and that a change of the delay does not click.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -30,7 +30,8 @@ TEST(Echo, FeedbackSetsTheLevelOfEachRepeat)
         EXPECT_NEAR(out[echo * 480], std::pow(0.5f, echo - 1), 2e-4f) << echo;
 }
 
-// The unit is reset in the middle of a tone, at its crest.
+// The host resets the unit in the middle of a tone, at its crest. The output must not jump, neither at the reset nor
+// when the delayed tone is heard again.
 TEST(Delays, DoNotClickAfterAReset)
 {
     struct Case
@@ -65,7 +66,7 @@ TEST(Delays, DoNotClickAfterAReset)
 // no click.
 TEST(Echo, ContinuesWithoutAClickWhileTheDelayChanges)
 {
-    for (int changeMode : {0, 1})
+    for (int changeMode : {0, 1}) // crossfade, glide
     {
         EffectRig rig(ZIRK_DSP_TYPE_ECHO);
         rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, changeMode);
@@ -80,8 +81,8 @@ TEST(Echo, ContinuesWithoutAClickWhileTheDelayChanges)
         float largestStep = 0;
         for (size_t i = 1; i < out.size(); ++i)
             largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(largestStep, 0.05f) << "mode "
-                                      << changeMode; // the tone itself moves by 0.0065, twice that with its echo
+        EXPECT_LT(largestStep, 0.05f)
+            << "mode " << changeMode; // the tone changes by up to 0.0065 per sample, with its repeats by 0.013
     }
 }
 
@@ -99,6 +100,7 @@ TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
     constexpr int kGrowStart = 512 * 150, kFirstLineLength = 32768;
     const struct
     {
+        // oldestKeptFrame: the first frame of the input that the delay line still contains
         int delayMs, startFrame, blocks, oldestKeptFrame;
     } cases[] = {{600, 0, 150, 0},
                  {1000, kGrowStart, 20, kGrowStart - kFirstLineLength},
@@ -131,20 +133,21 @@ TEST(Echo, HasItsNewDelayImmediatelyAfterAReset)
     EXPECT_EQ(peak(out), 0);
 }
 
-// A fade between two delays must begin with the delay that was heard last, not with the one that it was moving to.
+// While the delay glides from 100 to 200 ms, the host sets a new delay with a crossfade. The crossfade must begin with
+// the delay that was heard last, not with 200 ms.
 TEST(Echo, ACrossfadeStartsFromTheCurrentDelayOfAGlide)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 100);
     rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
-    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // only the echo is heard
-    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 1);
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80);     // only the echo is heard
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 1); // glide
     const Samples tone = sine(100, 48000, 512 * 60, 0.5f);
     rig.play(stereo(tone, tone));
     rig.render(512 * 20);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 200);
     Samples out = rig.render(512 * 11).left();
-    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 0);
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 0); // crossfade
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50);
     const Samples rest = rig.render(512 * 10).left();
     out.insert(out.end(), rest.begin(), rest.end());
@@ -158,7 +161,8 @@ TEST(ITEcho, DelaysLeftAndRightSeparately)
     rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);
     rig->setParameterFloat(ZIRK_DSP_ITECHO_RIGHT_DELAY, 20);
     const Signal out = rig.process(stereo(impulse(4096), impulse(4096)));
-    // By default, the dry signal and the echo have half of the level, and so has each repeat.
+    // By default, the dry signal and the first echo have half the level of the input. Each further echo has half the
+    // level of the one before.
     EXPECT_NEAR(out.left()[0], 0.5f, 1e-6f);
     EXPECT_NEAR(out.left()[480], 0.5f, 1e-6f);
     EXPECT_NEAR(out.left()[960], 0.25f, 1e-6f);
