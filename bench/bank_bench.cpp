@@ -70,9 +70,9 @@ void openOneSound(benchmark::State &state)
     GraphRig system;
     ZIRK_CREATESOUNDEXINFO info = {};
     std::string bankFiles[2];
-    Codec *openBanks[2];
+    Codec *codecsOfOpenBanks[2];
     double smallestSeconds[2] = {1e9, 1e9};
-    const auto openBank = [&](int i, Codec **codec)
+    const auto openCodec = [&](int i, Codec **codec)
     {
         Codec::create(*CodecQPK5::getDescription(), &system, codec);
         (*codec)->mFile = make<MemoryFile>().release();
@@ -87,7 +87,7 @@ void openOneSound(benchmark::State &state)
         bank.sounds.assign(i ? 10000 : 10, pcmBankSound(mono(constant(0.5f, 100)), 48000));
         bank.guid[0] = char(i + 1);
         bankFiles[i] = bank.bytes();
-        openBank(i, &openBanks[i]);
+        openCodec(i, &codecsOfOpenBanks[i]);
     }
     for (auto _ : state)
         for (int i = 0; i < 2; ++i)
@@ -97,11 +97,11 @@ void openOneSound(benchmark::State &state)
             info.inclusionlistnum = info.numsubsounds = 1;
             const double start = cpuSeconds();
             Codec *codec = nullptr;
-            openBank(i, &codec);
+            openCodec(i, &codec);
             codec->release();
             smallestSeconds[i] = std::min(smallestSeconds[i], cpuSeconds() - start);
         }
-    for (Codec *codec : openBanks)
+    for (Codec *codec : codecsOfOpenBanks)
         codec->release();
     state.counters["ratio"] = smallestSeconds[1] / smallestSeconds[0];
 }

@@ -112,14 +112,14 @@ void fading3D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));
     scene.play(int(state.range(0)), ZIRK_3D);
-    ZIRK::ChannelGroup *all = nullptr;
-    check(scene.system->getMasterChannelGroup(&all));
+    ZIRK::ChannelGroup *masterGroup = nullptr;
+    check(scene.system->getMasterChannelGroup(&masterGroup));
     float volume = 0;
     scene.measure(state,
                   [&]
                   {
                       volume = volume < 1 ? volume + 0.01f : 0.01f;
-                      check(all->setVolume(volume));
+                      check(masterGroup->setVolume(volume));
                   });
 }
 

@@ -7,7 +7,7 @@
 
 namespace
 {
-std::atomic<long> gAllocated;
+std::atomic<long> gAllocationCount;
 
 // Counts allocations as long as the object exists. Construct it before the runtime, and destroy it after the runtime.
 struct CountingMemory
@@ -17,7 +17,7 @@ struct CountingMemory
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         const auto allocate = [](unsigned int size, ZIRK_MEMORY_TYPE, const char *)
         {
-            ++gAllocated;
+            ++gAllocationCount;
             return std::malloc(size);
         };
         ZIRK_Memory_Initialize(
@@ -61,18 +61,18 @@ void updatePlayingEvents(benchmark::State &state)
     runtime->getCoreSystem(&engine);
     int playingChannels = 0;
     engine->getChannelsPlaying(&playingChannels, nullptr);
-    const long allocatedBefore = gAllocated;
+    const long countBefore = gAllocationCount;
     for (auto _ : state)
     {
         const double start = cpuSeconds();
         runtime->update();
         const double afterRuntime = cpuSeconds();
         engine->update();
-        const double time = (afterRuntime - start) - (cpuSeconds() - afterRuntime);
-        state.SetIterationTime(std::max(time, 1e-9));
+        const double runtimeSeconds = (afterRuntime - start) - (cpuSeconds() - afterRuntime);
+        state.SetIterationTime(std::max(runtimeSeconds, 1e-9));
     }
     state.counters["sounds"] = playingChannels;
-    state.counters["allocated"] = double(gAllocated - allocatedBefore);
+    state.counters["allocated"] = double(gAllocationCount - countBefore);
 }
 BENCHMARK(updatePlayingEvents)
     ->ArgName("moving")
@@ -96,7 +96,7 @@ void startSounds(benchmark::State &state)
     runtime.load(bank);
     runtime.create(event.number)->start();
     runtime.renderBlocks(1000);
-    const long allocatedBefore = gAllocated;
+    const long countBefore = gAllocationCount;
     int blocks = 0;
     for (auto _ : state)
     {
@@ -104,7 +104,7 @@ void startSounds(benchmark::State &state)
         ++blocks;
     }
     // Each update renders 512 frames, and the timeline starts a sound every 4800 frames.
-    state.counters["allocated_each"] = double(gAllocated - allocatedBefore) / (blocks * 512 / 4800.0);
+    state.counters["allocated_each"] = double(gAllocationCount - countBefore) / (blocks * 512 / 4800.0);
 }
 BENCHMARK(startSounds)->ArgName("moving")->Arg(false)->Arg(true);
 } // namespace

@@ -9,13 +9,13 @@
 #include <zita-convolver.h>
 
 // `kSeconds` is the length of the response, and of the sound that each measurement plays.
-constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
+constexpr int kSeconds = 5, kResponseFrames = kSeconds * UnitRig::kRate, kBlockFrames = UnitRig::kBlockFrames;
 
 // Returns the processor time for a second of sound, on all threads. `process` computes one block.
 template <class Process> static double cpuSecondsPerSecond(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
-    for (int i = 0; i < UnitRig::kRate * kSeconds / kBlock; ++i)
+    for (int i = 0; i < UnitRig::kRate * kSeconds / kBlockFrames; ++i)
         process();
     return (cpuSeconds(CLOCK_PROCESS_CPUTIME_ID) - begin) / kSeconds;
 }
@@ -29,7 +29,7 @@ int main()
 
     Convproc convolver;
     convolver.set_options(Convproc::OPT_FFTW_MEASURE | Convproc::OPT_VECTOR_MODE);
-    convolver.configure(1, 2, kResponseFrames, kBlock, kBlock, Convproc::MAXPART, 0);
+    convolver.configure(1, 2, kResponseFrames, kBlockFrames, kBlockFrames, Convproc::MAXPART, 0);
     for (int channel = 0; channel < 2; ++channel)
     {
         std::vector<float> samples;
@@ -52,7 +52,7 @@ int main()
         zitaSeconds = std::min(zitaSeconds, cpuSecondsPerSecond(
                                                 [&]
                                                 {
-                                                    std::copy_n(rig.input(), kBlock, convolver.inpdata(0));
+                                                    std::copy_n(rig.input(), kBlockFrames, convolver.inpdata(0));
                                                     convolver.process(true);
                                                 }));
     }
@@ -66,5 +66,5 @@ int main()
         16, 100, [&] { rig.process(); }, [] { std::this_thread::sleep_for(std::chrono::microseconds(500)); });
     std::printf(
         "the mixer's part of it: %.1f us for a block of %d frames, %.1f us for the worst one, %.2f times that\n",
-        times.mean, kBlock, times.worst, times.worst / times.mean);
+        times.mean, kBlockFrames, times.worst, times.worst / times.mean);
 }

@@ -12,10 +12,10 @@
 
 namespace
 {
-std::atomic<long> gAllocated;
+std::atomic<long> gAllocationCount;
 void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    ++gAllocated;
+    ++gAllocationCount;
     return std::malloc(size);
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
@@ -43,7 +43,7 @@ struct Runtime
         ZIRK_Quorin_System_Release(system);
         ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF);
     }
-    ZIRK_QUORIN_EVENTINSTANCE *create()
+    ZIRK_QUORIN_EVENTINSTANCE *createInstance()
     {
         ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
         ZIRK_Quorin_EventDescription_CreateInstance(event, &instance);
@@ -60,22 +60,22 @@ struct Runtime
 void queueCall(benchmark::State &state)
 {
     Runtime runtime;
-    ZIRK_QUORIN_EVENTINSTANCE *instance = runtime.create();
+    ZIRK_QUORIN_EVENTINSTANCE *instance = runtime.createInstance();
     runtime.update();
     int calls = 0;
-    long allocated = 0, allocatedBefore = gAllocated;
+    long allocationCount = 0, countBefore = gAllocationCount;
     for (auto _ : state)
     {
         ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f);
         if (++calls % 512)
             continue;
         state.PauseTiming();
-        allocated += gAllocated - allocatedBefore;
+        allocationCount += gAllocationCount - countBefore;
         runtime.update();
-        allocatedBefore = gAllocated;
+        countBefore = gAllocationCount;
         state.ResumeTiming();
     }
-    state.counters["allocated"] = double(allocated);
+    state.counters["allocated"] = double(allocationCount);
 }
 BENCHMARK(queueCall);
 
@@ -85,13 +85,13 @@ void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
     runtime.update();
-    const long allocatedBefore = gAllocated;
+    const long countBefore = gAllocationCount;
     for (auto _ : state)
         if (state.range(0))
             runtime.update();
         else
             ZIRK_System_Update(runtime.engine);
-    state.counters["allocated"] = double(gAllocated - allocatedBefore);
+    state.counters["allocated"] = double(gAllocationCount - countBefore);
 }
 BENCHMARK(idleUpdate)->ArgName("events")->Arg(false)->Arg(true);
 
@@ -100,14 +100,14 @@ void createAndStart(benchmark::State &state)
 {
     Runtime runtime;
     for (int i = 0; i < state.range(0); ++i)
-        runtime.create();
+        runtime.createInstance();
     runtime.update();
     constexpr int kEvents = 64;
     ZIRK_QUORIN_EVENTINSTANCE *instances[kEvents];
     for (auto _ : state)
     {
         for (ZIRK_QUORIN_EVENTINSTANCE *&each : instances)
-            ZIRK_Quorin_EventInstance_Start(each = runtime.create());
+            ZIRK_Quorin_EventInstance_Start(each = runtime.createInstance());
         runtime.update();
         state.PauseTiming();
         for (ZIRK_QUORIN_EVENTINSTANCE *each : instances)
@@ -198,12 +198,12 @@ void updatePass(benchmark::State &state)
     Crowd crowd(int(state.range(0)));
     crowd.addInstances(int(state.range(0)), true);
     crowd.addInstances(int(state.range(1)), false);
-    const long allocatedBefore = gAllocated;
+    const long countBefore = gAllocationCount;
     double smallestSeconds = 1;
     for (auto _ : state)
         smallestSeconds = std::min(smallestSeconds, crowd.update().first);
     state.counters["pass"] = smallestSeconds;
-    state.counters["allocated"] = double(gAllocated - allocatedBefore);
+    state.counters["allocated"] = double(gAllocationCount - countBefore);
 }
 BENCHMARK(updatePass)
     ->ArgNames({"playing", "idle"})
@@ -238,15 +238,15 @@ void mixEvents(benchmark::State &state)
         check(channels.engine->playSound(sound, group, false, nullptr));
     }
     channels.updateUntilAllPlay();
-    double asEvents = 1, asChannels = 1;
+    double secondsAsEvents = 1, secondsAsChannels = 1;
     for (auto _ : state)
     {
-        asEvents = std::min(asEvents, events.update().second);
-        asChannels = std::min(asChannels, channels.update().second);
+        secondsAsEvents = std::min(secondsAsEvents, events.update().second);
+        secondsAsChannels = std::min(secondsAsChannels, channels.update().second);
     }
-    state.counters["events"] = asEvents;
-    state.counters["channels"] = asChannels;
-    state.counters["ratio"] = asEvents / asChannels;
+    state.counters["events"] = secondsAsEvents;
+    state.counters["channels"] = secondsAsChannels;
+    state.counters["ratio"] = secondsAsEvents / secondsAsChannels;
 }
 BENCHMARK(mixEvents)->Arg(500)->Iterations(1000);
 
@@ -261,7 +261,7 @@ void moveInstances(benchmark::State &state)
     Runtime runtime;
     std::vector<ZIRK_QUORIN_EVENTINSTANCE *> instances(500);
     for (ZIRK_QUORIN_EVENTINSTANCE *&each : instances)
-        each = runtime.create();
+        each = runtime.createInstance();
     runtime.update();
     if (state.range(0))
         ZIRK_Quorin_System_StartCommandCapture(runtime.system, "/dev/null", ZIRK_QUORIN_CAPTURE_NORMAL);
@@ -290,14 +290,14 @@ void loadReplay(benchmark::State &state)
     for (int i = 0; text.size() < 20'000'000; ++i)
     {
         char lines[512];
-        const double x = i % 9973 / 97.0;
+        const double value = i % 9973 / 97.0;
         text.append(lines, size_t(snprintf(
                                lines, sizeof(lines),
                                "Playback::frame, 1024\n"
                                "EventInstance::set3DAttributes, 2097440, {{%.7g,%.7g,3.5},{0,0,0},{0,0,1},{0,1,0}}\n"
                                "EventInstance::setParameterByName, 2097440, Speed, %.7g, false\n"
                                "EventInstance::setVolume, 2097440, %.7g\n",
-                               x, x / 3, x / 7, x / 103)));
+                               value, value / 3, value / 7, value / 103)));
     }
     std::ofstream(kCapturePath) << text;
     for (auto _ : state)

@@ -20,10 +20,10 @@ static void testLine(benchmark::State &state)
 
     std::mt19937 random(1);
     std::uniform_real_distribution<float> coordinate(-100, 100), sideLength(-2, 2);
-    const auto point = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
+    const auto randomPoint = [&] { return ZIRK_VECTOR{coordinate(random), coordinate(random), coordinate(random)}; };
     for (int i = 0; i < walls; ++i)
     {
-        const ZIRK_VECTOR corner = point();
+        const ZIRK_VECTOR corner = randomPoint();
         const ZIRK_VECTOR corners[3] = {corner,
                                         {corner.x + sideLength(random), corner.y + sideLength(random), corner.z},
                                         {corner.x, corner.y + sideLength(random), corner.z + sideLength(random)}};
@@ -35,10 +35,10 @@ static void testLine(benchmark::State &state)
     {
         for (int i = 0; i < movedWalls; ++i)
         {
-            const ZIRK_VECTOR corner = point();
+            const ZIRK_VECTOR corner = randomPoint();
             geometry->setPolygonVertex(int(random() % walls), 0, &corner);
         }
-        const ZIRK_VECTOR from = point(), to = point();
+        const ZIRK_VECTOR from = randomPoint(), to = randomPoint();
         system->getGeometryOcclusion(&from, &to, &directOcclusion, nullptr);
         benchmark::DoNotOptimize(directOcclusion);
     }

@@ -6,7 +6,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlockFrames = 512;
 
 // Plays a constant without end. A unit with `plugindata` reports silence instead.
 ZIRK_RESULT playConstant(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
@@ -25,7 +25,7 @@ ZIRK_RESULT playConstant(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_
 // Sources that play without end. They feed the units in `groupUnits`, which feed `head`.
 struct Graph
 {
-    explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
+    explicit Graph(int sources, int groups = 1) : rig(kBlockFrames), head(rig.effect())
     {
         gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // hides the messages that the job list logs when it grows
         sourceDescription = GraphRig::describe("source");
@@ -36,8 +36,8 @@ struct Graph
         for (int i = 0; i < sources; ++i)
         {
             DSPConnectionI *connection = nullptr;
-            units.push_back(rig.unit(&sourceDescription));
-            groupUnits[i % groups]->addInput(units.back(), &connection);
+            sourceUnits.push_back(rig.unit(&sourceDescription));
+            groupUnits[i % groups]->addInput(sourceUnits.back(), &connection);
             connection->setMix(0.5f);
             connections.push_back(connection);
         }
@@ -47,7 +47,7 @@ struct Graph
     GraphRig rig;
     ZIRK_DSP_DESCRIPTION sourceDescription;
     DSPI *head;
-    std::vector<DSPI *> groupUnits, units;
+    std::vector<DSPI *> groupUnits, sourceUnits;
     std::vector<DSPConnectionI *> connections;
 };
 
@@ -91,7 +91,7 @@ void unitsInChain(benchmark::State &state)
 void silentUnits(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
-    for (DSPI *unit : graph.units)
+    for (DSPI *unit : graph.sourceUnits)
         unit->mState.plugindata = unit;
     measureBlocks(state, graph, int(state.range(0)));
 }
@@ -99,7 +99,7 @@ void silentUnits(benchmark::State &state)
 void inactiveUnits(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
-    for (DSPI *unit : graph.units)
+    for (DSPI *unit : graph.sourceUnits)
         unit->setActive(false);
     graph.rig.render(graph.head);
     measureBlocks(state, graph, int(state.range(0)));
@@ -109,7 +109,7 @@ void inactiveUnits(benchmark::State &state)
 void graphWithEndingUnit(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));
-    graph.units[0]->setDelay(0, UINT64_MAX / 2, false);
+    graph.sourceUnits[0]->setDelay(0, UINT64_MAX / 2, false);
     measureBlocks(state, graph, int(state.range(0)));
 }
 

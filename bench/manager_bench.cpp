@@ -12,16 +12,16 @@ constexpr uint32_t kEvents = 3334; // each with five other models
 
 // Makes a bank in which the first `sharedEvents` events are the same in all banks. The other events are only in the
 // bank with this number.
-std::string makeBank(uint32_t number, uint32_t sharedEvents)
+std::string makeBank(uint32_t number, uint32_t sharedEventCount)
 {
     EventBank bank;
     bank.bankID = number;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
     for (uint32_t i = 0; i < kEvents; ++i)
     {
-        if (i == sharedEvents)
+        if (i == sharedEventCount)
             bank.section("only in " + std::to_string(number));
-        EventItem event{.number = 1'000'000 + 4 * i + (i < sharedEvents ? 0 : number * 100'000)};
+        EventItem event{.number = 1'000'000 + 4 * i + (i < sharedEventCount ? 0 : number * 100'000)};
         event.triggered = {{bank.instrument(tone, event)}};
         event.parameters = {bank.parameter({.name = "Power"})};
         bank.add(event);

@@ -78,7 +78,7 @@ struct IdEqual
     bool operator()(const ZIRK_GUID &a, const ZIRK_GUID &b) const { return std::memcmp(&a, &b, sizeof(a)) == 0; }
 };
 
-static std::vector<ZIRK_GUID> identifiers(int64_t count)
+static std::vector<ZIRK_GUID> makeRandomIds(int64_t count)
 {
     std::mt19937 random(5);
     std::vector<ZIRK_GUID> ids(count);
@@ -93,7 +93,7 @@ static std::vector<ZIRK_GUID> identifiers(int64_t count)
 // Looks up identifiers of which every second one is in the map.
 template <class Insert, class Find> static void findIdentifiers(benchmark::State &state, Insert insert, Find find)
 {
-    const std::vector<ZIRK_GUID> ids = identifiers(state.range(0) * 2);
+    const std::vector<ZIRK_GUID> ids = makeRandomIds(state.range(0) * 2);
     for (size_t i = 0; i < ids.size(); i += 2)
         insert(ids[i]);
     size_t i = 0;

@@ -15,7 +15,7 @@ inline void check(ZIRK_RESULT result)
 
 struct MixingOutput
 {
-    static constexpr int kRate = 48000, kBlock = 1024; // 21.3 ms
+    static constexpr int kRate = 48000, kBlockFrames = 1024; // 21.3 ms
 
     // Makes the system use this output. Call this before System::init, and pass the address of this object to init.
     void select(ZIRK::System *system, int voices)
@@ -32,9 +32,9 @@ struct MixingOutput
         };
         output.update = [](ZIRK_OUTPUT_STATE *state)
         {
-            static float block[kBlock * 2];
+            static float block[kBlockFrames * 2];
             const double begin = cpuSeconds();
-            check(state->readfrommixer(state, block, kBlock));
+            check(state->readfrommixer(state, block, kBlockFrames));
             static_cast<MixingOutput *>(state->plugindata)->mixSeconds += cpuSeconds() - begin;
             return ZIRK_OK;
         };
@@ -42,7 +42,7 @@ struct MixingOutput
         check(system->registerOutput(&output, &plugin));
         check(system->setOutputByPlugin(plugin));
         check(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
-        check(system->setDSPBufferSize(kBlock, 2));
+        check(system->setDSPBufferSize(kBlockFrames, 2));
         check(system->setSoftwareChannels(voices));
     }
 

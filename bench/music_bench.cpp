@@ -20,7 +20,7 @@
 namespace
 {
 constexpr int kVoices = 64;
-constexpr uint32_t kBlock = 256;
+constexpr uint32_t kBlockFrames = 256;
 constexpr uint32_t kRate = 48000;
 
 // Makes a module in which each channel plays one note, which sounds until the song ends.
@@ -45,7 +45,7 @@ std::string makeModule(int minutes)
 template <class Read> double cpuSecondsPerSecond(Read readBlock)
 {
     const double start = cpuSeconds();
-    for (uint32_t frame = 0; frame < kRate; frame += kBlock)
+    for (uint32_t frame = 0; frame < kRate; frame += kBlockFrames)
         readBlock();
     return cpuSeconds() - start;
 }
@@ -55,7 +55,7 @@ template <class Read> double cpuSecondsPerSecond(Read readBlock)
 template <class Open, class Read> void compareWithModule(benchmark::State &state, Open open, Read readBlock)
 {
     const std::string file = makeModule(1);
-    static float samples[2 * kBlock];
+    static float samples[2 * kBlockFrames];
     double zirkSeconds = 1e9, openmptSeconds = 1e9;
     for (auto _ : state)
     {
@@ -64,13 +64,14 @@ template <class Open, class Read> void compareWithModule(benchmark::State &state
         openmpt_module *const module = openmpt_module_create_from_memory2(
             file.data(), file.size(), openmpt_log_func_silent, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
         openmpt_module_set_render_param(module, OPENMPT_MODULE_RENDER_INTERPOLATIONFILTER_LENGTH, 2);
-        openmptSeconds = std::min(
-            openmptSeconds,
-            cpuSecondsPerSecond([&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlock, samples); }));
+        openmptSeconds =
+            std::min(openmptSeconds,
+                     cpuSecondsPerSecond(
+                         [&] { openmpt_module_read_interleaved_float_stereo(module, kRate, kBlockFrames, samples); }));
         openmpt_module_destroy(module);
     }
     state.counters["ratio"] = zirkSeconds / openmptSeconds;
-    state.counters["us_per_block"] = zirkSeconds * 1e6 * kBlock / kRate;
+    state.counters["us_per_block"] = zirkSeconds * 1e6 * kBlockFrames / kRate;
 }
 
 void playModule(benchmark::State &state)
@@ -81,7 +82,7 @@ void playModule(benchmark::State &state)
         [](auto &song, float *samples)
         {
             uint32_t framesRead = 0;
-            (*song)->read(samples, kBlock, &framesRead);
+            (*song)->read(samples, kBlockFrames, &framesRead);
         });
 }
 BENCHMARK(playModule)->Name("music/64_voices");
@@ -116,7 +117,7 @@ void playMidi(benchmark::State &state)
             return std::unique_ptr<ZIRK::Sound, void (*)(ZIRK::Sound *)>(sound,
                                                                          [](ZIRK::Sound *each) { each->release(); });
         },
-        [](auto &sound, float *samples) { sound->readData(samples, 2 * kBlock * sizeof(float), nullptr); });
+        [](auto &sound, float *samples) { sound->readData(samples, 2 * kBlockFrames * sizeof(float), nullptr); });
     std::remove(bankPath.c_str());
 }
 BENCHMARK(playMidi)->Name("music/64_midi_voices");

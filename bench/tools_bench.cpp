@@ -79,8 +79,8 @@ private:
             self.mMixSeconds += now;
         else
         {
-            for (size_t i = 0; i < self.mOtherData.size(); i += 64)
-                ++self.mOtherData[i];
+            for (size_t i = 0; i < self.mCacheFiller.size(); i += 64)
+                ++self.mCacheFiller[i];
             const double begin = cpuSeconds();
             self.mCacheFillSeconds += begin - now;
             self.mMixSeconds -= begin;
@@ -90,7 +90,7 @@ private:
 
     static constexpr int kEvents = 500;
 
-    std::vector<char> mOtherData = std::vector<char>(4 << 20);
+    std::vector<char> mCacheFiller = std::vector<char>(4 << 20);
     double mMixSeconds = 0, mCacheFillSeconds = 0;
     EventRuntime mRuntime; // the last member, because its destructor mixes once more, which calls onMix
 };

@@ -7,16 +7,16 @@
 
 #include <thread>
 
-static int gAllocations = 0;
+static int gAllocationCount = 0;
 
 static void *countedAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    gAllocations++;
+    gAllocationCount++;
     return std::malloc(size);
 }
 static void *countedRealloc(void *block, unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    gAllocations++;
+    gAllocationCount++;
     return std::realloc(block, size);
 }
 static void countedFree(void *block, ZIRK_MEMORY_TYPE, const char *)
@@ -67,14 +67,14 @@ int main()
         rig.update();
         for (int i = 0; i < 100; ++i)
             rig.process();
-        gAllocations = 0;
+        gAllocationCount = 0;
         // Units with helper threads need pauses between the blocks, which are not measured.
         const bool hasHelperThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
         implementation->mSystem->mMixesInUpdate = !hasHelperThreads;
         const BlockTimes times = measureBlocks(
             hasHelperThreads ? 16 : kPeriodBlocks, hasHelperThreads ? 60 : kRounds, [&] { rig.process(); },
             [&] { std::this_thread::sleep_for(std::chrono::microseconds(hasHelperThreads ? 300 : 0)); });
-        std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlock,
-                    times.worst, gAllocations);
+        std::printf("%-26s%12.1f%11.1f us%13d\n", unit->mDescription->name, times.mean * 1000 / UnitRig::kBlockFrames,
+                    times.worst, gAllocationCount);
     }
 }

@@ -22,7 +22,7 @@ class UnitRig
 {
 public:
     static constexpr int kRate = 48000;
-    static constexpr int kBlock = 512;
+    static constexpr int kBlockFrames = 512;
 
     UnitRig()
     {
@@ -30,7 +30,7 @@ public:
         check(ZIRK_System_Create(&mSystem, ZIRK_VERSION));
         check(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT));
         check(mSystem->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
-        check(mSystem->setDSPBufferSize(kBlock, 4));
+        check(mSystem->setDSPBufferSize(kBlockFrames, 4));
         check(mSystem->init(32, ZIRK_INIT_NORMAL, nullptr));
 
         std::mt19937 random(1);
@@ -68,14 +68,15 @@ public:
     void process()
     {
         int inChannels = 2, outChannels = 2;
-        unsigned int mask = 0;
+        unsigned int channelMask = 0;
         float *input = mInput, *output = mOutput;
-        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &mask, &input, ZIRK_SPEAKERMODE_STEREO};
-        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &mask, &output, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY in = {1, &inChannels, &channelMask, &input, ZIRK_SPEAKERMODE_STEREO};
+        ZIRK_DSP_BUFFER_ARRAY out = {1, &outChannels, &channelMask, &output, ZIRK_SPEAKERMODE_STEREO};
         mImplementation->callEvent(DSP_EVENT_CLOCK);
-        if (mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_QUERY) ==
-            ZIRK_OK)
-            mImplementation->mProcess(&mImplementation->mState, kBlock, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+        if (mImplementation->mProcess(&mImplementation->mState, kBlockFrames, &in, &out, false,
+                                      ZIRK_DSP_PROCESS_QUERY) == ZIRK_OK)
+            mImplementation->mProcess(&mImplementation->mState, kBlockFrames, &in, &out, false,
+                                      ZIRK_DSP_PROCESS_PERFORM);
     }
 
     // Returns the noise that process() passes to the unit: a stereo block, interleaved.
@@ -85,8 +86,8 @@ private:
     ZIRK::System *mSystem = nullptr;
     ZIRK::DSP *mUnit = nullptr;
     DSPI *mImplementation = nullptr;
-    float mInput[kBlock * 2];
-    float mOutput[kBlock * ZIRK_MAX_CHANNEL_WIDTH] = {};
+    float mInput[kBlockFrames * 2];
+    float mOutput[kBlockFrames * ZIRK_MAX_CHANNEL_WIDTH] = {};
 };
 
 // The mean time of a block, and that of the slowest block.

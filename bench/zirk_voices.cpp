@@ -13,7 +13,7 @@
 #include <vector>
 
 constexpr int kRate = 48000;
-constexpr int kBlock = 1024;
+constexpr int kBlockFrames = 1024;
 
 static void check(ZIRK_RESULT result)
 {
@@ -25,7 +25,7 @@ static void check(ZIRK_RESULT result)
 }
 
 // An output that asks the mixer for a block in each update of the system.
-static float block[kBlock * 2];
+static float block[kBlockFrames * 2];
 static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
@@ -34,7 +34,7 @@ static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SP
 }
 static ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
 {
-    return state->readfrommixer(state, block, kBlock);
+    return state->readfrommixer(state, block, kBlockFrames);
 }
 
 int main(int argc, char **argv)
@@ -51,7 +51,7 @@ int main(int argc, char **argv)
     check(system->registerOutput(&output, &plugin));
     check(system->setOutputByPlugin(plugin));
     check(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0));
-    check(system->setDSPBufferSize(kBlock, 2));
+    check(system->setDSPBufferSize(kBlockFrames, 2));
     check(system->setSoftwareChannels(voices));
     check(system->init(voices, ZIRK_INIT_NORMAL, nullptr));
 
@@ -81,7 +81,7 @@ int main(int argc, char **argv)
     check(system->update());
     double energy = 0; // of one sample of each block; shows that the voices are heard
     const clock_t begin = clock();
-    for (int i = 0; i < seconds * kRate / kBlock; ++i)
+    for (int i = 0; i < seconds * kRate / kBlockFrames; ++i)
     {
         check(system->update());
         energy += block[7] * block[7];

@@ -30,9 +30,9 @@ Signal ramp()
 
 // Makes the chunk of a waveform: the model `number` plays the sound `subsound` of the bank's sample bank `soundBank`.
 // `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
-std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint32_t soundBank = 0)
+std::string makeWaveform(uint32_t number, uint32_t subsoundIndex, uint32_t mode = 1, uint32_t soundBankIndex = 0)
 {
-    return chunk("WAV ", id(number), element(soundBank, subsound, mode));
+    return chunk("WAV ", id(number), element(soundBankIndex, subsoundIndex, mode));
 }
 
 // Encrypts bytes as the authoring tool does. To decrypt a byte, the engine reverses its bits and then applies the key.
@@ -40,25 +40,25 @@ std::string encrypt(std::string bytes, const std::string &key)
 {
     for (size_t i = 0; i < bytes.size(); ++i)
     {
-        const uint8_t plain = uint8_t(bytes[i] ^ key[i % key.size()]);
-        uint8_t reversed = 0;
+        const uint8_t maskedByte = uint8_t(bytes[i] ^ key[i % key.size()]);
+        uint8_t reversedByte = 0;
         for (int bit = 0; bit < 8; ++bit)
-            reversed |= uint8_t((plain >> bit & 1) << (7 - bit));
-        bytes[i] = char(reversed);
+            reversedByte |= uint8_t((maskedByte >> bit & 1) << (7 - bit));
+        bytes[i] = char(reversedByte);
     }
     return bytes;
 }
 
 // Makes a bank with two sounds: a short constant signal and ramp(). Waveform 21 plays the constant signal, the others
 // play ramp(): 20 decoded, 22 compressed, 23 as a stream. With `key`, the sounds are encrypted.
-BankBytes bankWithSound(const char *key = nullptr)
+BankBytes makeBankWithSounds(const char *encryptionKey = nullptr)
 {
-    SampleBank sounds{SampleBank::PCM16};
-    sounds.guid = std::string(15, 'x') + "y";
-    sounds.sounds = {pcmBankSound(mono(constant(0.5f, 100)), 48000), pcmBankSound(ramp(), 48000)};
+    SampleBank sampleBank{SampleBank::PCM16};
+    sampleBank.guid = std::string(15, 'x') + "y";
+    sampleBank.sounds = {pcmBankSound(mono(constant(0.5f, 100)), 48000), pcmBankSound(ramp(), 48000)};
     BankBytes bank;
-    bank.lists["WAVS"] = {waveform(20, 1), waveform(21, 0), waveform(22, 1, 0), waveform(23, 1, 2)};
-    bank.sampleBanks = {key ? encrypt(sounds.bytes(), key) : sounds.bytes()};
+    bank.lists["WAVS"] = {makeWaveform(20, 1), makeWaveform(21, 0), makeWaveform(22, 1, 0), makeWaveform(23, 1, 2)};
+    bank.sampleBanks = {encryptionKey ? encrypt(sampleBank.bytes(), encryptionKey) : sampleBank.bytes()};
     return bank;
 }
 
@@ -126,7 +126,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
 {
     const auto &[location, isAsynchronous, key] = GetParam();
     OfflineEngine engine;
-    const std::string file = bankWithSound(key).bytes();
+    const std::string file = makeBankWithSounds(key).bytes();
     const std::string path = testing::TempDir() + "sounds.bank";
     std::ofstream(path, std::ios::binary) << file;
 
@@ -145,14 +145,14 @@ TEST_P(BankSources, GiveTheSameSampleData)
         ResourceLoader loader;
         ASSERT_EQ(sounds.init(engine.system()), ZIRK_OK);
         ASSERT_EQ(loader.init(engine.system(), &sounds, 0, isAsynchronous), ZIRK_OK);
-        SampleInstance *sample = requestSamples(bank, 20, loader), *compressed = requestSamples(bank, 22, loader);
+        SampleInstance *sample = requestSamples(bank, 20, loader), *compressedSample = requestSamples(bank, 22, loader);
         EXPECT_EQ(sample->getLoadingState(), LoadingState::Loading);
         EXPECT_EQ(loader.flush(), ZIRK_OK);
         ASSERT_EQ(sample->getLoadingState(), LoadingState::Loaded);
-        ASSERT_EQ(compressed->getLoadingState(), LoadingState::Loaded);
+        ASSERT_EQ(compressedSample->getLoadingState(), LoadingState::Loaded);
         EXPECT_EQ(readSamples(sample->sound()), ramp().samples);
         EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
-        EXPECT_EQ(compressed->removeReference(true), ZIRK_OK);
+        EXPECT_EQ(compressedSample->removeReference(true), ZIRK_OK);
         EXPECT_EQ(loader.usedBytes(), 0u);
         EXPECT_FALSE(waveformOf(bank, 20).mInstance); // removing the last reference has freed it
         EXPECT_EQ(loader.close(), ZIRK_OK);
@@ -283,7 +283,7 @@ TEST(Banks, PathsAndSoundsAreFound)
 TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)
 {
     OfflineEngine engine;
-    const std::string validFile = bankWithSound().bytes();
+    const std::string validFile = makeBankWithSounds().bytes();
     const size_t firstEntry = validFile.find("SNDH") + 12; // after the headers of the chunk and of the array
     for (const auto &[offset, length] :
          {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(validFile.size()), 1u}, {0u, 0xFFFFFFFFu}})
@@ -304,15 +304,15 @@ TEST(BankLoader, HandlesRequestsInOrder)
     {
         OfflineEngine engine;
         const std::string file = BankBytes().bytes();
-        RuntimeBankModel first(2, 0), second(3, 0), unloaded(4, 0);
+        RuntimeBankModel first(2, 0), second(3, 0), bankToUnload(4, 0);
         first.mFile.setSource(sourceInMemory(file), nullptr);
         second.mFile.setSource(sourceInMemory(file), nullptr);
         BankLoader loader;
         ASSERT_EQ(loader.init(engine.system(), isAsynchronous), ZIRK_OK);
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &first}), ZIRK_OK);
         EXPECT_EQ(loader.queueBank({BankLoadEntry::Load, &second}), ZIRK_OK);
-        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &unloaded}), ZIRK_OK);
-        for (RuntimeBankModel *expected : {&first, &second, &unloaded})
+        EXPECT_EQ(loader.queueBank({BankLoadEntry::Unload, &bankToUnload}), ZIRK_OK);
+        for (RuntimeBankModel *expected : {&first, &second, &bankToUnload})
         {
             BankLoadEntry finished;
             EXPECT_TRUE(loader.isBusy());
@@ -333,7 +333,7 @@ TEST(BankLoader, HandlesRequestsInOrder)
 TEST(ResourceLoader, SamplesCanBeReleasedWhileTheyLoad)
 {
     OfflineEngine engine;
-    const std::string file = bankWithSound().bytes();
+    const std::string file = makeBankWithSounds().bytes();
     RuntimeBankModel bank(2, 0);
     ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
     SoundLoader sounds;
@@ -362,7 +362,7 @@ TEST(ResourceLoader, SamplesCanBeReleasedWhileTheyLoad)
 TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
 {
     OfflineEngine engine;
-    BankBytes bytes = bankWithSound();
+    BankBytes bytes = makeBankWithSounds();
     const std::string file = bytes.bytes();
     RuntimeBankModel bank(2, 0);
     ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
@@ -381,10 +381,10 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     EXPECT_EQ(loader.usedBytes(), 0u);
     auto *idleSamples = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
     ASSERT_TRUE(idleSamples);
-    SampleInstance *again = nullptr;
-    EXPECT_EQ(idleSamples->loadSampleData(2, &again), ZIRK_OK); // still in memory, so nothing is loaded
-    EXPECT_EQ(again->getLoadingState(), LoadingState::Loaded);
-    EXPECT_EQ(again->removeReference(false), ZIRK_OK);
+    SampleInstance *sampleFromMemory = nullptr;
+    EXPECT_EQ(idleSamples->loadSampleData(2, &sampleFromMemory), ZIRK_OK); // still in memory, so nothing is loaded
+    EXPECT_EQ(sampleFromMemory->getLoadingState(), LoadingState::Loaded);
+    EXPECT_EQ(sampleFromMemory->removeReference(false), ZIRK_OK);
     EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
@@ -393,7 +393,7 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
 TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
 {
     OfflineEngine engine;
-    const std::string file = bankWithSound().bytes();
+    const std::string file = makeBankWithSounds().bytes();
     SoundLoader loader;
     loader.init(engine.system());
     ZIRK::Sound *stream = nullptr;

@@ -65,14 +65,14 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     const uint32_t send = bank.send(hall, -7, {.wetLevel = -1, .dryLevel = -2});
     const uint32_t sideChain = bank.sideChain({lowpass}, {follower}, -5);
     const uint32_t spectralSideChain = bank.spectralSideChain({spectralFollower}, 20, 200, 0x102, -6);
-    const uint32_t group = bank.groupBus("bus:/Group", {.output = hall,
-                                                        .effects = {lowpass, plugin},
-                                                        .postEffects = {send, sideChain, spectralSideChain},
-                                                        .vcas = {vca},
-                                                        .maxPolyphony = 8,
-                                                        .stealingMode = 2,
-                                                        .speakerMode = 3});
-    const uint32_t snapshot = bank.snapshot({.entries = {{hall, 0, -20}, {group, 1, 5}},
+    const uint32_t groupBus = bank.groupBus("bus:/Group", {.output = hall,
+                                                           .effects = {lowpass, plugin},
+                                                           .postEffects = {send, sideChain, spectralSideChain},
+                                                           .vcas = {vca},
+                                                           .maxPolyphony = 8,
+                                                           .stealingMode = 2,
+                                                           .speakerMode = 3});
+    const uint32_t snapshot = bank.snapshot({.entries = {{hall, 0, -20}, {groupBus, 1, 5}},
                                              .priority = 7,
                                              .scalesVolumes = true,
                                              .blendMethod = 3,
@@ -87,7 +87,7 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(returnBus.mPitch, 1);
     EXPECT_EQ(findModel<OutputPortModel>(pad).mPortType, 4u);
     EXPECT_FALSE(findModel<OutputPortModel>(pad).mOutput.bus);
-    const auto &bus = findModel<GroupBusModel>(group);
+    const auto &bus = findModel<GroupBusModel>(groupBus);
     EXPECT_EQ(bus.mOutput.bus, guid(hall));
     ASSERT_EQ(bus.mPreFaderEffects.count(), 2);
     EXPECT_EQ(bus.mPreFaderEffects[1], guid(plugin));
@@ -97,7 +97,7 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(bus.mStealingMode, StealingMode_Oldest);
     EXPECT_EQ(bus.mSpeakerMode, 3u);
     ASSERT_EQ(findModel<VCAModel>(vca).mStrips.count(), 1);
-    EXPECT_EQ(findModel<VCAModel>(vca).mStrips[0], guid(group));
+    EXPECT_EQ(findModel<VCAModel>(vca).mStrips[0], guid(groupBus));
 
     EXPECT_EQ(findModel<BuiltInEffectModel>(lowpass).mDSPType, uint32_t(ZIRK_DSP_TYPE_LOWPASS));
     EXPECT_EQ(propertyValue(findModel<BuiltInEffectModel>(lowpass), 1000), 700);
@@ -117,8 +117,8 @@ TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
     EXPECT_EQ(findModel<SpectralSideChainEffectModel>(spectralSideChain).mModulators[0], guid(spectralFollower));
 
     const auto &snapshotModel = findModel<SnapshotModel>(snapshot);
-    ASSERT_TRUE(snapshotModel.findProperty(guid(group), 1));
-    EXPECT_EQ(snapshotModel.findProperty(guid(group), 1)->value, 5);
+    ASSERT_TRUE(snapshotModel.findProperty(guid(groupBus), 1));
+    EXPECT_EQ(snapshotModel.findProperty(guid(groupBus), 1)->value, 5);
     EXPECT_EQ(snapshotModel.mPriority, 7u);
     EXPECT_TRUE(snapshotModel.mScalesVolumes);
     EXPECT_EQ(snapshotModel.mBlendMethod, uint32_t(Resolution_Average));
@@ -215,13 +215,13 @@ TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
     EXPECT_EQ(model.mDopplerScale, 50);
     EXPECT_EQ(model.mMaximumDistance, 30);
     EXPECT_EQ(model.mParameterIds[0], findModel<ParameterModel>(parameter).calculatePublicID());
-    const PropertyModel *automated = model.findProperty(PropertyIndex::DopplerScale);
-    ASSERT_TRUE(automated);
-    EXPECT_EQ(automated->mMethod, Resolution_Multiply);
-    EXPECT_EQ(automated->mMapping, guid(mapping));
-    ASSERT_EQ(automated->mModulators.count(), 3);
+    const PropertyModel *dopplerProperty = model.findProperty(PropertyIndex::DopplerScale);
+    ASSERT_TRUE(dopplerProperty);
+    EXPECT_EQ(dopplerProperty->mMethod, Resolution_Multiply);
+    EXPECT_EQ(dopplerProperty->mMapping, guid(mapping));
+    ASSERT_EQ(dopplerProperty->mModulators.count(), 3);
     const auto modulator = [&](int index) -> const ModulatorModel &
-    { return *loaded.mModels.find(automated->mModulators[index]); };
+    { return *loaded.mModels.find(dopplerProperty->mModulators[index]); };
     EXPECT_EQ(propertyValue(modulator(0), PropertyIndex::Phase), 90);
     EXPECT_EQ(propertyValue(modulator(0), PropertyIndex::Rate), 0.5f);
     EXPECT_EQ(propertyValue(modulator(1), PropertyIndex::Amount), 8);
