@@ -72,6 +72,7 @@ void openOneSound(benchmark::State &state)
     std::string bankFiles[2];
     Codec *codecsOfOpenBanks[2];
     double smallestSeconds[2] = {1e9, 1e9};
+    // Opens the small bank (`i` is 0) or the large bank (1), with all sounds or with those that `info` selects.
     const auto openCodec = [&](int i, Codec **codec)
     {
         Codec::create(*CodecQPK5::getDescription(), &system, codec);

@@ -30,7 +30,7 @@ struct CountingMemory
 uint32_t addInstrument(EventBank &bank, uint32_t waveform, const EventItem &event, bool isModulated, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
-    if (isModulated)
+    if (isModulated) // property 0 is the volume; the oscillator changes it by up to 6 dB, at 1 Hz
         item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, 0, 1, 6)}}};
     return bank.instrument(waveform, event, item);
 }

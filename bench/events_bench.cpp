@@ -79,8 +79,9 @@ void queueCall(benchmark::State &state)
 }
 BENCHMARK(queueCall);
 
-// Measures the engine's update alone, and the update of the event runtime, which includes the engine's. Both mix a
-// block, so the difference is the event runtime's own time. It should stay below 2 us.
+// Measures updates while no event plays: the engine's update alone, and (`events`) the update of the event runtime,
+// which includes the engine's. Both mix a block, so the difference is the event runtime's own time. It should stay
+// below 2 us.
 void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
@@ -146,7 +147,7 @@ struct Crowd
         drone.triggered = {
             {bank.instrument(bank.waveform(sine(440, MixingOutput::kRate, 47111)), drone, {.loopCount = -1}), 0,
              48000}};
-        drone.sustainPoints = {480};
+        drone.sustainPoints = {480}; // the timeline stops there, and the tone continues
         drone.maxInstances = 100000;
         bank.add(drone);
         ZIRK_QUORIN_BANK *loaded;

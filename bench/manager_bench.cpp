@@ -10,7 +10,7 @@ namespace
 {
 constexpr uint32_t kEvents = 3334; // each with five other models
 
-// Makes a bank in which the first `sharedEvents` events are the same in all banks. The other events are only in the
+// Makes a bank in which the first `sharedEventCount` events are the same in all banks. The other events are only in the
 // bank with this number.
 std::string makeBank(uint32_t number, uint32_t sharedEventCount)
 {
@@ -21,6 +21,7 @@ std::string makeBank(uint32_t number, uint32_t sharedEventCount)
     {
         if (i == sharedEventCount)
             bank.section("only in " + std::to_string(number));
+        // An event, its timeline and its master track have consecutive numbers.
         EventItem event{.number = 1'000'000 + 4 * i + (i < sharedEventCount ? 0 : number * 100'000)};
         event.triggered = {{bank.instrument(tone, event)}};
         event.parameters = {bank.parameter({.name = "Power"})};

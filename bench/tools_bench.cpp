@@ -1,5 +1,5 @@
 // What connected tools cost a game with 500 events: in each update, and in each block of the mixer. The processor time
-// is measured alternately with and without a tool that has everything switched on, so that other work of the machine
+// is measured alternately with and without a tool that has requested all data, so that other work of the machine
 // affects both alike.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
@@ -69,8 +69,8 @@ public:
     }
 
 private:
-    // Fills the processor's caches with other data before each block. A mixer usually has a thread of its own, and
-    // finds the caches cold, with or without a tool.
+    // Fills the processor's caches with other data before each block. The mixer usually has its own
+    // thread on another processor, whose caches do not contain the data of the update, with or without a tool.
     static ZIRK_RESULT onMix(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *game)
     {
         Game &self = *static_cast<Game *>(game);

@@ -28,8 +28,8 @@ Signal ramp()
     return signal;
 }
 
-// Makes the chunk of a waveform: the model `number` plays the sound `subsound` of the bank's sample bank `soundBank`.
-// `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
+// Makes the chunk of a waveform: the model `number` plays one sound of one of the bank's sample banks. `mode`: 0 keeps
+// the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
 std::string makeWaveform(uint32_t number, uint32_t subsoundIndex, uint32_t mode = 1, uint32_t soundBankIndex = 0)
 {
     return chunk("WAV ", id(number), element(soundBankIndex, subsoundIndex, mode));
@@ -50,7 +50,7 @@ std::string encrypt(std::string bytes, const std::string &key)
 }
 
 // Makes a bank with two sounds: a short constant signal and ramp(). Waveform 21 plays the constant signal, the others
-// play ramp(): 20 decoded, 22 compressed, 23 as a stream. With `key`, the sounds are encrypted.
+// play ramp(): 20 decoded, 22 compressed, 23 as a stream. With an `encryptionKey`, the sounds are encrypted.
 BankBytes makeBankWithSounds(const char *encryptionKey = nullptr)
 {
     SampleBank sampleBank{SampleBank::PCM16};
@@ -118,6 +118,8 @@ SampleInstance *requestSamples(const RuntimeBankModel &bank, uint32_t number, Re
 }
 } // namespace
 
+// The parameters are: the location of the bank, whether another thread loads the samples, and the key with which the
+// sounds are encrypted, or null.
 class BankSources : public testing::TestWithParam<std::tuple<BankSource::Location, bool, const char *>>
 {
 };
@@ -293,6 +295,7 @@ TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)
         ASSERT_EQ(loadBank(engine.system(), file, bank), ZIRK_OK);
         SoundInfo info;
         EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 0, 0, BankFile::Host, &info), ZIRK_ERR_FILE_LOAD);
+        // A sample bank with index 1 does not exist.
         EXPECT_EQ(bank.mFile.getSoundInfo(nullptr, ZIRK_CREATESAMPLE, 1, 0, BankFile::Host, &info),
                   ZIRK_ERR_INTERNAL_FAULT);
     }
@@ -388,8 +391,8 @@ TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
     EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
-// A stream continues to read from its bank's file after the bank has been unloaded. So the host's close callback must
-// not come before the stream ends, and the user data must exist until then.
+// A stream continues to read from its bank's file after the bank has been unloaded. So the runtime must not call the
+// host's close callback before the stream ends, and the user data must exist until then.
 TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
 {
     OfflineEngine engine;
