@@ -10,8 +10,11 @@ constexpr int kBlock = 512;
 // A head with one input that plays the constant 1. One block has been rendered, so a new gain ramps from 1.
 struct PlayingConnection
 {
-    explicit PlayingConnection(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, int block = kBlock)
-        : rig(block, mode), head(rig.effect()), source(rig.source({constant(1.0f, 100 * block * channels), channels}))
+    explicit PlayingConnection(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO,
+                               int blockLength = kBlock)
+        : rig(blockLength, mode),
+          head(rig.effect()),
+          source(rig.source({constant(1.0f, 100 * blockLength * channels), channels}))
     {
         EXPECT_EQ(head->addInput(source, &connection), ZIRK_OK);
         rig.render(head);
@@ -31,7 +34,7 @@ void expectRamp(const Samples &out, float from, float to)
 }
 } // namespace
 
-TEST(Connection, MovesToANewLevelIn64Samples)
+TEST(Connection, RampsToANewLevelIn64Samples)
 {
     PlayingConnection playing;
     playing.connection->setMix(0.25f);
@@ -46,24 +49,24 @@ TEST(Connection, ContinuesARampInTheNextBlock)
     PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 24);
     playing.connection->setMix(0.0f);
     expectRamp(playing.renderLeft(4), 1.0f, 0.0f);
-    const float swapped[] = {0, 0.5f, 0.5f, 0};
-    const float straight[] = {1, 0, 0, 0.25f};
+    const float swappedMatrix[] = {0, 0.5f, 0.5f, 0};
+    const float directMatrix[] = {1, 0, 0, 0.25f};
     playing.connection->setMix(1.0f);
-    playing.connection->setMixMatrix(straight, 2, 2, 0, 64, true);
+    playing.connection->setMixMatrix(directMatrix, 2, 2, 0, 64, true);
     playing.renderLeft(4);
-    playing.connection->setMixMatrix(swapped, 2, 2, 0, 64, true);
+    playing.connection->setMixMatrix(swappedMatrix, 2, 2, 0, 64, true);
     expectRamp(playing.renderLeft(4), 1.0f, 0.5f);
 }
 
 TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
 {
     PlayingConnection playing(1);
-    const float toStereo[] = {0.25f, 1}, fromStereo[] = {0.5f, 0, 0, 0.5f, 0, 0};
-    const float mono = 0.7071f; // the default gain of a mono sound in each stereo speaker
-    expectRamp(playing.renderLeft(), mono, mono);
-    playing.connection->setMixMatrix(toStereo, 2, 1, 0, 64, true);
-    expectRamp(playing.renderLeft(), mono, 0.25f);
-    playing.connection->setMixMatrix(fromStereo, 3, 2, 0, 64, true);
+    const float monoToStereo[] = {0.25f, 1}, stereoToThreeChannels[] = {0.5f, 0, 0, 0.5f, 0, 0};
+    const float monoGain = 0.7071f; // the default gain of a mono sound in each stereo speaker
+    expectRamp(playing.renderLeft(), monoGain, monoGain);
+    playing.connection->setMixMatrix(monoToStereo, 2, 1, 0, 64, true);
+    expectRamp(playing.renderLeft(), monoGain, 0.25f);
+    playing.connection->setMixMatrix(stereoToThreeChannels, 3, 2, 0, 64, true);
     playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
     expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
@@ -72,10 +75,10 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
 TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
 {
     PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 32);
-    const float first[] = {0.5f, 0, 0, 1}, second[] = {0, 0.25f, 1, 0};
-    playing.connection->setMixMatrix(first, 2, 2, 0, 64, true);
+    const float firstMatrix[] = {0.5f, 0, 0, 1}, secondMatrix[] = {0, 0.25f, 1, 0};
+    playing.connection->setMixMatrix(firstMatrix, 2, 2, 0, 64, true);
     playing.renderLeft();
-    playing.connection->setMixMatrix(second, 2, 2, 0, 64, true);
+    playing.connection->setMixMatrix(secondMatrix, 2, 2, 0, 64, true);
     expectRamp(playing.renderLeft(3), 0.75f, 0.25f); // halfway from 1 to 0.5, after 32 of 64 samples
 }
 
@@ -91,7 +94,7 @@ TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
     expectRamp(playing.renderLeft(), 0.7071f, 0.25f);
 }
 
-TEST(Connection, StartsASoundAtTheLevelThatIsSet)
+TEST(Connection, ASoundStartsAtItsLevelWithoutARamp)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 3 * kBlock), constant(1, 3 * kBlock)));
@@ -167,10 +170,10 @@ TEST(Connection, ReturnsTheMatrixAndLevelThatWereSet)
     playing.connection->getMix(level);
     EXPECT_EQ(level, 0.5f);
 
-    const uint32_t before = playing.rig.mDSPQueue.mUsed;
+    const uint32_t queuedBytesBefore = playing.rig.mDSPQueue.mUsed;
     playing.connection->setMixMatrix(gainsToSet, 2, 2, 0, 64, true);
     playing.connection->setMix(0.5f);
-    EXPECT_EQ(playing.rig.mDSPQueue.mUsed, before) << "unchanged values post no command";
+    EXPECT_EQ(playing.rig.mDSPQueue.mUsed, queuedBytesBefore) << "unchanged values post no command";
 
     playing.renderLeft();
     EXPECT_EQ(playing.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
@@ -188,11 +191,11 @@ TEST(Connection, RefusesInvalidMatrixSizes)
     expectRamp(playing.renderLeft(), 1.0f, 1.0f);
 }
 
-TEST(Connection, APreallocatedConnectionIsNotReadyUntilItIsUsed)
+TEST(Connection, APreallocatedConnectionHasNoUnitsUntilItIsAddedToTheGraph)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 2 * kBlock), constant(1, 2 * kBlock)));
-    DSPConnectionI *connection = nullptr, *valid = nullptr;
+    DSPConnectionI *connection = nullptr, *validated = nullptr;
     ASSERT_EQ(rig.mConnectionPool->alloc(&connection, true), ZIRK_OK);
     connection->mFlags |= CONNECTION_PREALLOCATED;
     DSPI *input = head;
@@ -202,32 +205,32 @@ TEST(Connection, APreallocatedConnectionIsNotReadyUntilItIsUsed)
     EXPECT_EQ(connection->setMixMatrix(gains, 2, 2, 0, 64, true), ZIRK_OK);
     EXPECT_EQ(head->addInput(source, &connection, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_OK);
     EXPECT_EQ(rig.render(head).left(), constant(0.5f, kBlock));
-    EXPECT_EQ(DSPConnectionI::validate(connection, &valid, nullptr), ZIRK_OK);
+    EXPECT_EQ(DSPConnectionI::validate(connection, &validated, nullptr), ZIRK_OK);
     head->disconnectFrom(source);
     rig.render(head);
-    EXPECT_EQ(DSPConnectionI::validate(connection, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(DSPConnectionI::validate(head, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(DSPConnectionI::validate(connection, &validated, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(DSPConnectionI::validate(head, &validated, nullptr), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(ConnectionPool, GrowsByBlocksAndKeepsOneEmptyBlock)
+TEST(ConnectionPool, AllocatesConnectionsInBlocksAndKeepsOneEmptyBlock)
 {
     GraphRig rig(kBlock);
     ConnectionPool pool;
     EXPECT_EQ(pool.init(&rig, 4, -1), ZIRK_ERR_BAD_ARGUMENT);
     // The pool has room for four connections at first, and for two more in each further block.
     EXPECT_EQ(pool.init(&rig, 4, 2), ZIRK_OK);
-    std::vector<DSPConnectionI *> used(7);
-    for (DSPConnectionI *&connection : used)
+    std::vector<DSPConnectionI *> connections(7);
+    for (DSPConnectionI *&connection : connections)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);
     EXPECT_EQ(pool.getTotalCount(), 8);
-    EXPECT_EQ(pool.free(used[6], true), ZIRK_OK);
-    EXPECT_EQ(pool.free(used[6], true), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(pool.free(connections[6], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(connections[6], true), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(pool.getTotalCount(), 8); // the next connection needs no new block of memory
-    EXPECT_EQ(pool.free(used[5], true), ZIRK_OK);
-    EXPECT_EQ(pool.free(used[4], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(connections[5], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(connections[4], true), ZIRK_OK);
     EXPECT_EQ(pool.getTotalCount(), 6);
-    EXPECT_EQ(pool.free(used[3], true), ZIRK_OK);
-    EXPECT_EQ(pool.free(used[3], true), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(pool.free(connections[3], true), ZIRK_OK);
+    EXPECT_EQ(pool.free(connections[3], true), ZIRK_ERR_BAD_HANDLE);
     int count = 0;
     EXPECT_EQ(pool.getUsedCount(&count), ZIRK_OK);
     EXPECT_EQ(count, 3);

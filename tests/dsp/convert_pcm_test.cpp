@@ -8,7 +8,7 @@
 
 namespace
 {
-int32_t fromFloat(float sample, ZIRK_SOUND_FORMAT format)
+int32_t convertToInteger(float sample, ZIRK_SOUND_FORMAT format)
 {
     int32_t stored = 0;
     EXPECT_EQ(convertPCM(&stored, &sample, format, ZIRK_SOUND_FORMAT_PCMFLOAT, 1, 1, 1, true, 1.0f), ZIRK_OK);
@@ -43,21 +43,21 @@ TEST(ConvertPCM, TruncatesFractionsAndClipsInsteadOfWrapping)
         {ZIRK_SOUND_FORMAT_PCM32, infinity, INT32_MAX},
         {ZIRK_SOUND_FORMAT_PCM32, nan, 0},
     };
-    for (const auto &test : cases)
-        EXPECT_EQ(fromFloat(test.sample, test.format), test.expected)
-            << "format " << test.format << ", " << test.sample;
+    for (const auto &each : cases)
+        EXPECT_EQ(convertToInteger(each.sample, each.format), each.expected)
+            << "format " << each.format << ", " << each.sample;
 }
 
 TEST(ConvertPCM, ReadsSignedIntegersAsFloats)
 {
-    const uint8_t bytes[] = {0xFF, 0xFF, 0x7F, 0x00, 0x00, 0x80};
+    const uint8_t samples24Bit[] = {0xFF, 0xFF, 0x7F, 0x00, 0x00, 0x80};
     float samples[2];
-    convertPCM(samples, bytes, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM24, 2, 1, 1, false, 1.0f);
+    convertPCM(samples, samples24Bit, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM24, 2, 1, 1, false, 1.0f);
     EXPECT_EQ(samples[0], 8388607.0f / 8388608.0f);
     EXPECT_EQ(samples[1], -1.0f);
 
-    const int8_t small[] = {-128, 64};
-    convertPCM(samples, small, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8, 2, 1, 1, false, 0.5f);
+    const int8_t signedBytes[] = {-128, 64};
+    convertPCM(samples, signedBytes, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM8, 2, 1, 1, false, 0.5f);
     EXPECT_EQ(samples[0], -0.5f);
     EXPECT_EQ(samples[1], 0.25f);
 }
@@ -70,7 +70,7 @@ TEST(ConvertPCM, ConvertsOneChannelOfSeveral)
     EXPECT_EQ(std::vector(right, right + 3), (std::vector<int16_t>{8192, 16384, -8192}));
 }
 
-TEST(ConvertPCM, ClipsFloatsOnlyWhenAsked)
+TEST(ConvertPCM, ClipsFloatsOnlyIfClipIsSet)
 {
     const float in[] = {0.75f, -0.75f};
     float out[2];
@@ -82,7 +82,7 @@ TEST(ConvertPCM, ClipsFloatsOnlyWhenAsked)
     }
 }
 
-TEST(ConvertPCM, RefusesTwoIntegerFormats)
+TEST(ConvertPCM, RefusesToConvertBetweenIntegerFormats)
 {
     const int16_t in = 5;
     int32_t out = 77;
@@ -91,7 +91,7 @@ TEST(ConvertPCM, RefusesTwoIntegerFormats)
     EXPECT_EQ(out, 77);
 }
 
-TEST(RemapChannelOrder, BringsEachChannelToItsSpeaker)
+TEST(RemapChannelOrder, PutsChannelsIntoTheEnginesOrder)
 {
     struct
     {
@@ -108,13 +108,13 @@ TEST(RemapChannelOrder, BringsEachChannelToItsSpeaker)
         {kOrderBackCentre, {0, 1, 2, 3, 10, 5, 6}, {0, 1, 2, 5, 6, 7.071f, 7.071f}},
         {0, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6, 7}},
     };
-    for (const auto &test : cases)
+    for (const auto &each : cases)
     {
-        std::vector<float> frames = test.frame;
-        frames.insert(frames.end(), test.frame.begin(), test.frame.end());
-        remapChannelOrder(frames.data(), 2, int(test.frame.size()), test.order);
+        std::vector<float> frames = each.frame;
+        frames.insert(frames.end(), each.frame.begin(), each.frame.end());
+        remapChannelOrder(frames.data(), 2, int(each.frame.size()), each.order);
         for (size_t i = 0; i < frames.size(); ++i)
-            EXPECT_FLOAT_EQ(frames[i], test.expected[i % test.expected.size()])
-                << "order " << test.order << ", sample " << i;
+            EXPECT_FLOAT_EQ(frames[i], each.expected[i % each.expected.size()])
+                << "order " << each.order << ", sample " << i;
     }
 }

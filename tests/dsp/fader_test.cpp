@@ -21,7 +21,7 @@ struct FaderRig : GraphRig
         fader->addInput(source(mono(constant(1.0f, 100 * kBlock))));
     }
 
-    Samples gains(int blocks = 1) { return render(fader, blocks).left(); }
+    Samples renderGains(int blocks = 1) { return render(fader, blocks).left(); }
 
     DSPFader *fader;
 };
@@ -38,19 +38,19 @@ TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
 {
     FaderRig rig;
     rig.fader->setMix(0.25f);
-    EXPECT_EQ(rig.gains(), constant(0.25f, kBlock));
+    EXPECT_EQ(rig.renderGains(), constant(0.25f, kBlock));
 
     rig.fader->setMix(1.0f);
-    Samples gains = rig.gains(2);
+    Samples gains = rig.renderGains(2);
     gains.insert(gains.begin(), 0.25f);
     for (size_t i = 1; i < gains.size(); ++i)
         ASSERT_NEAR(gains[i], gains[i - 1], 0.75f / kRampSamples + 1e-5f) << "frame " << i;
     EXPECT_EQ(gains.back(), 1.0f);
 
     // At a gain of 1 the fader passes the buffer on without a copy. The ramp down from there must be as smooth.
-    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+    EXPECT_EQ(rig.renderGains(), constant(1.0f, kBlock));
     rig.fader->setMix(0.0f);
-    gains = rig.gains(2);
+    gains = rig.renderGains(2);
     EXPECT_NEAR(gains[kBlock / 2], 0.5f, 0.02f);
     EXPECT_EQ(gains.back(), 0.0f);
 }
@@ -70,13 +70,13 @@ TEST(Fader, FollowsFadePointsOnTheExactSample)
                            : i < 260 ? 0.0f
                            : i < 300 ? float(i - 260) / 40 * 0.5f
                                      : 0.5f);
-    expectNear(rig.gains(6), expected);
+    expectNear(rig.renderGains(6), expected);
     EXPECT_EQ(rig.fader->mFadeGain, 0.5f);
     EXPECT_EQ(rig.fader->highestVolumeFrom(clockOf(6 * kBlock)), 0.5f);
 
     rig.fader->removeFadePoints(0, kLastWholeSample);
-    EXPECT_NEAR(rig.gains()[0], 0.5f, 0.01f) << "the gain rises over 64 samples";
-    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+    EXPECT_NEAR(rig.renderGains()[0], 0.5f, 0.01f) << "the gain rises over 64 samples";
+    EXPECT_EQ(rig.renderGains(), constant(1.0f, kBlock));
 }
 
 TEST(Fader, FadesOverMoreThanADay)
@@ -84,7 +84,7 @@ TEST(Fader, FadesOverMoreThanADay)
     FaderRig rig;
     rig.fader->addFadePoint(0, 1.0f);
     rig.fader->addFadePoint((uint64_t(1) << 32 | 10) << 20, 0.0f); // 2^32 samples are 25 hours
-    expectNear(rig.gains(2), constant(1.0f, 2 * kBlock));
+    expectNear(rig.renderGains(2), constant(1.0f, 2 * kBlock));
 }
 
 TEST(Fader, AFadePointRampRemovesLaterFadePoints)
@@ -104,32 +104,32 @@ TEST(Fader, AFadePointRampRemovesLaterFadePoints)
     Samples expected;
     for (int i = 0; i < 2 * kBlock; ++i)
         expected.push_back(i < 36 ? 1.0f : i < 100 ? 1.0f - float(i - 36) / 64 * 0.5f : 0.5f);
-    expectNear(rig.gains(2), expected);
+    expectNear(rig.renderGains(2), expected);
 
     rig.fader->setFadePointRamp(clockOf(10), 0.0f, 0); // too close to the start for a whole ramp
     EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, nullptr), ZIRK_OK);
     EXPECT_EQ(clocks[0], 0u);
 }
 
-TEST(Fader, CatchesUpWithALateFadeWithoutAStep)
+TEST(Fader, AFadeThatIsAddedAfterItsEndTakesEffectWithARamp)
 {
     FaderRig rig;
-    rig.gains(4);
+    rig.renderGains(4);
     rig.fader->addFadePoint(clockOf(100), 1.0f);
     rig.fader->addFadePoint(clockOf(120), 0.0f);
-    const Samples gains = rig.gains(2);
+    const Samples gains = rig.renderGains(2);
     EXPECT_NEAR(gains[0], 1.0f, 0.02f);
     EXPECT_NEAR(gains[kBlock / 2], 0.5f, 0.02f);
     EXPECT_EQ(gains.back(), 0.0f);
 }
 
-TEST(Fader, KeepsItsGainInDecibels)
+TEST(Fader, HasAGainParameterInDecibels)
 {
     FaderRig rig;
     for (const auto &[gainDb, linear] : {std::pair{-6.0206f, 0.5f}, {6.0206f, 2.0f}, {-80.0f, 0.0f}, {0.0f, 1.0f}})
     {
         EXPECT_EQ(rig.fader->setParameterFloat(ZIRK_DSP_FADER_GAIN, gainDb), ZIRK_OK);
-        EXPECT_NEAR(rig.gains(2).back(), linear, 1e-4f);
+        EXPECT_NEAR(rig.renderGains(2).back(), linear, 1e-4f);
         void *data = nullptr;
         EXPECT_EQ(rig.fader->getParameterData(ZIRK_DSP_FADER_OVERALL_GAIN, &data), ZIRK_OK);
         EXPECT_NEAR(static_cast<ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data)->linear_gain, linear, 1e-4f);
@@ -139,15 +139,15 @@ TEST(Fader, KeepsItsGainInDecibels)
 TEST(Fader, IsResetForItsNextChannel)
 {
     FaderRig rig;
-    const float swapped[] = {0, 1, 1, 0};
+    const float swappedMatrix[] = {0, 1, 1, 0};
     rig.fader->setMix(0.5f);
-    rig.fader->setMixMatrix(swapped, 2, 2, 0, 0, true);
+    rig.fader->setMixMatrix(swappedMatrix, 2, 2, 0, 0, true);
     rig.fader->addFadePoint(clockOf(0), 0.25f);
-    rig.gains(2);
+    rig.renderGains(2);
     EXPECT_EQ(rig.fader->init(), ZIRK_OK);
-    EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
+    EXPECT_EQ(rig.renderGains(), constant(1.0f, kBlock));
     rig.fader->setMix(0.5f); // must take effect, though it is the value from before init()
-    EXPECT_EQ(rig.gains(2).back(), 0.5f);
+    EXPECT_EQ(rig.renderGains(2).back(), 0.5f);
 }
 
 // The mixer adds the outputs of faders directly to their group, with the gain applied on the way. The result must be
@@ -162,22 +162,22 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
         faders.push_back(rig.builtIn<DSPFader>());
         faders.back()->addInput(rig.source(mono(constant(1.0f, 10 * kBlock))));
         group->addInput(faders.back());
-        const float sides[] = {0.1f * float(i + 1), 0.01f * float(i + 1)};
-        faders.back()->setMixMatrix(sides, 2, 1, 0, kRampSamples, true);
+        const float gains[] = {0.1f * float(i + 1), 0.01f * float(i + 1)};
+        faders.back()->setMixMatrix(gains, 2, 1, 0, kRampSamples, true);
     }
-    const auto expectSides = [&](float left, float right)
+    const auto expectLevels = [&](float left, float right)
     {
         const Signal out = rig.render(group);
         expectNear(out.left(), constant(left, kBlock));
         expectNear(out.right(), constant(right, kBlock));
     };
-    expectSides(1.0f, 0.1f);
+    expectLevels(1.0f, 0.1f);
     faders[3]->setMix(0.5f);
     const Samples ramp = rig.render(group).left();
     for (int i = 0; i < kBlock; ++i)
         ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;
-    expectSides(0.8f, 0.08f);
+    expectLevels(0.8f, 0.08f);
     faders[0]->mJob.set(DSP_BYPASS); // after a fade: the mono source in both speakers, at its default gain
     rig.render(group, 2);
-    expectSides(0.7f + 0.7071f, 0.07f + 0.7071f);
+    expectLevels(0.7f + 0.7071f, 0.07f + 0.7071f);
 }
