@@ -5,7 +5,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames
 
 // A head with one input that plays the constant 1. One block has been rendered, so a new gain ramps from 1.
 struct PlayingConnection
@@ -62,16 +62,17 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
 {
     PlayingConnection playing(1);
     const float monoToStereo[] = {0.25f, 1}, stereoToThreeChannels[] = {0.5f, 0, 0, 0.5f, 0, 0};
-    const float monoGain = 0.7071f; // the default gain of a mono sound in each stereo speaker
+    const float monoGain = 0.7071f; // the default gain of a mono sound on each of two speakers
     expectRamp(playing.renderLeft(), monoGain, monoGain);
     playing.connection->setMixMatrix(monoToStereo, 2, 1, 0, 64, true);
     expectRamp(playing.renderLeft(), monoGain, 0.25f);
     playing.connection->setMixMatrix(stereoToThreeChannels, 3, 2, 0, 64, true);
+    // Otherwise, the head would work with the three channels of the matrix.
     playing.head->setChannelFormat(0, 2, ZIRK_SPEAKERMODE_STEREO);
     expectRamp(playing.renderLeft(), 0.25f, 0.5f);
 }
 
-// In short blocks, a second matrix arrives while the gains still ramp to the first one.
+// The blocks are shorter than the ramp, so the second matrix is set while the gains still ramp to the first one.
 TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
 {
     PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 32);
@@ -82,7 +83,8 @@ TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
     expectRamp(playing.renderLeft(3), 0.75f, 0.25f); // halfway from 1 to 0.5, after 32 of 64 samples
 }
 
-// A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
+// A host may mute a sound, change its matrix, and unmute the sound again, all in one block. The level is then the same
+// as before, so only the matrix must ramp.
 TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {
     PlayingConnection playing(1);
@@ -109,7 +111,8 @@ TEST(Connection, ASoundStartsAtItsLevelWithoutARamp)
     EXPECT_EQ(rig.render(head).left(), constant(0.125f, kBlock));
 }
 
-// A refused call must change neither the sound nor the caller's array beyond the gains that fit.
+// A refused call must not change the sound. It must not write outside the caller's array either: with a row stride of
+// -1, the second row would be in front of the array, where gains[0] is.
 TEST(Connection, RefusesInvalidLevelsAndMatrices)
 {
     PlayingConnection playing;
@@ -128,7 +131,7 @@ TEST(Connection, AppliesAMatrixOfAnySize)
 {
     struct Case
     {
-        int out, in;
+        int out, in; // channel counts
         ZIRK_SPEAKERMODE mode;
     };
     for (const Case size : {Case{2, 1, ZIRK_SPEAKERMODE_STEREO},
@@ -177,7 +180,7 @@ TEST(Connection, ReturnsTheMatrixAndLevelThatWereSet)
 
     playing.renderLeft();
     EXPECT_EQ(playing.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
-    expectRamp(playing.renderLeft(), 0.5f * (0.1f + 0.2f), 0.5f); // the volume of 0.5 stays
+    expectRamp(playing.renderLeft(), 0.5f * (0.1f + 0.2f), 0.5f); // the level of 0.5 stays
     EXPECT_EQ(playing.renderLeft(), constant(0.5f, kBlock));
     EXPECT_EQ(playing.connection->mMixMatrix.mData, nullptr);
 }
@@ -217,15 +220,15 @@ TEST(ConnectionPool, AllocatesConnectionsInBlocksAndKeepsOneEmptyBlock)
     GraphRig rig(kBlock);
     ConnectionPool pool;
     EXPECT_EQ(pool.init(&rig, 4, -1), ZIRK_ERR_BAD_ARGUMENT);
-    // The pool has room for four connections at first, and for two more in each further block.
+    // A block is the memory of several connections: here four in the first block, and two in each later one.
     EXPECT_EQ(pool.init(&rig, 4, 2), ZIRK_OK);
-    std::vector<DSPConnectionI *> connections(7);
+    std::vector<DSPConnectionI *> connections(7); // in blocks of 4, 2 and 2
     for (DSPConnectionI *&connection : connections)
         ASSERT_EQ(pool.alloc(&connection, true), ZIRK_OK);
     EXPECT_EQ(pool.getTotalCount(), 8);
     EXPECT_EQ(pool.free(connections[6], true), ZIRK_OK);
     EXPECT_EQ(pool.free(connections[6], true), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(pool.getTotalCount(), 8); // the next connection needs no new block of memory
+    EXPECT_EQ(pool.getTotalCount(), 8); // the last block is empty now, but kept
     EXPECT_EQ(pool.free(connections[5], true), ZIRK_OK);
     EXPECT_EQ(pool.free(connections[4], true), ZIRK_OK);
     EXPECT_EQ(pool.getTotalCount(), 6);

@@ -1,4 +1,4 @@
-// Conversion between the PCM formats, and the reordering of channels into the engine's speaker order.
+// Conversion between floats and integer samples, and the reordering of channels into the engine's speaker order.
 #include "core/speakers.h"
 #include "dsp/mix_kernels.h"
 
@@ -8,10 +8,12 @@
 
 namespace
 {
+// Converts a sample to an integer format, and returns the stored integer with its sign.
 int32_t convertToInteger(float sample, ZIRK_SOUND_FORMAT format)
 {
     int32_t stored = 0;
     EXPECT_EQ(convertPCM(&stored, &sample, format, ZIRK_SOUND_FORMAT_PCMFLOAT, 1, 1, 1, true, 1.0f), ZIRK_OK);
+    // The enum values of PCM8 to PCM32 are their numbers of bytes.
     const int unusedBits = format == ZIRK_SOUND_FORMAT_PCM32 ? 0 : 32 - 8 * format;
     return int32_t(uint32_t(stored) << unusedBits) >> unusedBits;
 }
@@ -50,7 +52,7 @@ TEST(ConvertPCM, TruncatesFractionsAndClipsInsteadOfWrapping)
 
 TEST(ConvertPCM, ReadsSignedIntegersAsFloats)
 {
-    const uint8_t samples24Bit[] = {0xFF, 0xFF, 0x7F, 0x00, 0x00, 0x80};
+    const uint8_t samples24Bit[] = {0xFF, 0xFF, 0x7F, 0x00, 0x00, 0x80}; // the largest and the smallest value
     float samples[2];
     convertPCM(samples, samples24Bit, ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_SOUND_FORMAT_PCM24, 2, 1, 1, false, 1.0f);
     EXPECT_EQ(samples[0], 8388607.0f / 8388608.0f);
@@ -95,7 +97,8 @@ TEST(RemapChannelOrder, PutsChannelsIntoTheEnginesOrder)
 {
     struct
     {
-        uint32_t order; // a ZIRK_CHANNELORDER, or an order that only the engine uses
+        // A ZIRK_CHANNELORDER (0: default, 1: WAV, 5: centre last), or an order that only the engine uses.
+        uint32_t order;
         std::vector<float> frame;
         std::vector<float> expected;
     } const cases[] = {
@@ -105,7 +108,7 @@ TEST(RemapChannelOrder, PutsChannelsIntoTheEnginesOrder)
         {1, {0, 1, 2, 3, 4, 5}, {0, 1, 2, 3, 4, 5}},
         {1, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, {0, 1, 2, 3, 6, 7, 4, 5, 8, 9, 10, 11}},
         {kOrderCentreSecond, {0, 2, 1, 4, 5, 3}, {0, 1, 2, 3, 4, 5}},
-        {kOrderBackCentre, {0, 1, 2, 3, 10, 5, 6}, {0, 1, 2, 5, 6, 7.071f, 7.071f}},
+        {kOrderBackCentre, {0, 1, 2, 3, 10, 5, 6}, {0, 1, 2, 5, 6, 7.071f, 7.071f}}, // 10 goes to both back speakers
         {0, {0, 1, 2, 3, 4, 5, 6, 7}, {0, 1, 2, 3, 4, 5, 6, 7}},
     };
     for (const auto &each : cases)

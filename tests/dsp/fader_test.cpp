@@ -7,7 +7,7 @@ namespace
 {
 constexpr int kBlock = 64;
 
-// Clock times count in steps of 2^-20 samples.
+// Returns the clock time of a sample. The unit of clock times is 2^-20 samples.
 uint64_t clockOf(int sample)
 {
     return uint64_t(sample) << 20;
@@ -47,7 +47,8 @@ TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
         ASSERT_NEAR(gains[i], gains[i - 1], 0.75f / kRampSamples + 1e-5f) << "frame " << i;
     EXPECT_EQ(gains.back(), 1.0f);
 
-    // At a gain of 1 the fader passes the buffer on without a copy. The ramp down from there must be as smooth.
+    // At a gain of 1, the fader doesn't copy the samples, but outputs the buffer of its input. A ramp that starts at
+    // this gain must be smooth, too.
     EXPECT_EQ(rig.renderGains(), constant(1.0f, kBlock));
     rig.fader->setMix(0.0f);
     gains = rig.renderGains(2);
@@ -59,7 +60,7 @@ TEST(Fader, FollowsFadePointsOnTheExactSample)
 {
     FaderRig rig;
     rig.fader->addFadePoint(clockOf(300), 0.5f);
-    rig.fader->addFadePoint(clockOf(100), 1.0f); // in any order
+    rig.fader->addFadePoint(clockOf(100), 1.0f); // points can be added in any order
     rig.fader->addFadePoint(clockOf(110), 0.0f);
     rig.fader->addFadePoint(clockOf(260), 0.3f); // replaced by the next line
     rig.fader->addFadePoint(clockOf(260), 0.0f);
@@ -97,7 +98,7 @@ TEST(Fader, AFadePointRampRemovesLaterFadePoints)
     float volumes[8];
     EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, volumes), ZIRK_OK);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(clocks[0], clockOf(36));
+    EXPECT_EQ(clocks[0], clockOf(36)); // the ramp has 64 samples
     EXPECT_EQ(clocks[1], clockOf(100));
     EXPECT_EQ(volumes[0], 1.0f);
 
@@ -150,8 +151,8 @@ TEST(Fader, IsResetForItsNextChannel)
     EXPECT_EQ(rig.renderGains(2).back(), 0.5f);
 }
 
-// The mixer adds the outputs of faders directly to their group, with the gain applied on the way. The result must be
-// the same as without that shortcut.
+// To be faster, the mixer applies the gains of faders while it adds their inputs to the group. The result must be the
+// same as if each fader first calculated its own output.
 TEST(Fader, MixesManyChannelsIntoOneGroup)
 {
     GraphRig rig(kBlock);
@@ -177,7 +178,8 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
     for (int i = 0; i < kBlock; ++i)
         ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;
     expectLevels(0.8f, 0.08f);
-    faders[0]->mJob.set(DSP_BYPASS); // after a fade: the mono source in both speakers, at its default gain
-    rig.render(group, 2);
+    // A bypassed fader has no effect. The mono source is then heard on both speakers, at its default gain of 0.7071.
+    faders[0]->mJob.set(DSP_BYPASS);
+    rig.render(group, 2); // crossfades to the bypassed sound
     expectLevels(0.7f + 0.7071f, 0.07f + 0.7071f);
 }
