@@ -55,8 +55,8 @@ public:
     }
     ~Player() { system->release(); }
 
-    // A game calls this once per frame. Here it is called fifty times a second, or without a pause when the sound goes
-    // to a file.
+    // A game calls this once per frame. Here it is called fifty times a second, or without a pause when a file is
+    // written as fast as it can be computed.
     void update()
     {
         check(system->update(), "Updating");
