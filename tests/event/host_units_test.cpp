@@ -10,7 +10,7 @@
 TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
-    constexpr int kNone = 1; // instead of an index: the event plays without the unit
+    constexpr int kWithoutUnit = 1; // instead of an index: the event plays without the unit
     // Plays an event with a unit that halves the level, at this index of the group's chain.
     const auto render = [](int index)
     {
@@ -29,12 +29,12 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
         EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &halvingUnit), ZIRK_OK);
         EXPECT_EQ(halvingUnit->setWetDryMix(1, 0.5f, 0), ZIRK_OK);
-        if (index != kNone)
+        if (index != kWithoutUnit)
         {
             EXPECT_EQ(group->addDSP(index, halvingUnit), ZIRK_OK);
         }
-        Samples all;
-        for (ZIRK_RESULT (*act)(Instance *) :
+        Samples heard;
+        for (ZIRK_RESULT (*call)(Instance *) :
              {
                  +[](Instance *i) { return i->start(); },
                  +[](Instance *i) { return i->setPitch(2); },
@@ -47,15 +47,15 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
                  +[](Instance *i) { return i->start(); },
              })
         {
-            EXPECT_EQ(act(instance), ZIRK_OK);
-            const Samples some = runtime.renderBlocks(3).left();
-            all.insert(all.end(), some.begin(), some.end());
+            EXPECT_EQ(call(instance), ZIRK_OK);
+            const Samples newFrames = runtime.renderBlocks(3).left();
+            heard.insert(heard.end(), newFrames.begin(), newFrames.end());
         }
         group->removeDSP(halvingUnit);
         EXPECT_EQ(halvingUnit->release(), ZIRK_OK);
-        return all;
+        return heard;
     };
-    Samples expected = render(kNone);
+    Samples expected = render(kWithoutUnit);
     for (float &sample : expected)
         sample /= 2;
     for (const int index : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
@@ -64,18 +64,18 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 
 // After a pause, a bus fades its sounds in, so that they don't click. An event that was started during the pause begins
 // with its first sample. It needs no fade-in, and must begin at its full level.
-TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
+TEST(HostUnits, AnEventStartedWhileItsBusIsPausedBeginsAtFullLevel)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
-    description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int frames, int channels, int *)
+    description.read = [](ZIRK_DSP_STATE *, float *input, float *output, unsigned int frames, int channels, int *)
     {
-        std::copy_n(in, frames * unsigned(channels), out);
+        std::copy_n(input, frames * unsigned(channels), output);
         return ZIRK_OK;
     };
     EventBank bank;
-    BusItem item{.number = bank.next()};
-    item.postEffects = {bank.plugin("Own", {})};
-    bank.inputBus(10, bank.groupBus("bus:/Group", item));
+    BusItem busItem{.number = bank.next()};
+    busItem.postEffects = {bank.plugin("Own", {})};
+    bank.inputBus(10, bank.groupBus("bus:/Group", busItem));
     EventItem event{.number = 100, .inputBus = 10};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event), 0, 48000}};
     bank.add(event);
@@ -94,9 +94,9 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
     runtime.renderBlocks(4);
     EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(4).left();
-    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
-    ASSERT_LT(first, heard.end() - 512);
-    EXPECT_NEAR(*first, first[500], 1e-4f);
+    const auto firstSound = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_LT(firstSound, heard.end() - 512);
+    EXPECT_NEAR(*firstSound, firstSound[500], 1e-4f);
 }
 
 // The host replaces a plugin by another one with the same name. The new plugin has one more parameter than the bank
@@ -106,7 +106,7 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
     parameter.floatdesc = {.min = 0, .max = 8, .defaultvalue = 1, .mapping = {}};
     static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter, &parameter};
-    const auto unit = [](int numParameters, ZIRK_DSP_READ_CALLBACK read)
+    const auto describePlugin = [](int numParameters, ZIRK_DSP_READ_CALLBACK read)
     {
         ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
         description.read = read;
@@ -121,23 +121,23 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
         };
         return description;
     };
-    const ZIRK_DSP_DESCRIPTION first =
-        unit(1,
-             [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
-             {
-                 std::transform(in, in + frames * unsigned(channels), out,
-                                [&](float sample) { return sample * static_cast<float *>(state->plugindata)[0]; });
-                 return ZIRK_OK;
-             });
-    const ZIRK_DSP_DESCRIPTION second =
-        unit(2,
-             [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
-             {
-                 const float *const gains = static_cast<float *>(state->plugindata);
-                 std::transform(in, in + frames * unsigned(channels), out,
-                                [&](float sample) { return -sample * gains[0] * gains[1]; });
-                 return ZIRK_OK;
-             });
+    const ZIRK_DSP_DESCRIPTION firstPlugin = describePlugin(
+        1,
+        [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+        {
+            std::transform(in, in + frames * unsigned(channels), out,
+                           [&](float sample) { return sample * static_cast<float *>(state->plugindata)[0]; });
+            return ZIRK_OK;
+        });
+    const ZIRK_DSP_DESCRIPTION secondPlugin =
+        describePlugin(2,
+                       [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+                       {
+                           const float *const gains = static_cast<float *>(state->plugindata);
+                           std::transform(in, in + frames * unsigned(channels), out,
+                                          [&](float sample) { return -sample * gains[0] * gains[1]; });
+                           return ZIRK_OK;
+                       });
 
     EventBank bank;
     EventItem event{.number = 100};
@@ -145,36 +145,36 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
     event.effects = {bank.plugin("Own", {bytes(0u, 4.0f)})};
     bank.add(event);
     EventRuntime runtime;
-    EXPECT_EQ(runtime->registerPlugin(&first), ZIRK_OK);
+    EXPECT_EQ(runtime->registerPlugin(&firstPlugin), ZIRK_OK);
     runtime.renderBlocks(1);
     runtime.load(bank);
-    const auto heard = [&]
+    const auto playAndGetLevel = [&]
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const float last = runtime.renderBlocks(4).left().back();
+        const float level = runtime.renderBlocks(4).left().back();
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
         runtime.renderBlocks(4);
-        return last / std::sqrt(0.5f);
+        return level / std::sqrt(0.5f);
     };
-    EXPECT_NEAR(heard(), 0.5f, 1e-4f);
+    EXPECT_NEAR(playAndGetLevel(), 0.5f, 1e-4f);
     EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
-    EXPECT_NEAR(heard(), 0.125f, 1e-4f) << "without the plugin";
-    EXPECT_EQ(runtime->registerPlugin(&second), ZIRK_OK);
-    EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with the second plugin";
+    EXPECT_NEAR(playAndGetLevel(), 0.125f, 1e-4f) << "without the plugin";
+    EXPECT_EQ(runtime->registerPlugin(&secondPlugin), ZIRK_OK);
+    EXPECT_NEAR(playAndGetLevel(), -0.5f, 1e-4f) << "with the second plugin";
 
-    ZIRK::Quorin::EventInstance *const playing = runtime.create(100);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *const playingInstance = runtime.create(100);
+    EXPECT_EQ(playingInstance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
     EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
-    EXPECT_EQ(runtime->registerPlugin(&first), ZIRK_OK);
+    EXPECT_EQ(runtime->registerPlugin(&firstPlugin), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(4).left().back() / std::sqrt(0.5f), -0.5f, 1e-4f)
         << "replaced while the event plays";
 }
 
 // Many plugins refuse to set a parameter that is only a meter.
-TEST(HostUnits, APluginMayRefuseParameterValuesOfTheBank)
+TEST(HostUnits, AnEventPlaysThoughItsPluginRefusesAParameterOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
     ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
@@ -204,17 +204,17 @@ TEST(HostUnits, APluginMayRefuseParameterValuesOfTheBank)
 // so the runtime must not read beyond it.
 TEST(HostUnits, TheShorterDescriptionOfOlderPluginsIsNotReadPastItsEnd)
 {
-    constexpr size_t kPage = 4096;
+    constexpr size_t kPageSize = 4096;
     char *const pages =
-        static_cast<char *>(mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    ASSERT_EQ(mprotect(pages + kPage, kPage, PROT_NONE), 0);
-    auto *const record =
-        reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(pages + kPage - offsetof(ZIRK_DSP_DESCRIPTION, systemregister));
-    record->sdkversion = 105;
-    strcpy(record->name, "Old");
+        static_cast<char *>(mmap(nullptr, 2 * kPageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(mprotect(pages + kPageSize, kPageSize, PROT_NONE), 0);
+    auto *const description =
+        reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(pages + kPageSize - offsetof(ZIRK_DSP_DESCRIPTION, systemregister));
+    description->sdkversion = 105;
+    strcpy(description->name, "Old");
     EventRuntime runtime;
-    EXPECT_EQ(runtime->registerPlugin(record), ZIRK_OK);
+    EXPECT_EQ(runtime->registerPlugin(description), ZIRK_OK);
     runtime.renderBlocks(1);
     EXPECT_EQ(runtime->unregisterPlugin("Old"), ZIRK_OK);
-    EXPECT_EQ(munmap(pages, 2 * kPage), 0);
+    EXPECT_EQ(munmap(pages, 2 * kPageSize), 0);
 }

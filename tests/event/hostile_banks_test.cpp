@@ -13,214 +13,230 @@
 
 namespace
 {
-constexpr int kEvents = 4;
-constexpr int kInstruments = 8; // of each event
-constexpr int kMarkers = 4;
-constexpr uint32_t kParameters[] = {50, 51};
+constexpr int kEventCount = 4;
+constexpr int kInstrumentCount = 8; // of each event
+constexpr int kMarkerCount = 4;
+constexpr uint32_t kParameterNumbers[] = {50, 51};
 
 // Writes such a bank, with random content.
 struct BankWriter
 {
-    explicit BankWriter(uint32_t seed) : random(seed) { extremeInterval = 2 + below(8); }
+    explicit BankWriter(uint32_t seed) : random(seed) { extremeInterval = 2 + randomBelow(8); }
 
-    uint32_t below(uint32_t limit) { return random() % limit; }
-    bool wantsExtreme() { return below(extremeInterval) == 0; }
-    template <class T, size_t size> T oneOf(const T (&values)[size]) { return values[below(size)]; }
+    uint32_t randomBelow(uint32_t limit) { return random() % limit; }
+    bool wantsExtremeValue() { return randomBelow(extremeInterval) == 0; }
+    template <class T, size_t size> T pickAny(const T (&values)[size]) { return values[randomBelow(size)]; }
 
-    float number(float most)
+    float randomNumber(float maximum)
     {
         constexpr float kInfinity = INFINITY;
-        if (wantsExtreme())
-            return oneOf({0.0f, -0.0f, 1e-30f, 1e-5f, -1e-5f, 1e10f, -1e10f, FLT_MAX, -FLT_MAX, kInfinity, -kInfinity,
-                          NAN, -most});
-        return most * float(below(1001)) / 1000;
+        if (wantsExtremeValue())
+            return pickAny({0.0f, -0.0f, 1e-30f, 1e-5f, -1e-5f, 1e10f, -1e10f, FLT_MAX, -FLT_MAX, kInfinity, -kInfinity,
+                            NAN, -maximum});
+        return maximum * float(randomBelow(1001)) / 1000;
     }
-    int count(int most)
+    int randomCount(int maximum)
     {
-        return wantsExtreme() ? oneOf({0, -1, -2, 1, 33, 1000000, INT_MAX, INT_MIN}) : int(below(uint32_t(most) + 1));
+        return wantsExtremeValue() ? pickAny({0, -1, -2, 1, 33, 1000000, INT_MAX, INT_MIN})
+                                   : int(randomBelow(uint32_t(maximum) + 1));
     }
-    uint32_t ticks()
+    uint32_t randomTicks()
     {
-        return wantsExtreme() ? oneOf({0u, 1u, 2u, 31u, 1u << 31, UINT32_MAX - 1, UINT32_MAX}) : below(400) * 120;
+        return wantsExtremeValue() ? pickAny({0u, 1u, 2u, 31u, 1u << 31, UINT32_MAX - 1, UINT32_MAX})
+                                   : randomBelow(400) * 120;
     }
-    uint32_t choice(uint32_t choices) { return wantsExtreme() ? uint32_t(random()) : below(choices); }
+    uint32_t randomChoice(uint32_t choices) { return wantsExtremeValue() ? uint32_t(random()) : randomBelow(choices); }
 
     // --- Numbers of items. An item may not have been written yet, so that items can refer to each other.
-    uint32_t event() { return 1000 * (1 + below(kEvents)); }
-    uint32_t instrumentOf(uint32_t event) { return event + 100 + below(kInstruments); }
-    uint32_t markerOf(uint32_t event) { return event + 200 + below(wantsExtreme() ? kMarkers + 1 : kMarkers); }
-
-    std::string condition()
+    uint32_t pickEvent() { return 1000 * (1 + randomBelow(kEventCount)); }
+    uint32_t pickInstrumentOf(uint32_t eventNumber) { return eventNumber + 100 + randomBelow(kInstrumentCount); }
+    uint32_t pickMarkerOf(uint32_t eventNumber)
     {
-        return below(3) ? bytes(0u) : EventBank::within(oneOf(kParameters), number(1), number(1) + 0.5f);
+        return eventNumber + 200 + randomBelow(wantsExtremeValue() ? kMarkerCount + 1 : kMarkerCount);
     }
-    std::vector<PropertyItem> propertiesOf(uint32_t owner, std::initializer_list<uint32_t> indices)
+
+    std::string randomCondition()
+    {
+        return randomBelow(3) ? bytes(0u)
+                              : EventBank::within(pickAny(kParameterNumbers), randomNumber(1), randomNumber(1) + 0.5f);
+    }
+    std::vector<PropertyItem> randomPropertiesOf(uint32_t owner, std::initializer_list<uint32_t> indices)
     {
         std::vector<PropertyItem> all;
         for (const uint32_t index : indices)
         {
-            if (below(4))
+            if (randomBelow(4))
                 continue;
-            PropertyItem item = {.index = index, .method = below(6), .type = index == 0};
-            if (below(3) == 0)
-                item.mapping = bank.mapping({{number(1), number(100)}, {number(100), number(100)}});
-            if (below(2))
-                curves.push_back(item.curves.emplace_back(bank.curve(owner, index, points(false))));
-            else if (below(2))
-                timelineCurves.push_back(item.curves.emplace_back(bank.curve(owner, index, points(true), true)));
-            if (below(2))
-                item.modulators.push_back(modulator(owner, index));
+            PropertyItem item = {.index = index, .method = randomBelow(6), .type = index == 0};
+            if (randomBelow(3) == 0)
+                item.mapping =
+                    bank.mapping({{randomNumber(1), randomNumber(100)}, {randomNumber(100), randomNumber(100)}});
+            if (randomBelow(2))
+                curves.push_back(item.curves.emplace_back(bank.curve(owner, index, randomCurvePoints(false))));
+            else if (randomBelow(2))
+                timelineCurves.push_back(
+                    item.curves.emplace_back(bank.curve(owner, index, randomCurvePoints(true), true)));
+            if (randomBelow(2))
+                item.modulators.push_back(addModulator(owner, index));
             all.push_back(item);
         }
         return all;
     }
-    std::vector<CurvePointItem> points(bool isTimeline)
+    std::vector<CurvePointItem> randomCurvePoints(bool isTimeline)
     {
-        std::vector<CurvePointItem> all(below(4));
+        std::vector<CurvePointItem> all(randomBelow(4));
         for (CurvePointItem &point : all)
-            point = {isTimeline ? float(below(48000)) : number(1), number(10), number(2) - 1, choice(4)};
+            point = {isTimeline ? float(randomBelow(48000)) : randomNumber(1), randomNumber(10), randomNumber(2) - 1,
+                     randomChoice(4)};
         return all;
     }
-    uint32_t modulator(uint32_t target, uint32_t property)
+    uint32_t addModulator(uint32_t target, uint32_t property)
     {
-        switch (below(5))
+        switch (randomBelow(5))
         {
         case 0:
-            return bank.envelope(target, property, number(10), number(10), number(10), number(100), number(100),
-                                 number(100), number(100), number(10));
+            return bank.envelope(target, property, randomNumber(10), randomNumber(10), randomNumber(10),
+                                 randomNumber(100), randomNumber(100), randomNumber(100), randomNumber(100),
+                                 randomNumber(10));
         case 1:
-            return bank.random(target, property, number(10));
+            return bank.random(target, property, randomNumber(10));
         case 2:
-            return bank.follower(target, property, number(10), -number(80), number(10), number(100), number(100));
+            return bank.follower(target, property, randomNumber(10), -randomNumber(80), randomNumber(10),
+                                 randomNumber(100), randomNumber(100));
         case 3:
-            return bank.oscillator(target, property, choice(7), number(20), number(10), number(360), number(100),
-                                   below(2));
+            return bank.oscillator(target, property, randomChoice(7), randomNumber(20), randomNumber(10),
+                                   randomNumber(360), randomNumber(100), randomBelow(2));
         default:
-            return bank.seek(target, number(10), number(10));
+            return bank.seek(target, randomNumber(10), randomNumber(10));
         }
     }
 
-    InstrumentItem instrumentItem(uint32_t number_, bool isEntry)
+    InstrumentItem randomInstrumentItem(uint32_t instrumentNumber, bool isEntry)
     {
-        InstrumentItem item = {.volume = -number(20), .pitch = number(24) - 12, .loopCount = below(2) ? count(2) : -1};
-        item.flags = choice(2);
-        item.probability = below(3) ? 100 : number(100);
-        item.startOffset = below(3) ? 0 : ticks();
+        InstrumentItem item = {.volume = -randomNumber(20),
+                               .pitch = randomNumber(24) - 12,
+                               .loopCount = randomBelow(2) ? randomCount(2) : -1};
+        item.flags = randomChoice(2);
+        item.probability = randomBelow(3) ? 100 : randomNumber(100);
+        item.startOffset = randomBelow(3) ? 0 : randomTicks();
         item.isEntry = isEntry;
-        item.conditions = condition();
-        item.weight = number(3);
-        item.distance = below(4) ? 0 : number(1);
-        if (below(3) == 0)
+        item.conditions = randomCondition();
+        item.weight = randomNumber(3);
+        item.distance = randomBelow(4) ? 0 : randomNumber(1);
+        if (randomBelow(3) == 0)
         {
-            item.minimumDelay = number(100);
-            item.maximumDelay = number(100);
-            item.quantizationUnit = below(3);
-            item.quantizationCount = count(4);
-            item.startOffsetMs = number(100);
-            item.startOffsetPercent = number(100);
-            item.maxPolyphony = count(3);
-            item.stealingMode = choice(3);
-            item.pitchParameter = oneOf(kParameters);
-            item.pitchReference = number(1);
-            item.pitchAtMinimum = number(2);
+            item.minimumDelay = randomNumber(100);
+            item.maximumDelay = randomNumber(100);
+            item.quantizationUnit = randomBelow(3);
+            item.quantizationCount = randomCount(4);
+            item.startOffsetMs = randomNumber(100);
+            item.startOffsetPercent = randomNumber(100);
+            item.maxPolyphony = randomCount(3);
+            item.stealingMode = randomChoice(3);
+            item.pitchParameter = pickAny(kParameterNumbers);
+            item.pitchReference = randomNumber(1);
+            item.pitchAtMinimum = randomNumber(2);
         }
-        item.properties = propertiesOf(number_, {0, 1, 8, 9, 11});
-        item.number = number_;
+        item.properties = randomPropertiesOf(instrumentNumber, {0, 1, 8, 9, 11});
+        item.number = instrumentNumber;
         return item;
     }
-    void addInstrument(const EventItem &event, uint32_t number_, bool isEntry)
+    void addInstrument(const EventItem &event, uint32_t instrumentNumber, bool isEntry)
     {
-        const InstrumentItem item = instrumentItem(number_, isEntry);
-        std::vector<uint32_t> entries(below(4));
+        const InstrumentItem item = randomInstrumentItem(instrumentNumber, isEntry);
+        std::vector<uint32_t> entries(randomBelow(4));
         for (uint32_t &entry : entries) // the second half of an event's instruments are entries
-            entry = event.number + 100 + kInstruments / 2 + below(kInstruments / 2);
-        switch (below(10))
+            entry = event.number + 100 + kInstrumentCount / 2 + randomBelow(kInstrumentCount / 2);
+        switch (randomBelow(10))
         {
         case 0:
-            bank.multi(entries, event, below(5), item);
+            bank.multi(entries, event, randomBelow(5), item);
             break;
         case 1:
             bank.scatterer(entries,
-                           {.minimumInterval = number(0.1f),
-                            .maximumInterval = number(0.2f),
-                            .count = count(33),
-                            .maxPolyphony = count(8),
-                            .stealingMode = choice(3),
-                            .rate = number(200),
-                            .gridUnit = below(3),
-                            .gridCount = count(4),
-                            .playMode = below(5)},
+                           {.minimumInterval = randomNumber(0.1f),
+                            .maximumInterval = randomNumber(0.2f),
+                            .count = randomCount(33),
+                            .maxPolyphony = randomCount(8),
+                            .stealingMode = randomChoice(3),
+                            .rate = randomNumber(200),
+                            .gridUnit = randomBelow(3),
+                            .gridCount = randomCount(4),
+                            .playMode = randomBelow(5)},
                            event, item);
             break;
         case 2:
-            bank.nested(this->event(), event, item, number(100));
+            bank.nested(this->pickEvent(), event, item, randomNumber(100));
             break;
         case 3:
-            bank.silence(number(100), event, item);
+            bank.silence(randomNumber(100), event, item);
             break;
         case 4:
-            bank.command(choice(5), below(2) ? this->event() : oneOf(kParameters), number(1), event, item);
+            bank.command(randomChoice(5), randomBelow(2) ? this->pickEvent() : pickAny(kParameterNumbers),
+                         randomNumber(1), event, item);
             break;
         case 5:
             bank.effectInstrument(oscillator, event, item);
             break;
         default:
-            bank.instrument(waveforms[below(3)], event, item);
+            bank.instrument(waveforms[randomBelow(3)], event, item);
         }
     }
 
-    std::vector<TriggerItem> clips(uint32_t event)
+    std::vector<TriggerItem> randomClips(uint32_t eventNumber)
     {
-        std::vector<TriggerItem> all(below(4));
+        std::vector<TriggerItem> all(randomBelow(4));
         for (TriggerItem &clip : all)
-            clip = {event + 100 + below(kInstruments / 2), ticks(), ticks()};
+            clip = {eventNumber + 100 + randomBelow(kInstrumentCount / 2), randomTicks(), randomTicks()};
         return all;
     }
-    TransitionTimelineItem transitionTimeline(const EventItem &event)
+    TransitionTimelineItem randomTransitionTimeline(const EventItem &event)
     {
-        if (below(2))
+        if (randomBelow(2))
             return {};
-        TransitionTimelineItem item = {.length = ticks(), .leadIn = ticks(), .leadOut = ticks()};
-        item.triggered = clips(event.number);
-        item.timeLocked = clips(event.number);
-        if (below(2))
-            item.fadeOut = {{event.masterTrack(), bank.shape(points(true), true)}};
-        if (below(2))
-            item.fadeIn = {{event.masterTrack(), bank.shape(points(true), true)}};
+        TransitionTimelineItem item = {.length = randomTicks(), .leadIn = randomTicks(), .leadOut = randomTicks()};
+        item.triggered = randomClips(event.number);
+        item.timeLocked = randomClips(event.number);
+        if (randomBelow(2))
+            item.fadeOut = {{event.masterTrack(), bank.shape(randomCurvePoints(true), true)}};
+        if (randomBelow(2))
+            item.fadeIn = {{event.masterTrack(), bank.shape(randomCurvePoints(true), true)}};
         return item;
     }
-    void addEvent(uint32_t number_)
+    void addEvent(uint32_t eventNumber)
     {
-        EventItem event{.number = number_};
-        for (uint32_t i = 0; i < kInstruments; ++i)
-            addInstrument(event, number_ + 100 + i, i >= kInstruments / 2);
-        event.triggered = clips(number_);
-        event.timeLocked = clips(number_);
-        for (uint32_t i = below(3); i; --i)
-            event.sustainPoints.push_back({ticks(), condition()});
-        for (uint32_t i = 0; i < kMarkers; ++i)
-            event.markers.push_back({number_ + 200 + i, ticks(), "marker", ticks()});
-        for (uint32_t i = below(6); i; --i)
+        EventItem event{.number = eventNumber};
+        for (uint32_t i = 0; i < kInstrumentCount; ++i)
+            addInstrument(event, eventNumber + 100 + i, i >= kInstrumentCount / 2);
+        event.triggered = randomClips(eventNumber);
+        event.timeLocked = randomClips(eventNumber);
+        for (uint32_t i = randomBelow(3); i; --i)
+            event.sustainPoints.push_back({randomTicks(), randomCondition()});
+        for (uint32_t i = 0; i < kMarkerCount; ++i)
+            event.markers.push_back({eventNumber + 200 + i, randomTicks(), "marker", randomTicks()});
+        for (uint32_t i = randomBelow(6); i; --i)
             event.transitions.push_back({.number = bank.next(),
-                                         .destination = markerOf(number_),
-                                         .start = ticks(),
-                                         .end = ticks(),
-                                         .conditions = condition(),
-                                         .flags = choice(32),
-                                         .quantizationUnit = below(3),
-                                         .quantizationCount = count(4),
-                                         .probability = below(2) ? 100 : number(100),
-                                         .timeline = transitionTimeline(event)});
-        for (uint32_t i = below(4); i; --i)
-            event.tempos.push_back({ticks(), number(300), choice(8), wantsExtreme() ? below(20) : 4});
-        event.trackProperties = propertiesOf(event.masterTrack(), {0, 1});
-        event.trackVolume = number(10);
-        event.flags = below(4) ? 1 : 0x11;
-        event.schedulingMode = below(5);
-        event.maxInstances = 1 + int(below(8));
-        event.stealingMode = below(4);
-        event.parameters = {bank.use(kParameters[0], curves, {instrumentOf(number_), instrumentOf(number_)}),
-                            bank.use(kParameters[1], {}, {instrumentOf(number_)})};
+                                         .destination = pickMarkerOf(eventNumber),
+                                         .start = randomTicks(),
+                                         .end = randomTicks(),
+                                         .conditions = randomCondition(),
+                                         .flags = randomChoice(32),
+                                         .quantizationUnit = randomBelow(3),
+                                         .quantizationCount = randomCount(4),
+                                         .probability = randomBelow(2) ? 100 : randomNumber(100),
+                                         .timeline = randomTransitionTimeline(event)});
+        for (uint32_t i = randomBelow(4); i; --i)
+            event.tempos.push_back(
+                {randomTicks(), randomNumber(300), randomChoice(8), wantsExtremeValue() ? randomBelow(20) : 4});
+        event.trackProperties = randomPropertiesOf(event.masterTrack(), {0, 1});
+        event.trackVolume = randomNumber(10);
+        event.flags = randomBelow(4) ? 1 : 0x11;
+        event.schedulingMode = randomBelow(5);
+        event.maxInstances = 1 + int(randomBelow(8));
+        event.stealingMode = randomBelow(4);
+        event.parameters = {
+            bank.use(kParameterNumbers[0], curves, {pickInstrumentOf(eventNumber), pickInstrumentOf(eventNumber)}),
+            bank.use(kParameterNumbers[1], {}, {pickInstrumentOf(eventNumber)})};
         event.curves = timelineCurves;
         curves.clear();
         timelineCurves.clear();
@@ -233,15 +249,15 @@ struct BankWriter
         waveforms[0] = bank.waveform(constant(0.1f, 4800));
         waveforms[1] = bank.waveform(constant(0.1f, 1));
         waveforms[2] = bank.waveform(mono(sine(440, 48000, 100, 0.1f)), 0, 8000);
-        for (const uint32_t parameter : kParameters)
-            bank.parameter({.name = parameter == kParameters[0] ? "First" : "Second",
-                            .minimum = number(1),
-                            .maximum = number(2),
-                            .value = number(1),
-                            .flags = below(4) ? 0 : 8u,
-                            .velocity = below(2) ? 0 : number(10),
+        for (const uint32_t parameter : kParameterNumbers)
+            bank.parameter({.name = parameter == kParameterNumbers[0] ? "First" : "Second",
+                            .minimum = randomNumber(1),
+                            .maximum = randomNumber(2),
+                            .value = randomNumber(1),
+                            .flags = randomBelow(4) ? 0 : 8u,
+                            .velocity = randomBelow(2) ? 0 : randomNumber(10),
                             .number = parameter});
-        for (uint32_t i = 1; i <= kEvents; ++i)
+        for (uint32_t i = 1; i <= kEventCount; ++i)
             addEvent(1000 * i);
     }
 
@@ -276,46 +292,46 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
     if (!runtime.load(writer.bank))
         return;
     ZIRK::Quorin::EventInstance *instances[6] = {};
-    double longest = 0;
-    for (int frame = 0; frame < 300; ++frame)
+    double longestUpdate = 0;
+    for (int gameFrame = 0; gameFrame < 300; ++gameFrame)
     {
-        ZIRK::Quorin::EventInstance *&instance = instances[writer.below(std::size(instances))];
-        switch (frame < 6 ? 0 : writer.below(40))
+        ZIRK::Quorin::EventInstance *&instance = instances[writer.randomBelow(std::size(instances))];
+        switch (gameFrame < 6 ? 0 : writer.randomBelow(40))
         {
         case 0:
             instance->release();
-            instance = runtime.create(writer.event());
+            instance = runtime.create(writer.pickEvent());
             instance->setCallback([](auto, auto, void *) { return ZIRK_OK; });
             instance->start();
             break;
         case 1:
-            instance->setTimelinePosition(writer.count(1000));
+            instance->setTimelinePosition(writer.randomCount(1000));
             break;
         case 2:
-            instance->setParameterByName("First", writer.number(1));
+            instance->setParameterByName("First", writer.randomNumber(1));
             break;
         case 3:
-            instance->setParameterByName("Second", writer.number(1));
+            instance->setParameterByName("Second", writer.randomNumber(1));
             break;
         case 4:
             instance->keyOff();
             break;
         case 5:
-            instance->setPaused(writer.below(2));
+            instance->setPaused(writer.randomBelow(2));
             break;
         case 6:
-            instance->setPitch(writer.number(4));
+            instance->setPitch(writer.randomNumber(4));
             break;
         case 7:
-            instance->stop(ZIRK_QUORIN_STOP_MODE(writer.below(2)));
+            instance->stop(ZIRK_QUORIN_STOP_MODE(writer.randomBelow(2)));
             break;
         }
-        const double before = threadCpuSeconds();
+        const double startSeconds = threadCpuSeconds();
         runtime->update(); // fails if something can't play, but the rest continues
-        longest = std::max(longest, threadCpuSeconds() - before);
+        longestUpdate = std::max(longestUpdate, threadCpuSeconds() - startSeconds);
     }
     for (const float sample : runtime.rendered())
         ASSERT_TRUE(std::isfinite(sample));
-    EXPECT_LT(longest, 0.5);
+    EXPECT_LT(longestUpdate, 0.5);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, HostileBanks, testing::Range(0u, 50u));

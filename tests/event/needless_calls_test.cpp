@@ -20,18 +20,18 @@ struct Host
         bank.inputBus(10, group);
         for (uint32_t i = 0; i < 2; ++i)
         {
-            Samples wave;
-            for (int k = 0; k < 9000; ++k)
-                wave.push_back(0.4f + 0.2f * std::sin(float(k) * (0.01f + 0.003f * float(i))));
+            Samples waveform;
+            for (int frame = 0; frame < 9000; ++frame)
+                waveform.push_back(0.4f + 0.2f * std::sin(float(frame) * (0.01f + 0.003f * float(i))));
             EventItem event{.number = 100 + i, .inputBus = 10};
-            event.triggered = {{bank.instrument(bank.waveform(wave), event, {.loopCount = -1}), 0, 40000},
-                               {bank.instrument(bank.waveform(wave), event), 7000 + 500 * i, 4000}};
+            event.triggered = {{bank.instrument(bank.waveform(waveform), event, {.loopCount = -1}), 0, 40000},
+                               {bank.instrument(bank.waveform(waveform), event), 7000 + 500 * i, 4000}};
             event.sustainPoints = {30000};
             bank.add(event);
         }
-        EventItem calm{.number = 200, .flags = 3, .inputBus = 0}; // a snapshot that leaves the bus as it is
-        calm.snapshot = bank.snapshot({.entries = {{group, 0, 0}}});
-        bank.add(calm);
+        EventItem snapshotEvent{.number = 200, .flags = 3, .inputBus = 0}; // a snapshot that leaves the bus as it is
+        snapshotEvent.snapshot = bank.snapshot({.entries = {{group, 0, 0}}});
+        bank.add(snapshotEvent);
         runtime.load(bank)->loadSampleData();
         EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
@@ -77,32 +77,32 @@ struct Host
 struct Call
 {
     const char *name;
-    void (*act)(Host &host, Instance &event, unsigned random);
+    void (*execute)(Host &host, Instance &event, unsigned random);
 };
 constexpr Call kEffectiveCalls[] = {
     {"start", [](Host &, Instance &event, unsigned) { event.start(); }},
-    {"stop", [](Host &, Instance &event, unsigned a) { event.stop(ZIRK_QUORIN_STOP_MODE(a % 2)); }},
-    {"pause", [](Host &, Instance &event, unsigned a) { event.setPaused(a % 2); }},
-    {"volume", [](Host &, Instance &event, unsigned a) { event.setVolume(float(a % 3) / 2); }},
-    {"pitch", [](Host &, Instance &event, unsigned a) { event.setPitch(float(a % 4) / 2); }},
-    {"seek", [](Host &, Instance &event, unsigned a) { event.setTimelinePosition(int(a % 600)); }},
-    {"pause bus", [](Host &host, Instance &, unsigned a) { host.bus->setPaused(a % 2); }},
-    {"mute bus", [](Host &host, Instance &, unsigned a) { host.bus->setMute(a % 2); }},
+    {"stop", [](Host &, Instance &event, unsigned random) { event.stop(ZIRK_QUORIN_STOP_MODE(random % 2)); }},
+    {"pause", [](Host &, Instance &event, unsigned random) { event.setPaused(random % 2); }},
+    {"volume", [](Host &, Instance &event, unsigned random) { event.setVolume(float(random % 3) / 2); }},
+    {"pitch", [](Host &, Instance &event, unsigned random) { event.setPitch(float(random % 4) / 2); }},
+    {"seek", [](Host &, Instance &event, unsigned random) { event.setTimelinePosition(int(random % 600)); }},
+    {"pause bus", [](Host &host, Instance &, unsigned random) { host.bus->setPaused(random % 2); }},
+    {"mute bus", [](Host &host, Instance &, unsigned random) { host.bus->setMute(random % 2); }},
 };
 constexpr Call kNeedlessCalls[] = {
     {"add unit to event",
-     [](Host &host, Instance &event, unsigned a)
+     [](Host &host, Instance &event, unsigned random)
      {
          ZIRK::ChannelGroup *group = nullptr;
          EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
-         host.addUnit(group, a);
+         host.addUnit(group, random);
      }},
     {"add unit to bus",
-     [](Host &host, Instance &, unsigned a)
+     [](Host &host, Instance &, unsigned random)
      {
          ZIRK::ChannelGroup *group = nullptr;
          EXPECT_EQ(host.bus->getChannelGroup(&group), ZIRK_OK);
-         host.addUnit(group, a);
+         host.addUnit(group, random);
      }},
     {"remove unit", [](Host &host, Instance &, unsigned) { host.removeUnit(); }},
     {"set current values again",
@@ -120,15 +120,15 @@ constexpr Call kNeedlessCalls[] = {
          EXPECT_EQ(host.bus->setVolume(value), ZIRK_OK);
      }},
     {"create and release another instance",
-     [](Host &host, Instance &, unsigned a)
+     [](Host &host, Instance &, unsigned random)
      {
-         Instance *other = host.runtime.create(100 + a % 2);
+         Instance *other = host.runtime.create(100 + random % 2);
          EXPECT_EQ(other->setPaused(true), ZIRK_OK);
          EXPECT_EQ(other->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
          EXPECT_EQ(other->release(), ZIRK_OK);
      }},
-    {"snapshot", [](Host &host, Instance &, unsigned a)
-     { a % 2 ? host.snapshot->start() : host.snapshot->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }},
+    {"snapshot", [](Host &host, Instance &, unsigned random)
+     { random % 2 ? host.snapshot->start() : host.snapshot->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }},
 };
 } // namespace
 
@@ -144,40 +144,40 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
     {
         std::mt19937 random{unsigned(seed)};
         std::vector<Step> steps;
-        std::string story;
+        std::string stepNames;
         for (int i = 0; i < 60; ++i)
         {
-            const unsigned kind = random() % 8, a = random() % 4096;
+            const unsigned kind = random() % 8, argument = random() % 4096;
             if (kind < 2)
-                steps.push_back({&kEffectiveCalls[random() % std::size(kEffectiveCalls)], false, a});
+                steps.push_back({&kEffectiveCalls[random() % std::size(kEffectiveCalls)], false, argument});
             else if (kind < 5)
-                steps.push_back({&kNeedlessCalls[random() % std::size(kNeedlessCalls)], true, a});
+                steps.push_back({&kNeedlessCalls[random() % std::size(kNeedlessCalls)], true, argument});
             else
-                steps.push_back({nullptr, false, a % 4 + 1});
-            story += (steps.back().call ? steps.back().call->name : "blocks") + std::string(" ") +
-                     std::to_string(steps.back().argument) + ", ";
+                steps.push_back({nullptr, false, argument % 4 + 1});
+            stepNames += (steps.back().call ? steps.back().call->name : "blocks") + std::string(" ") +
+                         std::to_string(steps.back().argument) + ", ";
         }
         const auto render = [&](bool withNeedlessCalls)
         {
             Host host;
-            Samples all;
-            for (const auto &[call, isNeedless, a] : steps)
+            Samples heard;
+            for (const auto &[call, isNeedless, argument] : steps)
                 if (!call)
                 {
-                    const Samples some = host.runtime.renderBlocks(int(a)).samples;
-                    all.insert(all.end(), some.begin(), some.end());
+                    const Samples newFrames = host.runtime.renderBlocks(int(argument)).samples;
+                    heard.insert(heard.end(), newFrames.begin(), newFrames.end());
                 }
                 else if (withNeedlessCalls || !isNeedless)
-                    call->act(host, *host.events[a / 64 % 2], a);
-            return all;
+                    call->execute(host, *host.events[argument / 64 % 2], argument);
+            return heard;
         };
-        ASSERT_LT(difference(render(true), render(false)), 1e-4f) << "seed " << seed << ": " << story;
+        ASSERT_LT(difference(render(true), render(false)), 1e-4f) << "seed " << seed << ": " << stepNames;
     }
 }
 
 // The event restarts and then stands still at pitch 0. The sound from before the restart must fade out as usual, also
 // when it passes through an added unit.
-TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
+TEST(NeedlessCalls, AnEventStillFadesOutAfterAUnitIsAdded)
 {
     for (unsigned index = 0; index < 3; ++index)
     {
@@ -188,10 +188,10 @@ TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
         host.runtime.renderBlocks(4);
         EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
         host.addUnit(group, index);
-        const float last = host.runtime.renderBlocks(6).left().back();
-        EXPECT_GT(last, 0.1f);
+        const float valueBeforeRestart = host.runtime.renderBlocks(6).left().back();
+        EXPECT_GT(valueBeforeRestart, 0.1f);
         EXPECT_EQ(event.start(), ZIRK_OK);
         EXPECT_EQ(event.setPitch(0), ZIRK_OK);
-        EXPECT_NEAR(host.runtime.renderBlocks(1).left().front(), last, 0.01f) << index;
+        EXPECT_NEAR(host.runtime.renderBlocks(1).left().front(), valueBeforeRestart, 0.01f) << index;
     }
 }
