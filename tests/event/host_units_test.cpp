@@ -1,4 +1,5 @@
-// Units of the host: effects that it adds to the channel group of an event, and plugins that it registers for events.
+// Effects of the host: units that the host adds to the channel group of an event, and plugins that it registers for
+// events.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -10,8 +11,8 @@
 TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
-    constexpr int kWithoutUnit = 1; // instead of an index: the event plays without the unit
-    // Plays an event with a unit that halves the level, at this index of the group's chain.
+    constexpr int kWithoutUnit = 1; // instead of an index of the chain: the unit is not added
+    // Plays an event and returns its sound. At `index` of the group's chain is a unit that halves the level.
     const auto render = [](int index)
     {
         EventBank bank;
@@ -62,11 +63,12 @@ TEST(HostUnits, AnAddedUnitProcessesAllSoundOfItsEvent)
         EXPECT_LT(difference(render(index), expected), 1e-5f) << index;
 }
 
-// After a pause, a bus fades its sounds in, so that they don't click. An event that was started during the pause begins
-// with its first sample. It needs no fade-in, and must begin at its full level.
+// After a pause, a bus fades its sounds in, so that they don't click. An event that was started during the pause is
+// heard from its first sample on when the pause ends. This event needs no fade-in, and must begin at its full level.
 TEST(HostUnits, AnEventStartedWhileItsBusIsPausedBeginsAtFullLevel)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
+    // The plugin copies its input.
     description.read = [](ZIRK_DSP_STATE *, float *input, float *output, unsigned int frames, int channels, int *)
     {
         std::copy_n(input, frames * unsigned(channels), output);
@@ -99,8 +101,8 @@ TEST(HostUnits, AnEventStartedWhileItsBusIsPausedBeginsAtFullLevel)
     EXPECT_NEAR(*firstSound, firstSound[500], 1e-4f);
 }
 
-// The host replaces a plugin by another one with the same name. The new plugin has one more parameter than the bank
-// contains.
+// The host replaces a plugin by another one with the same name. The new plugin has two parameters, but the bank only
+// contains a value for the first one.
 TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
@@ -121,6 +123,8 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
         };
         return description;
     };
+    // The first plugin multiplies the sound by its gain. The second one also inverts the sound, so that a test can tell
+    // which of the two has played.
     const ZIRK_DSP_DESCRIPTION firstPlugin = describePlugin(
         1,
         [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
@@ -148,6 +152,7 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
     EXPECT_EQ(runtime->registerPlugin(&firstPlugin), ZIRK_OK);
     runtime.renderBlocks(1);
     runtime.load(bank);
+    // Plays a new instance of the event. Returns the level of its sound after the plugin.
     const auto playAndGetLevel = [&]
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -156,7 +161,7 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
         runtime.renderBlocks(4);
-        return level / std::sqrt(0.5f);
+        return level / std::sqrt(0.5f); // the mixer's gain for a mono sound in a stereo speaker
     };
     EXPECT_NEAR(playAndGetLevel(), 0.5f, 1e-4f);
     EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
@@ -173,7 +178,7 @@ TEST(HostUnits, AnEventPlaysWithThePluginThatWasRegisteredWhenItStarted)
         << "replaced while the event plays";
 }
 
-// Many plugins refuse to set a parameter that is only a meter.
+// Some parameters of plugins are only meters, so many plugins return an error if the runtime sets them.
 TEST(HostUnits, AnEventPlaysThoughItsPluginRefusesAParameterOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
@@ -200,8 +205,8 @@ TEST(HostUnits, AnEventPlaysThoughItsPluginRefusesAParameterOfTheBank)
     EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
 }
 
-// Plugins that were built with an older SDK have a shorter description. It may lie at the very end of readable memory,
-// so the runtime must not read beyond it.
+// Plugins that were built with SDK version 105 or older have a shorter description, which ends before `systemregister`.
+// The memory after the description can be unreadable, so the runtime must not read beyond its end.
 TEST(HostUnits, TheShorterDescriptionOfOlderPluginsIsNotReadPastItsEnd)
 {
     constexpr size_t kPageSize = 4096;

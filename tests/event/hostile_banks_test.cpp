@@ -15,10 +15,10 @@ namespace
 {
 constexpr int kEventCount = 4;
 constexpr int kInstrumentCount = 8; // of each event
-constexpr int kMarkerCount = 4;
+constexpr int kMarkerCount = 4;     // of each event
 constexpr uint32_t kParameterNumbers[] = {50, 51};
 
-// Writes such a bank, with random content.
+// Writes a bank with random values. Some of these values are extreme, for example infinite or far out of range.
 struct BankWriter
 {
     explicit BankWriter(uint32_t seed) : random(seed) { extremeInterval = 2 + randomBelow(8); }
@@ -27,6 +27,7 @@ struct BankWriter
     bool wantsExtremeValue() { return randomBelow(extremeInterval) == 0; }
     template <class T, size_t size> T pickAny(const T (&values)[size]) { return values[randomBelow(size)]; }
 
+    // Returns a number from 0 to `maximum`, or an extreme one.
     float randomNumber(float maximum)
     {
         constexpr float kInfinity = INFINITY;
@@ -45,11 +46,14 @@ struct BankWriter
         return wantsExtremeValue() ? pickAny({0u, 1u, 2u, 31u, 1u << 31, UINT32_MAX - 1, UINT32_MAX})
                                    : randomBelow(400) * 120;
     }
+    // Returns a number below `choices`, such as a mode, or an extreme number.
     uint32_t randomChoice(uint32_t choices) { return wantsExtremeValue() ? uint32_t(random()) : randomBelow(choices); }
 
-    // --- Numbers of items. An item may not have been written yet, so that items can refer to each other.
+    // --- These functions return the number of a random item. The item may still have to be written, so items can also
+    // refer to each other. Instrument n of an event has the event's number + 100 + n, and marker n has + 200 + n.
     uint32_t pickEvent() { return 1000 * (1 + randomBelow(kEventCount)); }
     uint32_t pickInstrumentOf(uint32_t eventNumber) { return eventNumber + 100 + randomBelow(kInstrumentCount); }
+    // Sometimes returns the number of a marker that does not exist.
     uint32_t pickMarkerOf(uint32_t eventNumber)
     {
         return eventNumber + 200 + randomBelow(wantsExtremeValue() ? kMarkerCount + 1 : kMarkerCount);
@@ -60,6 +64,7 @@ struct BankWriter
         return randomBelow(3) ? bytes(0u)
                               : EventBank::within(pickAny(kParameterNumbers), randomNumber(1), randomNumber(1) + 0.5f);
     }
+    // Returns settings for some of these properties of the model `owner`. `indices` are the numbers of the properties.
     std::vector<PropertyItem> randomPropertiesOf(uint32_t owner, std::initializer_list<uint32_t> indices)
     {
         std::vector<PropertyItem> all;
@@ -230,7 +235,7 @@ struct BankWriter
                 {randomTicks(), randomNumber(300), randomChoice(8), wantsExtremeValue() ? randomBelow(20) : 4});
         event.trackProperties = randomPropertiesOf(event.masterTrack(), {0, 1});
         event.trackVolume = randomNumber(10);
-        event.flags = randomBelow(4) ? 1 : 0x11;
+        event.flags = randomBelow(4) ? 1 : 0x11; // 0x10 is EventModel::StopsByConditions
         event.schedulingMode = randomBelow(5);
         event.maxInstances = 1 + int(randomBelow(8));
         event.stealingMode = randomBelow(4);
@@ -254,7 +259,7 @@ struct BankWriter
                             .minimum = randomNumber(1),
                             .maximum = randomNumber(2),
                             .value = randomNumber(1),
-                            .flags = randomBelow(4) ? 0 : 8u,
+                            .flags = randomBelow(4) ? 0 : 8u, // 8: only whole numbers
                             .velocity = randomBelow(2) ? 0 : randomNumber(10),
                             .number = parameter});
         for (uint32_t i = 1; i <= kEventCount; ++i)
@@ -263,7 +268,7 @@ struct BankWriter
 
     EventBank bank;
     std::mt19937 random;
-    uint32_t extremeInterval = 4;
+    uint32_t extremeInterval = 4; // on average, one of so many values is extreme
     uint32_t oscillator = 0, waveforms[3] = {};
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };
@@ -292,7 +297,7 @@ TEST_P(HostileBanks, UpdatesReturnSoonAndTheOutputIsFinite)
     if (!runtime.load(writer.bank))
         return;
     ZIRK::Quorin::EventInstance *instances[6] = {};
-    double longestUpdate = 0;
+    double longestUpdate = 0; // in seconds of processor time
     for (int gameFrame = 0; gameFrame < 300; ++gameFrame)
     {
         ZIRK::Quorin::EventInstance *&instance = instances[writer.randomBelow(std::size(instances))];

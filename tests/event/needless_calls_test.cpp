@@ -1,6 +1,6 @@
-// Two hosts make the same calls for two events. One of them also makes calls that must not change the sound: it adds
-// units that copy their input, sets values again that are already set, and starts and stops other events. The output of
-// both must be the same.
+// Two hosts make the same calls for two events. One host also makes calls that must not change the sound: it adds units
+// that copy their input, sets values again that are already set, and starts and stops other events. Both hosts must
+// hear the same.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -11,6 +11,7 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 
+// A game with two events that play into the same bus, and with a unit that copies its input.
 struct Host
 {
     Host()
@@ -29,7 +30,8 @@ struct Host
             event.sustainPoints = {30000};
             bank.add(event);
         }
-        EventItem snapshotEvent{.number = 200, .flags = 3, .inputBus = 0}; // a snapshot that leaves the bus as it is
+        // The snapshot sets the volume of the bus to the value that the bus already has.
+        EventItem snapshotEvent{.number = 200, .flags = 3, .inputBus = 0};
         snapshotEvent.snapshot = bank.snapshot({.entries = {{group, 0, 0}}});
         bank.add(snapshotEvent);
         runtime.load(bank)->loadSampleData();
@@ -55,6 +57,7 @@ struct Host
             EXPECT_EQ(group->removeDSP(copyUnit), ZIRK_OK);
         }
     }
+    // Moves the unit to the chain of `group`. `index` % 3 chooses one of three places in the chain.
     void addUnit(ZIRK::ChannelGroup *group, unsigned index)
     {
         constexpr int kIndices[] = {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER,
@@ -65,7 +68,7 @@ struct Host
     }
 
     EventRuntime runtime;
-    std::array<Instance *, 2> events = {};
+    std::array<Instance *, 2> events = {}; // an instance of each event
     Instance *snapshot = nullptr;
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::System *engine = nullptr;
@@ -73,7 +76,7 @@ struct Host
     ZIRK::ChannelGroup *groupWithUnit = nullptr; // the group to which `copyUnit` is added
 };
 
-// A call of the host. Its arguments are made from `random`, a number from 0 to 4095.
+// A call of the host. `random` is a number from 0 to 4095 from which the call makes its arguments.
 struct Call
 {
     const char *name;
@@ -138,7 +141,7 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
     {
         const Call *call; // null: render `argument` blocks
         bool isNeedless;
-        unsigned argument;
+        unsigned argument; // `random` of the call, or a number of blocks
     };
     for (const int seed : Seeds(200))
     {
@@ -175,8 +178,8 @@ TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
     }
 }
 
-// The event restarts and then stands still at pitch 0. The sound from before the restart must fade out as usual, also
-// when it passes through an added unit.
+// The event restarts and its pitch is set to 0, so the new sound does not begin. The sound from before the restart must
+// fade out as usual, also when it passes through an added unit.
 TEST(NeedlessCalls, AnEventStillFadesOutAfterAUnitIsAdded)
 {
     for (unsigned index = 0; index < 3; ++index)
