@@ -73,7 +73,8 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
         {1, 0, 0, 1},
         {0, -1, kHalfPower, kHalfPower},
         {0, 0, kHalfPower, kHalfPower},
-        // equal power: p = sin 30 degrees, (sqrt(2 - p^2) +- p) / 2
+        // 30 degrees to the right: with p = sin(30 degrees), the gains are (sqrt(2 - p^2) - p) / 2 on the left and
+        // (sqrt(2 - p^2) + p) / 2 on the right, so the sum of their squares is 1.
         {0.5f, 0.8660254f, 0.4114378f, 0.9114378f},
     };
     for (const auto &c : cases)
@@ -84,7 +85,7 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
         EXPECT_NEAR(now.left, c.left, 1e-4f) << c.x << ", " << c.z;
         EXPECT_NEAR(now.right, c.right, 1e-4f) << c.x << ", " << c.z;
     }
-    // A listener that turns round hears left and right exchanged.
+    // A listener that turns round hears the left and the right side exchanged.
     const ZIRK_VECTOR right = {1, 0, 0}, back = {0, 0, -1}, up = {0, 1, 0};
     channel->set3DAttributes(&right, nullptr);
     engine->set3DListenerAttributes(0, nullptr, nullptr, &back, &up);
@@ -116,12 +117,12 @@ TEST_F(Spatial3D, ListenerDirectionsNeedNotHaveExactlyUnitLength)
 
 TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
 {
+    // A custom curve. The curves of the other modes start at distance 2 and end at 12.
     ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}}; // x: distance, y: gain
     const struct
     {
         ZIRK_MODE mode;
         float distance, gain;
-        // The curves start at distance 2 and end at 12.
     } cases[] = {
         {ZIRK_3D_ROLLOFF_INVERSE, 1, 1},  {ZIRK_3D_ROLLOFF_INVERSE, 5, 2.0f / 5},   {ZIRK_3D_ROLLOFF_LINEAR, 7, 0.5f},
         {ZIRK_3D_ROLLOFF_LINEAR, 13, 0},  {ZIRK_3D_ROLLOFF_LINEARSQUARE, 7, 0.25f}, {ZIRK_3D_ROLLOFF_CUSTOM, 6, 0.75f},
@@ -154,8 +155,8 @@ TEST_F(Spatial3D, ASoundThatDoesNotMoveStillGetsChangesOfSpeakersAndPan)
     expectLevels(kHalfPower / 2, (kHalfPower + 1) / 2, "panned to the right");
 }
 
-// A sound flies over the listener. Its power must stay the same, also overhead, where it has no direction, and no
-// speaker's level may jump.
+// A sound flies over the listener. Its power must stay the same, also directly above the listener, where no horizontal
+// direction exists. The level of each speaker must change gradually.
 TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
@@ -230,7 +231,7 @@ TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
             const Samples heard = engine.renderBlocks(1).samples;
             expected = expected.empty() ? heard : expected;
             EXPECT_LT(difference(heard, expected), 1e-5f) << mode;
-            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // must leave nothing behind when the matrix is removed
+            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // removing the matrix below must also undo this pan
             engine.renderBlocks(1);
             EXPECT_EQ(motor->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
             engine.renderBlocks(2);
@@ -240,12 +241,13 @@ TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
     }
 }
 
-// All that plays in the groups below a group must become 3D together with it, in the same block.
+// When a group becomes 3D, the sounds in all of its subgroups must become 3D in the same block.
 TEST(Spatial3DRoom, AGroupThatBecomes3DTakesItsSubgroupsAlong)
 {
     for (const int channels : {1, 2, 6})
     {
         Samples expected;
+        // The sound plays `depth` groups below the group that becomes 3D. The output must be the same for each depth.
         for (const int depth : {0, 1, 2})
         {
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
@@ -288,7 +290,7 @@ TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
         {{1, 0, 0}, 0, 1, 0},
         {{half, 0, half}, 0, half, half},
         {{-half, 0, half}, half, 0, half},
-        {{0, 0, -1}, half, half, 0}, // the outer two replace the missing speakers at the back
+        {{0, 0, -1}, half, half, 0}, // front left and front right replace the inactive speakers at the back
     };
     for (const auto &c : cases)
     {
@@ -311,7 +313,7 @@ TEST(Spatial3DRoom, RawSpeakersFollowTheHostsMatrixIn3D)
     EXPECT_EQ(channel->setMixMatrix(gains, 3, 1, 1), ZIRK_OK);
     const Signal out = engine.renderBlocks(3);
     for (int speaker = 0; speaker < 3; ++speaker)
-        // The rolloff by distance counts, too.
+        // The sound is at distance 2, so the rolloff halves each gain.
         EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker;
 }
 
@@ -338,7 +340,7 @@ TEST_F(Spatial3D, AConeLowersTheLevelOutsideItsAngle)
     expectLevels(kHalfPower, kHalfPower, "towards the listener");
     channel->set3DConeOrientation(&away);
     expectLevels(kHalfPower / 2, kHalfPower / 2, "away");
-    channel->set3DConeOrientation(&aside); // 180 of 360 degrees: half of the way to the outside volume
+    channel->set3DConeOrientation(&aside); // cone angle 180, halfway between the inner 90 and the outer 270
     expectLevels(kHalfPower * 0.75f, kHalfPower * 0.75f, "aside");
     channel->set3DConeSettings(360, 360, 1);
     expectLevels(kHalfPower, kHalfPower, "without a cone");
@@ -361,7 +363,7 @@ TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
         channel->getPosition(&after, ZIRK_TIMEUNIT_PCM);
         return int(after - before);
     };
-    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock * 1.1, 1); // a tenth of the speed of sound
+    EXPECT_NEAR(countPlayedFrames(), 10 * kBlock * 1.1, 1); // the sound approaches at a tenth of the speed of sound
     channel->set3DDopplerLevel(0);
     engine.renderBlocks(1);
     EXPECT_NEAR(countPlayedFrames(), 10 * kBlock, 1);
@@ -378,7 +380,8 @@ TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
     channel->set3DLevel(0);
     expectLevels(1, 0, "2D");
     channel->set3DLevel(0.5f);
-    // Half of the host's matrix and half of the 3D position, and half of the loss by distance.
+    // The pan places one half of the sound on the left, and the position places the other half on the right. The gain
+    // is halfway between 1 / 8, the rolloff at this distance, and 1.
     expectLevels(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
     channel->setMode(ZIRK_2D);
     expectLevels(1, 0, "no longer 3D");
@@ -407,6 +410,8 @@ TEST_F(Spatial3D, AGroupKeepsItsPanWhenItsModeChanges)
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
     engine->playSound(engine.sound(mono(constant(1.0f, 40 * kBlock))), group, false, nullptr);
+    // A mono sound has half of its power on each speaker, and a pan to the middle halves the power of each speaker
+    // again.
     EXPECT_EQ(group->setPan(0), ZIRK_OK);
     expectLevels(0.5f, 0.5f, "half of the power on each side, of the sound and of the group");
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D, ZIRK_2D})
@@ -428,6 +433,7 @@ TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
     expectLevels(kHalfPower / 2, kHalfPower / 2, "distance 2 from the second listener");
 }
 
+// A rolloff callback that returns an invalid number for distances up to 3.
 float rolloffOrNan(ZIRK_CHANNELCONTROL *, float distance)
 {
     return distance > 3 ? 0.25f : NAN;
@@ -447,7 +453,7 @@ TEST_F(Spatial3D, ARolloffCallbackReplacesTheDistanceCurves)
     expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper curve");
 }
 
-// A rolloff callback that stops its channel and plays another sound when the distance is above 3.
+// Variables of the callback replaceFarSound.
 struct Replacement
 {
     ZIRK::System *system;
@@ -455,6 +461,7 @@ struct Replacement
     ZIRK::Channel *channel; // the channel that plays `sound`
 } gReplacement;
 
+// A rolloff callback that stops its channel and plays `gReplacement.sound` when the distance is above 3.
 float replaceSound(ZIRK_CHANNELCONTROL *stopped, float distance)
 {
     if (distance > 3)
@@ -475,7 +482,7 @@ TEST_F(Spatial3D, ASoundThatStealsTheChannelInARolloffCallbackKeepsItsOwnLevel)
     channel->set3DAttributes(&far, nullptr);
     expectLevels(1, 1, "the 2D sound that replaced it");
     EXPECT_EQ(gReplacement.channel->stop(), ZIRK_OK);
-    playAt(4, 0); // above 3 from the start on
+    playAt(4, 0); // this sound is too far away already when it starts
     expectLevels(1, 1, "replaced as it starts");
 }
 
@@ -502,6 +509,7 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
     ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     const Samples one = constant(1.0f, 40 * kBlock);
     engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
+    // An occlusion that is set on a 2D group is heard. If it was set while the group was 3D, it is only heard in 3D.
     EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
     expectLevels(0.25f, 0.25f, "before the group becomes 3D");
     group->setMode(ZIRK_3D);
@@ -529,9 +537,9 @@ TEST_F(Spatial3D, InvalidArgumentsAreRefused)
     EXPECT_EQ(channel->set3DCustomRolloff(unsorted, 3), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->set3DCustomRolloff(loud, 2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->set3DSpread(361), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 5), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 5), ZIRK_ERR_BAD_ARGUMENT); // 5 Hz is too low
     float frequency = 0;
-    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 0), ZIRK_OK);
+    EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 0), ZIRK_OK); // 0: the default frequency
     EXPECT_EQ(channel->get3DDistanceFilter(nullptr, nullptr, &frequency), ZIRK_OK);
     EXPECT_EQ(frequency, 1500);
 }

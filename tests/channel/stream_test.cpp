@@ -1,4 +1,5 @@
-// Streams on channels: their ring buffer must never be heard as a gap, a repeat or old data.
+// Streams on channels. A stream reads its sound through a ring buffer. This must never cause a gap, a repetition or old
+// data in the output.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -47,7 +48,8 @@ protected:
         info.pcmreadcallback = pcmRead;
         return info;
     }
-    // Takes the only voice until the returned channel stops.
+    // Plays silence with the highest priority. This takes the only voice until the returned channel stops, so a stream
+    // becomes virtual.
     ZIRK::Channel *playSomethingMoreImportant()
     {
         const Samples none = silence(200 * kBlock);
@@ -62,7 +64,7 @@ protected:
         EXPECT_EQ(channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         return samples;
     }
-    static constexpr float kMonoGain = 0.7071f;
+    static constexpr float kMonoGain = 0.7071f; // gain of a mono sound in each of two speakers
 
     std::list<Signal> mSources;
     OfflineEngine engine{{.softwareChannels = 1}};
@@ -75,7 +77,7 @@ TEST_F(Streams, PlayAgainFromTheirBeginningHoweverTheyEnded)
     engine.play(sound)->setDelay(0, 100); // the end time stops the channel
     render(2);
     engine.play(sound)->stop();
-    render(2); // until the only stream source is free again
+    render(2); // until the engine's only source unit for streams is free again
     ZIRK::Channel *channel = engine.play(sound);
     EXPECT_LT(difference(render(100), inEachSpeaker(slice(data, 0, 100 * kBlock))), 1e-6f);
     channel->stop();
@@ -106,8 +108,8 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
 
-// If the initial position is after the end of the loop, the sound starts inside the loop, at the frame that it would
-// have reached by then.
+// If the initial position is after the end of the loop, the sound starts inside the loop. For example, frame 50000
+// becomes frame 20000 in a loop of the first 30000 frames.
 TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 {
     const Signal source = mono(data);
@@ -147,8 +149,8 @@ TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
     }
 }
 
-// The ring buffer is filled from the beginning of the sound. For a start near the end of that data there is little time
-// to read more.
+// The ring buffer first contains the beginning of the sound. If the sound then starts near the end of the buffered
+// data, the stream has little time to read more.
 TEST_F(Streams, StartAnywhereWithoutAGap)
 {
     for (const int start : {100, 9500, 10000, 19100, 19199, 19200, 50000})
@@ -163,7 +165,7 @@ TEST_F(Streams, StartAnywhereWithoutAGap)
                   1e-6f)
             << start;
         channel->stop();
-        render(2); // until the only stream source is free again
+        render(2); // until the engine's only source unit for streams is free again
     }
 }
 
@@ -191,8 +193,8 @@ TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
     }
 }
 
-// The spline resampler interpolates between four samples. While a straight line plays, it must stay straight, although
-// the end of a loop comes closer with each call.
+// The spline resampler also reads samples after the current position. Here the end of the loop moves closer to the
+// position with each call. But as long as the sound has not reached the end, its straight line must stay straight.
 TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 {
     const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
@@ -225,7 +227,7 @@ TEST_F(Streams, TakeLoopChangesFromTheirSound)
             SCOPED_TRACE(testing::Message() << c.name << ", " << length);
             ZIRK::Sound *sound = stream(slice(data, 0, length), ZIRK_LOOP_NORMAL);
             ZIRK::Channel *channel = engine.play(sound);
-            const int blocks = length / kBlock + 4; // until the sound is in its second pass
+            const int blocks = length / kBlock + 4; // until the sound plays for the second time
             Samples expected = slice(data, 0, length), out = render(blocks);
             expected.insert(expected.end(), data.begin(), data.begin() + length);
             expected.resize(size_t(2 * blocks) * kBlock);
@@ -268,7 +270,7 @@ TEST_F(Streams, ASeekDoesNotRepeatFinishedLoops)
             EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
         }
         channel->stop();
-        render(2); // until the only stream source is free again
+        render(2); // until the engine's only source unit for streams is free again
     }
 }
 
@@ -289,7 +291,8 @@ TEST_F(Streams, AVirtualStreamReturnsWhereItWouldBe)
     EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
 }
 
-// The ring buffer still has data from the old loop.
+// The loop of a virtual stream changes. When the stream gets a voice again, its ring buffer still contains data from
+// the old loop, which must not be heard.
 TEST_F(Streams, AVirtualStreamReturnsInTheLoopSetMeanwhile)
 {
     const auto setLoop = [](ZIRK::Channel *channel, int start, int end)
@@ -304,16 +307,17 @@ TEST_F(Streams, AVirtualStreamReturnsInTheLoopSetMeanwhile)
     render(4);
     ZIRK::Channel *other = playSomethingMoreImportant();
     render(6);
-    setLoop(channel, 8, 13); // the new loop is as long as the old one
+    setLoop(channel, 8, 13); // the new loop has the same length as the old one
     render(20);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     other->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 blocks later, after four passes of the loop
+    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 played blocks, less four jumps back by 5 blocks
     EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
-// The ring buffer may hold the sound up to its end, beyond the new loop.
+// A virtual stream gets a loop. Its ring buffer already contains data from after the end of this loop, which must not
+// be heard.
 TEST_F(Streams, AVirtualStreamFollowsALoopSetMeanwhile)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data));
@@ -327,7 +331,7 @@ TEST_F(Streams, AVirtualStreamFollowsALoopSetMeanwhile)
     render(40);
     other->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 56 blocks later, after one pass of the loop
+    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 170 + 56 played blocks, less one jump back by 90 blocks
     EXPECT_LT(difference(render(40), inEachSpeaker(slice(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
 }
 
@@ -372,7 +376,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopMayComeInAnyOrder)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
     waitUntilReady(sound);
-    for (int round = 0; round < 50; ++round) // so that the background thread is at different points between the calls
+    for (int round = 0; round < 50; ++round) // the timing of the background thread varies
     {
         ZIRK::Channel *channel = engine.play(sound);
         waitUntilReady(sound); // the stream seeks back to its beginning
@@ -431,7 +435,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
     struct Case
     {
         const char *name;
-        unsigned decodeBuffer, length;
+        unsigned decodeBuffer, length; // both in frames; decodeBufferLength 0: the default
         ZIRK_MODE loop;
         int framesUntilEnd = INT_MAX; // the host ends the sound after this many frames
     };
@@ -475,7 +479,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
 // New words of a speech synthesiser cut off the old ones: nothing of the old words may be heard.
 TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
 {
-    static float word;
+    static float word; // the level that stands for the current word
     const auto speak = [](ZIRK_SOUND *, void *data, unsigned int bytes)
     {
         std::fill_n(static_cast<float *>(data), bytes / sizeof(float), word);
@@ -497,6 +501,7 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
 // beginning. The stream must continue where it was.
 TEST_F(Streams, AFailedSeekKeepsThePosition)
 {
+    // These variables are static, because the callbacks can't capture any.
     static int decodePosition;
     static bool failsNextSeek, isSeekable;
     const auto decode = [](ZIRK_SOUND *, void *to, unsigned int bytes)

@@ -1,5 +1,5 @@
 // Sounds with one, two or six channels play in 2D and 3D groups, while effects are added and removed and levels change.
-// All this changes the number of channels in parts of the signal path, which must not be heard.
+// Each of these changes can alter the number of channels in a part of the signal path. This must not cause a click.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +11,8 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// A slow tone that is never below 0, so that its channels can't cancel each other. Each channel is 5 percent of the
-// first one quieter than the channel before.
+// Returns a slow tone that is never below 0, so that its channels can't cancel each other. The levels of the channels
+// are 1, 0.95, 0.9 and so on.
 Signal wave(int channels)
 {
     Signal out{{}, channels};
@@ -22,8 +22,8 @@ Signal wave(int channels)
     return out;
 }
 
-// Returns the largest change of the slope between successive samples, relative to the highest sample. A click makes it
-// large; the engine's fades over 64 samples keep it small.
+// Returns the largest change of the slope between successive samples, relative to the highest sample. A click makes
+// this value large. The engine's fades over 64 samples keep it small.
 float largestSlopeChange(const Signal &signal)
 {
     float slopeChange = 0, highest = 0;
@@ -38,6 +38,7 @@ float largestSlopeChange(const Signal &signal)
     return slopeChange / highest;
 }
 
+// The groups in which the sound plays: an outer group, and maybe an inner group in it.
 struct GroupLayout
 {
     const char *name;
@@ -48,7 +49,7 @@ constexpr GroupLayout kLayouts[] = {{"a 2D group", false, false, false},
                                     {"a 2D group in a 3D group", true, true, false},
                                     {"a 3D group in a 3D group", true, true, true}};
 
-// A sound that plays in groups as `layout` describes.
+// An engine with a sound that has `channels` channels and plays in the groups of `layout`.
 struct Scene
 {
     Scene(ZIRK_SPEAKERMODE mode, const GroupLayout &layout, int channels, bool is3D) : engine({.speakermode = mode})
@@ -86,7 +87,7 @@ struct Scene
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         EXPECT_EQ(control(isGroup)->addDSP(unitIndex, unit), ZIRK_OK);
     }
-    // The largest change of the slope when `change` is made after some blocks.
+    // Returns the largest change of the slope in eight blocks. `change` is called after the first four.
     float slopeChangeOf(const std::function<void()> &change)
     {
         Signal out = engine.renderBlocks(4);
@@ -97,9 +98,9 @@ struct Scene
     }
 
     OfflineEngine engine;
-    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::ChannelGroup *group = nullptr; // the innermost group
     ZIRK::Channel *channel = nullptr;
-    ZIRK::DSP *unit = nullptr;
+    ZIRK::DSP *unit = nullptr; // the effect that a test has added; null: none
 };
 
 constexpr ZIRK_SPEAKERMODE kModes[] = {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1};
@@ -128,7 +129,7 @@ TEST(SurroundScene, AddingAndRemovingEffectsLeavesNoStep)
                         }
 }
 
-// Without an effect, and with an equaliser before or after the fader.
+// The channel has no effect, or an equaliser before or after its fader.
 TEST(SurroundScene, ChangingLevelsLeavesNoStep)
 {
     using Control = ZIRK::ChannelControl;
@@ -139,6 +140,7 @@ TEST(SurroundScene, ChangingLevelsLeavesNoStep)
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const GroupLayout &layout : kLayouts)
             for (const int channels : kChannelCounts)
+                // 0: no effect
                 for (const int effect : {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
                     for (const auto &from : kLevels)
                         for (const auto &to : kLevels)
@@ -174,8 +176,8 @@ TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)
                 }
 }
 
-// A reverb send takes the signal of a sound past its group. When the group becomes 3D, the sound gets another number of
-// channels, also in the send.
+// A reverb send gets the signal of a sound directly from the channel, not from the group. When the group becomes 3D,
+// the number of channels of this signal changes, also in the send.
 TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)

@@ -17,6 +17,7 @@ namespace
 {
 using Clock = std::chrono::steady_clock;
 
+// How often a sound has ended, and how often a channel has become virtual or has got a voice again.
 std::atomic<int> gEnds, gVoiceChanges;
 
 ZIRK_RESULT countCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
@@ -27,7 +28,8 @@ ZIRK_RESULT countCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_
     return ZIRK_OK;
 }
 
-// Channels may end or be stolen at any time. Any other error is a failure.
+// Returns whether a call on a channel succeeded. Channels may end or be stolen at any time, so the call may also fail
+// because of an invalid handle. Any other error fails the test, with the call in line `line`.
 bool isOkOrGone(ZIRK_RESULT result, int line)
 {
     const bool gone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
@@ -37,6 +39,7 @@ bool isOkOrGone(ZIRK_RESULT result, int line)
 }
 #define OK_OR_GONE(call) isOkOrGone(call, __LINE__)
 
+// Plays the sound in a group of its own and in `sharedGroup`, and changes channels and groups at random.
 void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
                   const std::atomic<bool> &shouldStop)
 {
@@ -125,7 +128,8 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
     EXPECT_EQ(errorLog.text(), "");
 }
 
-// Each thread has its own stream. The stream ends, seeks and pauses while other threads fill it.
+// Plays a stream until the time `end`, and seeks and pauses at random. Meanwhile the engine's threads fill the ring
+// buffer of the stream. Each thread of the test runs this function with a stream of its own.
 void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::time_point end)
 {
     std::mt19937 random(seed);
@@ -138,7 +142,7 @@ void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::
         if (!channel || channel->isPlaying(&playing) != ZIRK_OK || random() % 64 == 0)
         {
             const ZIRK_RESULT result = system->playSound(stream, nullptr, random() % 2, &channel);
-            // Not ready while the stream seeks in the background.
+            // ZIRK_ERR_NOT_YET_READY: the stream still seeks in the background.
             EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_NOT_YET_READY) << result;
         }
         if (!channel)
@@ -176,8 +180,8 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
 }
 
 // A unit that silences the sound is continuously moved between chains. A block without that unit would be heard at
-// level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), so 0.25 at most,
-// and a little more if the unit moves again meanwhile.
+// level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), with t from 0 to 1.
+// This is at most 0.25, and a little more if the unit moves again during the fades.
 TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
 {
     ZIRK::System *system = nullptr;
