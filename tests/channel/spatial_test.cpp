@@ -31,11 +31,11 @@ protected:
         const Signal out = engine.renderBlocks(1);
         return {out.left().back(), out.right().back()};
     }
-    void expectLevels(float left, float right, const char *what)
+    void expectLevels(float left, float right, const char *situation)
     {
-        const Levels now = renderLevels();
-        EXPECT_NEAR(now.left, left, 1e-4f) << what;
-        EXPECT_NEAR(now.right, right, 1e-4f) << what;
+        const Levels levels = renderLevels();
+        EXPECT_NEAR(levels.left, left, 1e-4f) << situation;
+        EXPECT_NEAR(levels.right, right, 1e-4f) << situation;
     }
 
     OfflineEngine engine;
@@ -99,9 +99,9 @@ TEST_F(Spatial3D, SoundsThatDoNotMoveChangeSidesWhenTheListenerTurns)
     const ZIRK_VECTOR front = {0, 0, 1}, back = {0, 0, -1};
     for (int turn = 0; turn < 4; ++turn)
     {
-        const bool away = turn % 2 == 0;
-        EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, away ? &back : &front, nullptr), ZIRK_OK);
-        expectLevels(away ? 1 : 0, away ? 0 : 1, away ? "turned round" : "facing them again");
+        const bool facesBack = turn % 2 == 0;
+        EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, facesBack ? &back : &front, nullptr), ZIRK_OK);
+        expectLevels(facesBack ? 1 : 0, facesBack ? 0 : 1, facesBack ? "turned round" : "facing them again");
     }
 }
 
@@ -157,7 +157,7 @@ TEST_F(Spatial3D, ASoundThatDoesNotMoveStillGetsChangesOfSpeakersAndPan)
 
 // A sound flies over the listener. Its power must stay the same, also directly above the listener, where no horizontal
 // direction exists. The level of each speaker must change gradually.
-TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
+TEST(SurroundSpatial3D, ASoundPassesOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -165,27 +165,28 @@ TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
         ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 1000)), 48000, ZIRK_MODE(ZIRK_3D | ZIRK_LOOP_NORMAL));
         ZIRK::Channel *channel = engine.play(sound);
         channel->set3DMinMaxDistance(100, 1000);
-        std::vector<float> before;
+        std::vector<float> previousLevels;
         for (int step = -40; step <= 40; ++step)
         {
             const ZIRK_VECTOR position = {0.5f * float(step), 10, 0};
             EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
             const Signal out = engine.renderBlocks(2);
-            const std::vector<float> now(out.samples.end() - out.channels, out.samples.end());
-            float power = 0, change = 0;
-            for (size_t i = 0; i < now.size(); ++i)
+            const std::vector<float> levels(out.samples.end() - out.channels, out.samples.end());
+            float power = 0, largestChange = 0;
+            for (size_t i = 0; i < levels.size(); ++i)
             {
-                power += now[i] * now[i];
-                change = std::max(change, before.empty() ? 0 : std::abs(now[i] - before[i]));
+                power += levels[i] * levels[i];
+                largestChange =
+                    std::max(largestChange, previousLevels.empty() ? 0 : std::abs(levels[i] - previousLevels[i]));
             }
             EXPECT_NEAR(power, 1, 1e-4f) << "mode " << mode << " at " << position.x;
-            EXPECT_LT(change, 0.12f) << "mode " << mode << " at " << position.x;
-            before = now;
+            EXPECT_LT(largestChange, 0.12f) << "mode " << mode << " at " << position.x;
+            previousLevels = levels;
         }
     }
 }
 
-TEST(Spatial3DRoom, ANeutralUnitDoesNotChangeA3DGroup)
+TEST(SurroundSpatial3D, ANeutralUnitDoesNotChangeA3DGroup)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -212,7 +213,7 @@ TEST(Spatial3DRoom, ANeutralUnitDoesNotChangeA3DGroup)
     }
 }
 
-TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
+TEST(SurroundSpatial3D, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -242,7 +243,7 @@ TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
 }
 
 // When a group becomes 3D, the sounds in all of its subgroups must become 3D in the same block.
-TEST(Spatial3DRoom, AGroupThatBecomes3DTakesItsSubgroupsAlong)
+TEST(SurroundSpatial3D, SubgroupsBecome3DInTheSameBlockAsTheirGroup)
 {
     for (const int channels : {1, 2, 6})
     {
@@ -274,13 +275,13 @@ TEST(Spatial3DRoom, AGroupThatBecomes3DTakesItsSubgroupsAlong)
     }
 }
 
-TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
+TEST(SurroundSpatial3D, ASoundInFrontPlaysOnTheCentreSpeaker)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
     for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT})
         EXPECT_EQ(engine->setSpeakerPosition(speaker, 0, -1, false), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
-    const float half = kHalfPower;
+    const float halfPower = kHalfPower;
     const struct
     {
         ZIRK_VECTOR position;
@@ -288,9 +289,9 @@ TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
     } cases[] = {
         {{0, 0, 1}, 0, 0, 1},
         {{1, 0, 0}, 0, 1, 0},
-        {{half, 0, half}, 0, half, half},
-        {{-half, 0, half}, half, 0, half},
-        {{0, 0, -1}, half, half, 0}, // front left and front right replace the inactive speakers at the back
+        {{halfPower, 0, halfPower}, 0, halfPower, halfPower},
+        {{-halfPower, 0, halfPower}, halfPower, 0, halfPower},
+        {{0, 0, -1}, halfPower, halfPower, 0}, // front left and front right replace the inactive speakers at the back
     };
     for (const auto &c : cases)
     {
@@ -303,7 +304,7 @@ TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
     }
 }
 
-TEST(Spatial3DRoom, RawSpeakersFollowTheHostsMatrixIn3D)
+TEST(SurroundSpatial3D, RawSpeakersFollowTheHostsMatrixIn3D)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
@@ -317,7 +318,7 @@ TEST(Spatial3DRoom, RawSpeakersFollowTheHostsMatrixIn3D)
         EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker;
 }
 
-TEST(Spatial3DRoom, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
+TEST(SurroundSpatial3D, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
@@ -348,20 +349,20 @@ TEST_F(Spatial3D, AConeLowersTheLevelOutsideItsAngle)
 
 TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
 {
-    Samples count;
+    Samples risingSignal;
     for (int i = 0; i < 40 * kBlock; ++i)
-        count.push_back(float(i) / 65536);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(count), 48000, ZIRK_3D));
+        risingSignal.push_back(float(i) / 65536);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(risingSignal), 48000, ZIRK_3D));
     const ZIRK_VECTOR position = {0, 0, 1}, approaching = {0, 0, -34}, still = {0, 0, 0};
     channel->set3DAttributes(&position, &approaching);
     channel->setPaused(false);
     const auto countPlayedFrames = [&]
     {
-        unsigned int before = 0, after = 0;
-        channel->getPosition(&before, ZIRK_TIMEUNIT_PCM);
+        unsigned int startFrame = 0, endFrame = 0;
+        channel->getPosition(&startFrame, ZIRK_TIMEUNIT_PCM);
         engine.renderBlocks(10);
-        channel->getPosition(&after, ZIRK_TIMEUNIT_PCM);
-        return int(after - before);
+        channel->getPosition(&endFrame, ZIRK_TIMEUNIT_PCM);
+        return int(endFrame - startFrame);
     };
     EXPECT_NEAR(countPlayedFrames(), 10 * kBlock * 1.1, 1); // the sound approaches at a tenth of the speed of sound
     channel->set3DDopplerLevel(0);
@@ -387,22 +388,22 @@ TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
     expectLevels(1, 0, "no longer 3D");
 }
 
-TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
+TEST_F(Spatial3D, A3DGroupPansAllSoundsInIt)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("car", &group), ZIRK_OK);
     EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
     const ZIRK_VECTOR right = {4, 0, 0};
     EXPECT_EQ(group->set3DAttributes(&right, nullptr), ZIRK_OK);
-    const Samples one = constant(1.0f, 40 * kBlock);
-    engine->playSound(engine.sound(mono(one)), group, false, nullptr);
-    const Levels now = renderLevels();
-    EXPECT_NEAR(now.left, 0, 1e-4f);
-    EXPECT_NEAR(now.right, 0.25f, 1e-4f);
+    const Samples signal = constant(1.0f, 40 * kBlock);
+    engine->playSound(engine.sound(mono(signal)), group, false, nullptr);
+    const Levels levels3D = renderLevels();
+    EXPECT_NEAR(levels3D.left, 0, 1e-4f);
+    EXPECT_NEAR(levels3D.right, 0.25f, 1e-4f);
     group->setMode(ZIRK_2D);
-    const Levels flat = renderLevels();
-    EXPECT_NEAR(flat.left, flat.right, 1e-4f);
-    EXPECT_GT(flat.left, 0.5f);
+    const Levels levels2D = renderLevels();
+    EXPECT_NEAR(levels2D.left, levels2D.right, 1e-4f);
+    EXPECT_GT(levels2D.left, 0.5f);
 }
 
 TEST_F(Spatial3D, AGroupKeepsItsPanWhenItsModeChanges)
@@ -434,14 +435,14 @@ TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
 }
 
 // A rolloff callback that returns an invalid number for distances up to 3.
-float rolloffOrNan(ZIRK_CHANNELCONTROL *, float distance)
+float returnRolloffOrNan(ZIRK_CHANNELCONTROL *, float distance)
 {
     return distance > 3 ? 0.25f : NAN;
 }
 
 TEST_F(Spatial3D, ARolloffCallbackReplacesTheDistanceCurves)
 {
-    EXPECT_EQ(engine->set3DRolloffCallback(rolloffOrNan), ZIRK_OK);
+    EXPECT_EQ(engine->set3DRolloffCallback(returnRolloffOrNan), ZIRK_OK);
     ZIRK::Channel *channel = playAt(0, 4);
     expectLevels(0.25f * kHalfPower, 0.25f * kHalfPower, "gain from the callback");
     const ZIRK_VECTOR near = {0, 0, 2};
@@ -462,21 +463,21 @@ struct Replacement
 } gReplacement;
 
 // A rolloff callback that stops its channel and plays `gReplacement.sound` when the distance is above 3.
-float replaceSound(ZIRK_CHANNELCONTROL *stopped, float distance)
+float replaceFarSound(ZIRK_CHANNELCONTROL *channelToStop, float distance)
 {
     if (distance > 3)
     {
-        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(stopped)->stop(), ZIRK_OK);
+        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(channelToStop)->stop(), ZIRK_OK);
         EXPECT_EQ(gReplacement.system->playSound(gReplacement.sound, nullptr, false, &gReplacement.channel), ZIRK_OK);
     }
     return 0.25f;
 }
 
-TEST_F(Spatial3D, ASoundThatStealsTheChannelInARolloffCallbackKeepsItsOwnLevel)
+TEST_F(Spatial3D, ASoundStartedInARolloffCallbackKeepsItsOwnLevel)
 {
-    const Samples one = constant(1.0f, 40 * kBlock);
-    gReplacement = {engine.system(), engine.sound(stereo(one, one)), nullptr};
-    EXPECT_EQ(engine->set3DRolloffCallback(replaceSound), ZIRK_OK);
+    const Samples signal = constant(1.0f, 40 * kBlock);
+    gReplacement = {engine.system(), engine.sound(stereo(signal, signal)), nullptr};
+    EXPECT_EQ(engine->set3DRolloffCallback(replaceFarSound), ZIRK_OK);
     ZIRK::Channel *channel = playAt(2, 0);
     const ZIRK_VECTOR far = {4, 0, 0};
     channel->set3DAttributes(&far, nullptr);
@@ -507,8 +508,8 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
-    const Samples one = constant(1.0f, 40 * kBlock);
-    engine->playSound(engine.sound(stereo(one, one)), group, false, nullptr);
+    const Samples signal = constant(1.0f, 40 * kBlock);
+    engine->playSound(engine.sound(stereo(signal, signal)), group, false, nullptr);
     // An occlusion that is set on a 2D group is heard. If it was set while the group was 3D, it is only heard in 3D.
     EXPECT_EQ(group->set3DOcclusion(0.75f, 0), ZIRK_OK);
     expectLevels(0.25f, 0.25f, "before the group becomes 3D");
@@ -525,17 +526,18 @@ TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
 TEST_F(Spatial3D, InvalidArgumentsAreRefused)
 {
     ZIRK::Channel *channel = playAt(1, 1);
-    ZIRK::Channel *flat = engine.play(engine.sound(mono(constant(1, kBlock)), 48000, ZIRK_2D));
-    ZIRK_VECTOR position = {}, unsorted[] = {{0, 1, 0}, {10, 1, 0}, {10, 1, 0}}, loud[] = {{0, 0.5f, 0}, {1, 1.2f, 0}};
+    ZIRK::Channel *channel2D = engine.play(engine.sound(mono(constant(1, kBlock)), 48000, ZIRK_2D));
+    ZIRK_VECTOR position = {}, unsortedCurve[] = {{0, 1, 0}, {10, 1, 0}, {10, 1, 0}},
+                curveAbove1[] = {{0, 0.5f, 0}, {1, 1.2f, 0}};
     const float nan = std::nanf("");
-    const ZIRK_VECTOR bad = {nan, 0, 0};
-    EXPECT_EQ(flat->set3DAttributes(&position, nullptr), ZIRK_ERR_NOT_3D);
-    EXPECT_EQ(flat->set3DLevel(1), ZIRK_ERR_NOT_3D);
-    EXPECT_EQ(channel->set3DAttributes(&bad, nullptr), ZIRK_ERR_BAD_FLOAT);
+    const ZIRK_VECTOR nanPosition = {nan, 0, 0};
+    EXPECT_EQ(channel2D->set3DAttributes(&position, nullptr), ZIRK_ERR_NOT_3D);
+    EXPECT_EQ(channel2D->set3DLevel(1), ZIRK_ERR_NOT_3D);
+    EXPECT_EQ(channel->set3DAttributes(&nanPosition, nullptr), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(channel->set3DMinMaxDistance(5, 2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->set3DConeSettings(90, 45, 0.5f), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(channel->set3DCustomRolloff(unsorted, 3), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(channel->set3DCustomRolloff(loud, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DCustomRolloff(unsortedCurve, 3), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(channel->set3DCustomRolloff(curveAbove1, 2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->set3DSpread(361), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->set3DDistanceFilter(true, 0.5f, 5), ZIRK_ERR_BAD_ARGUMENT); // 5 Hz is too low
     float frequency = 0;

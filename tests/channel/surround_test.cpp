@@ -28,10 +28,11 @@ float largestSlopeChange(const Signal &signal)
 {
     float slopeChange = 0, highest = 0;
     const Samples &samples = signal.samples;
-    const size_t frame = size_t(signal.channels);
-    for (size_t i = 2 * frame; i < samples.size(); ++i)
+    const size_t samplesPerFrame = size_t(signal.channels);
+    for (size_t i = 2 * samplesPerFrame; i < samples.size(); ++i)
     {
-        slopeChange = std::max(slopeChange, std::fabs(samples[i] - 2 * samples[i - frame] + samples[i - 2 * frame]));
+        slopeChange = std::max(
+            slopeChange, std::fabs(samples[i] - 2 * samples[i - samplesPerFrame] + samples[i - 2 * samplesPerFrame]));
         highest = std::max(highest, samples[i]);
     }
     EXPECT_GT(highest, 0.01f);
@@ -42,7 +43,7 @@ float largestSlopeChange(const Signal &signal)
 struct GroupLayout
 {
     const char *name;
-    bool isOuter3D, hasInner, isInner3D;
+    bool isOuterGroup3D, hasInnerGroup, isInnerGroup3D;
 };
 constexpr GroupLayout kLayouts[] = {{"a 2D group", false, false, false},
                                     {"a 3D group", true, false, false},
@@ -55,19 +56,19 @@ struct Scene
     Scene(ZIRK_SPEAKERMODE mode, const GroupLayout &layout, int channels, bool is3D) : engine({.speakermode = mode})
     {
         constexpr ZIRK_VECTOR kPosition = {0.5f, 0, 0.3f};
-        const auto createGroup = [&](bool isIn3D)
+        const auto createGroup = [&](bool isGroup3D)
         {
             ZIRK::ChannelGroup *created = nullptr;
             EXPECT_EQ(engine->createChannelGroup("", &created), ZIRK_OK);
-            EXPECT_EQ(created->setMode(isIn3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
-            EXPECT_EQ(created->set3DAttributes(&kPosition, nullptr), isIn3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
+            EXPECT_EQ(created->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
+            EXPECT_EQ(created->set3DAttributes(&kPosition, nullptr), isGroup3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
             return created;
         };
-        group = createGroup(layout.isOuter3D);
-        if (layout.hasInner)
+        group = createGroup(layout.isOuterGroup3D);
+        if (layout.hasInnerGroup)
         {
-            ZIRK::ChannelGroup *const outer = std::exchange(group, createGroup(layout.isInner3D));
-            EXPECT_EQ(outer->addGroup(group), ZIRK_OK);
+            ZIRK::ChannelGroup *const outerGroup = std::exchange(group, createGroup(layout.isInnerGroup3D));
+            EXPECT_EQ(outerGroup->addGroup(group), ZIRK_OK);
         }
         ZIRK::Sound *sound = engine.sound(wave(channels), 48000, ZIRK_LOOP_NORMAL | (is3D ? ZIRK_3D : ZIRK_2D));
         EXPECT_EQ(engine->playSound(sound, group, true, &channel), ZIRK_OK);
@@ -82,13 +83,13 @@ struct Scene
     }
     ZIRK::ChannelControl *groupControl() const { return group; }
     ZIRK::ChannelControl *control(bool isGroup) const { return isGroup ? groupControl() : channel; }
-    void add(ZIRK_DSP_TYPE type, bool isGroup, int unitIndex)
+    void addEffect(ZIRK_DSP_TYPE type, bool isGroup, int unitIndex)
     {
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         EXPECT_EQ(control(isGroup)->addDSP(unitIndex, unit), ZIRK_OK);
     }
     // Returns the largest change of the slope in eight blocks. `change` is called after the first four.
-    float slopeChangeOf(const std::function<void()> &change)
+    float largestSlopeChangeAfter(const std::function<void()> &change)
     {
         Signal out = engine.renderBlocks(4);
         change();
@@ -108,7 +109,7 @@ constexpr int kChannelCounts[] = {1, 2, 6};
 constexpr float kMaxSlopeChange = 0.05f;
 } // namespace
 
-TEST(SurroundScene, AddingAndRemovingEffectsLeavesNoStep)
+TEST(SurroundScene, AddingAndRemovingEffectsDoesNotClick)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const GroupLayout &layout : kLayouts)
@@ -122,18 +123,20 @@ TEST(SurroundScene, AddingAndRemovingEffectsLeavesNoStep)
                                          << (is3D ? "3D in " : "2D in ") << layout.name << ", unit " << unitIndex
                                          << (isGroup ? " of the group" : " of the channel"));
                             Scene scene(mode, layout, channels, is3D);
-                            EXPECT_LT(scene.slopeChangeOf([&] { scene.add(ZIRK_DSP_TYPE_FADER, isGroup, unitIndex); }),
+                            EXPECT_LT(scene.largestSlopeChangeAfter(
+                                          [&] { scene.addEffect(ZIRK_DSP_TYPE_FADER, isGroup, unitIndex); }),
                                       kMaxSlopeChange);
-                            EXPECT_LT(scene.slopeChangeOf([&] { scene.control(isGroup)->removeDSP(scene.unit); }),
-                                      kMaxSlopeChange);
+                            EXPECT_LT(
+                                scene.largestSlopeChangeAfter([&] { scene.control(isGroup)->removeDSP(scene.unit); }),
+                                kMaxSlopeChange);
                         }
 }
 
 // The channel has no effect, or an equaliser before or after its fader.
-TEST(SurroundScene, ChangingLevelsLeavesNoStep)
+TEST(SurroundScene, ChangingLevelsDoesNotClick)
 {
     using Control = ZIRK::ChannelControl;
-    constexpr ZIRK_RESULT (*kLevels[])(Control *) = {
+    constexpr ZIRK_RESULT (*kLevelSetters[])(Control *) = {
         [](Control *control) { return control->setMixMatrix(nullptr, 0, 0); },
         [](Control *control) { return control->setPan(-0.6f); },
         [](Control *control) { return control->setMixLevelsOutput(0.9f, 0.3f, 0.5f, 0.1f, 0.6f, 0.4f, 0.7f, 0.2f); }};
@@ -141,17 +144,19 @@ TEST(SurroundScene, ChangingLevelsLeavesNoStep)
         for (const GroupLayout &layout : kLayouts)
             for (const int channels : kChannelCounts)
                 // 0: no effect
-                for (const int effect : {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
-                    for (const auto &from : kLevels)
-                        for (const auto &to : kLevels)
+                for (const int effectIndex : {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+                    for (const auto &setOldLevels : kLevelSetters)
+                        for (const auto &setNewLevels : kLevelSetters)
                         {
                             Scene scene(mode, layout, channels, false);
-                            if (effect)
-                                scene.add(ZIRK_DSP_TYPE_THREE_EQ, false, effect);
-                            EXPECT_EQ(from(scene.channel), ZIRK_OK);
-                            EXPECT_LT(scene.slopeChangeOf([&] { to(scene.channel); }), kMaxSlopeChange)
+                            if (effectIndex)
+                                scene.addEffect(ZIRK_DSP_TYPE_THREE_EQ, false, effectIndex);
+                            EXPECT_EQ(setOldLevels(scene.channel), ZIRK_OK);
+                            EXPECT_LT(scene.largestSlopeChangeAfter([&] { setNewLevels(scene.channel); }),
+                                      kMaxSlopeChange)
                                 << "mode " << mode << ", " << channels << " channels in " << layout.name << ", effect "
-                                << effect << ", levels " << &from - kLevels << " to " << &to - kLevels;
+                                << effectIndex << ", levels " << &setOldLevels - kLevelSetters << " to "
+                                << &setNewLevels - kLevelSetters;
                         }
 }
 
@@ -178,7 +183,7 @@ TEST(SurroundScene, A3DSoundIsEquallyLoudInAllDirections)
 
 // A reverb send gets the signal of a sound directly from the channel, not from the group. When the group becomes 3D,
 // the number of channels of this signal changes, also in the send.
-TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
+TEST(SurroundScene, ReverbSendsDoNotClickWhenTheGroupBecomes3D)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const int channels : kChannelCounts)
@@ -195,7 +200,7 @@ TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
                 for (const ZIRK_MODE newMode : {ZIRK_3D, ZIRK_2D})
                 {
                     scene.engine.renderBlocks(3); // until the wave is loud
-                    EXPECT_LT(scene.slopeChangeOf([&] { scene.group->setMode(newMode); }), kMaxSlopeChange)
+                    EXPECT_LT(scene.largestSlopeChangeAfter([&] { scene.group->setMode(newMode); }), kMaxSlopeChange)
                         << mode << " " << channels << " channels " << is3D << " to " << newMode;
                 }
                 EXPECT_EQ(master->removeDSP(scene.unit), ZIRK_OK);

@@ -18,12 +18,12 @@ namespace
 using Clock = std::chrono::steady_clock;
 
 // How often a sound has ended, and how often a channel has become virtual or has got a voice again.
-std::atomic<int> gEnds, gVoiceChanges;
+std::atomic<int> gEndedSounds, gVoiceChanges;
 
 ZIRK_RESULT countCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                           void *, void *)
 {
-    gEnds += type == ZIRK_CHANNELCONTROL_CALLBACK_END;
+    gEndedSounds += type == ZIRK_CHANNELCONTROL_CALLBACK_END;
     gVoiceChanges += type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE;
     return ZIRK_OK;
 }
@@ -32,43 +32,44 @@ ZIRK_RESULT countCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_
 // because of an invalid handle. Any other error fails the test, with the call in line `line`.
 bool isOkOrGone(ZIRK_RESULT result, int line)
 {
-    const bool gone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
-    if (result != ZIRK_OK && !gone)
+    const bool isGone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
+    if (result != ZIRK_OK && !isGone)
         ADD_FAILURE_AT(__FILE__, line) << "result " << result;
     return result == ZIRK_OK;
 }
 #define OK_OR_GONE(call) isOkOrGone(call, __LINE__)
 
 // Plays the sound in a group of its own and in `sharedGroup`, and changes channels and groups at random.
-void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
+void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sharedGroup, unsigned int seed,
                   const std::atomic<bool> &shouldStop)
 {
     std::mt19937 random(seed);
     const auto randomFraction = [&] { return float(random() % 1000) / 1000; };
-    ZIRK::ChannelGroup *group = nullptr;
-    EXPECT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
-    EXPECT_EQ(shared->addGroup(group), ZIRK_OK);
+    ZIRK::ChannelGroup *ownGroup = nullptr;
+    EXPECT_EQ(system->createChannelGroup(nullptr, &ownGroup), ZIRK_OK);
+    EXPECT_EQ(sharedGroup->addGroup(ownGroup), ZIRK_OK);
     while (!shouldStop && !testing::Test::HasFailure())
     {
         ZIRK::Channel *channel = nullptr;
-        EXPECT_EQ(system->playSound(sound, random() % 2 ? group : shared, true, &channel), ZIRK_OK);
+        EXPECT_EQ(system->playSound(sound, random() % 2 ? ownGroup : sharedGroup, true, &channel), ZIRK_OK);
         const ZIRK_VECTOR position = {randomFraction() * 20 - 10, 0, randomFraction() * 20 - 10},
                           velocity = {randomFraction() * 9, 0, 0};
-        uint64_t clock = 0, parent = 0;
+        uint64_t clock = 0, parentClock = 0;
         OK_OR_GONE(channel->setCallback(countCallback));
         OK_OR_GONE(channel->set3DAttributes(&position, &velocity));
         if (random() % 2) // this channel loops, virtual most of the time, until it is stolen
             OK_OR_GONE(channel->setMode(ZIRK_LOOP_NORMAL));
         // A channel that has just stopped has no group any more, and so no clock.
-        else if (channel->getDSPClock(&clock, &parent) == ZIRK_OK)
+        else if (channel->getDSPClock(&clock, &parentClock) == ZIRK_OK)
         {
-            OK_OR_GONE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
-            OK_OR_GONE(channel->addFadePoint(parent + 600, randomFraction()));
+            OK_OR_GONE(
+                channel->setDelay(parentClock + random() % 500, random() % 2 ? parentClock + 2000 : 0, random() % 2));
+            OK_OR_GONE(channel->addFadePoint(parentClock + 600, randomFraction()));
         }
         OK_OR_GONE(channel->setPriority(int(random() % 256)));
         OK_OR_GONE(channel->setPaused(false));
-        OK_OR_GONE(channel->setFadePointRamp(parent + 1200, randomFraction()));
-        OK_OR_GONE(shared->setFadePointRamp(parent + 1200, 0.5f + randomFraction() / 2));
+        OK_OR_GONE(channel->setFadePointRamp(parentClock + 1200, randomFraction()));
+        OK_OR_GONE(sharedGroup->setFadePointRamp(parentClock + 1200, 0.5f + randomFraction() / 2));
         OK_OR_GONE(channel->setLowPassGain(randomFraction()));
         OK_OR_GONE(channel->set3DOcclusion(randomFraction(), randomFraction()));
         OK_OR_GONE(channel->set3DLevel(randomFraction()));
@@ -76,24 +77,24 @@ void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *
         float audibility = 0;
         OK_OR_GONE(channel->getPosition(&milliseconds, ZIRK_TIMEUNIT_MS));
         OK_OR_GONE(channel->getAudibility(&audibility));
-        OK_OR_GONE(channel->setChannelGroup(group));
-        EXPECT_EQ(group->getDSPClock(&clock, &parent), ZIRK_OK);
-        EXPECT_EQ(group->setPitch(0.5f + randomFraction()), ZIRK_OK);
-        EXPECT_EQ(group->setPaused(random() % 8 == 0), ZIRK_OK);
+        OK_OR_GONE(channel->setChannelGroup(ownGroup));
+        EXPECT_EQ(ownGroup->getDSPClock(&clock, &parentClock), ZIRK_OK);
+        EXPECT_EQ(ownGroup->setPitch(0.5f + randomFraction()), ZIRK_OK);
+        EXPECT_EQ(ownGroup->setPaused(random() % 8 == 0), ZIRK_OK);
         if (random() % 16 == 0)
         {
-            EXPECT_EQ(group->stop(), ZIRK_OK);
+            EXPECT_EQ(ownGroup->stop(), ZIRK_OK);
         }
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
     }
-    EXPECT_EQ(group->stop(), ZIRK_OK);
-    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(ownGroup->stop(), ZIRK_OK);
+    EXPECT_EQ(ownGroup->release(), ZIRK_OK);
 }
 
 TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
 {
     const LogCapture errorLog(ZIRK_DEBUG_LEVEL_ERROR);
-    gEnds = gVoiceChanges = 0;
+    gEndedSounds = gVoiceChanges = 0;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -101,18 +102,18 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
     ASSERT_EQ(system->setSoftwareChannels(8), ZIRK_OK);
     ASSERT_EQ(system->init(64, ZIRK_INIT_CHANNEL_LOWPASS, nullptr), ZIRK_OK);
     ZIRK::Sound *sound = makeSound(system, mono(sine(440, 48000, 6000, 0.1f)), ZIRK_3D);
-    ZIRK::ChannelGroup *shared = nullptr;
-    ASSERT_EQ(system->createChannelGroup("shared", &shared), ZIRK_OK);
+    ZIRK::ChannelGroup *sharedGroup = nullptr;
+    ASSERT_EQ(system->createChannelGroup("shared", &sharedGroup), ZIRK_OK);
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(system->setReverbProperties(0, &hall), ZIRK_OK);
 
     const Clock::time_point earliestEnd = Clock::now() + stressTime(1);
     std::atomic<bool> shouldStop = false;
-    std::thread hosts[4];
+    std::thread hostThreads[4];
     for (unsigned int i = 0; i < 4; ++i)
-        hosts[i] = std::thread(playRandomly, system, sound, shared, i, std::ref(shouldStop));
-    const auto isEnough = [&] { return gEnds > 100 && gVoiceChanges > 0 && Clock::now() > earliestEnd; };
-    for (float x = 0; !isEnough() && !HasFailure(); x += 0.1f)
+        hostThreads[i] = std::thread(playRandomly, system, sound, sharedGroup, i, std::ref(shouldStop));
+    const auto hasTestedEnough = [&] { return gEndedSounds > 100 && gVoiceChanges > 0 && Clock::now() > earliestEnd; };
+    for (float x = 0; !hasTestedEnough() && !HasFailure(); x += 0.1f)
     {
         const ZIRK_VECTOR position = {x, 0, 0};
         EXPECT_EQ(system->set3DListenerAttributes(0, &position, nullptr, nullptr, nullptr), ZIRK_OK);
@@ -120,9 +121,9 @@ TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
     }
     shouldStop = true;
-    for (std::thread &host : hosts)
-        host.join();
-    EXPECT_EQ(shared->release(), ZIRK_OK);
+    for (std::thread &hostThread : hostThreads)
+        hostThread.join();
+    EXPECT_EQ(sharedGroup->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(errorLog.text(), "");
@@ -165,16 +166,16 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
     ASSERT_EQ(system->setDSPBufferSize(256, 2), ZIRK_OK);
     ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
-    std::thread hosts[4];
+    std::thread hostThreads[4];
     for (unsigned int i = 0; i < 4; ++i)
-        hosts[i] = std::thread(playStream, system, i % 2 ? ZIRK_NONBLOCKING : 0, i, end);
+        hostThreads[i] = std::thread(playStream, system, i % 2 ? ZIRK_NONBLOCKING : 0, i, end);
     while (Clock::now() < end)
     {
         EXPECT_EQ(system->update(), ZIRK_OK);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    for (std::thread &host : hosts)
-        host.join();
+    for (std::thread &hostThread : hostThreads)
+        hostThread.join();
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(errorLog.text(), "");
 }
@@ -182,7 +183,7 @@ TEST(ChannelThreads, StreamsMaySeekAndPauseWhileTheyAreFilled)
 // A unit that silences the sound is continuously moved between chains. A block without that unit would be heard at
 // level 1. While the unit fades out at its old place and in at the new one, the level is t (1 - t), with t from 0 to 1.
 // This is at most 0.25, and a little more if the unit moves again during the fades.
-TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
+TEST(ChannelThreads, AUnitThatMovesBetweenChainsProcessesEachBlock)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
