@@ -7,7 +7,7 @@ namespace
 {
 enum
 {
-    MODE = 0,
+    PANNING_MODE = 0,
     STEREO_POSITION = 1,
     DIRECTION = 2,
     EXTENT = 3,
@@ -27,8 +27,8 @@ enum
     RANGE = 22,
     OVERRIDE_RANGE = 23
 };
-constexpr int kLinear = 1;
-constexpr int kPoint = 2; // value of EXTENT_MODE
+constexpr int kLinearRolloff = 1;
+constexpr int kPointExtent = 2; // value of EXTENT_MODE
 
 // A constant signal passes through a pan unit, so that the output shows the unit's gains.
 class PanRig
@@ -57,12 +57,12 @@ public:
         const Signal out = render(3);
         return {out.samples.end() - out.channels, out.samples.end()};
     }
-    void expectGains(const Samples &expected, const char *what)
+    void expectGains(const Samples &expected, const char *description)
     {
-        const Samples now = renderGains();
-        ASSERT_EQ(now.size(), expected.size());
-        for (size_t i = 0; i < now.size(); ++i)
-            EXPECT_NEAR(now[i], expected[i], 2e-4) << what << ", channel " << i;
+        const Samples gains = renderGains();
+        ASSERT_EQ(gains.size(), expected.size());
+        for (size_t i = 0; i < gains.size(); ++i)
+            EXPECT_NEAR(gains[i], expected[i], 2e-4) << description << ", channel " << i;
     }
 
 private:
@@ -96,7 +96,7 @@ TEST(PanUnit, PassesSoundUnchangedByDefault)
 }
 
 // Only the left channel has a sound, so the source is a point. The axis and the separation move it.
-TEST(PanUnit, RotatesAndNarrowsAStereoSource)
+TEST(PanUnit, PlacesAStereoSourceByItsAxisAndSeparation)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
     rig->setParameterFloat(SEPARATION, 0);
@@ -112,7 +112,7 @@ TEST(PanUnit, RotatesAndNarrowsAStereoSource)
 }
 
 // Numbers of channels that belong to no speaker mode.
-TEST(PanUnit, KeepsEveryChannelOfAWideSource)
+TEST(PanUnit, PlaysEachChannelWithAnyChannelCount)
 {
     for (int channels : {3, 7, 9, 13})
         for (int channel = 0; channel < channels; ++channel)
@@ -144,10 +144,10 @@ TEST(PanUnit, TurnsAMonoSourceAroundTheListener)
     rig.expectGains({kHalfPower, kHalfPower, 0, 0.5f, 0, 0}, "with low frequencies");
 }
 
-TEST(PanUnit, MovesWithoutAStep)
+TEST(PanUnit, MovesASourceWithoutAClick)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 20), constant(1, 512 * 20)));
-    rig->setParameterInt(MODE, 1);
+    rig->setParameterInt(PANNING_MODE, 1);
     rig.render(2);
     rig->setParameterFloat(STEREO_POSITION, -100);
     const Samples out = rig.render(3).right();
@@ -163,7 +163,7 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     // The last listener has a weight of 0.
     auto attributes = makeAttributes({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
-    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterInt(ROLLOFF, kLinearRolloff);
     rig->setParameterFloat(MAX_DISTANCE, 11);
     const auto overallGain = [&]
     {
@@ -186,29 +186,30 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
 }
 
 // The remaining speakers must play the sound in the same way as for a 3D channel.
-TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
+TEST(PanUnit, DoesNotUseDisabledSpeakers)
 {
     const struct
     {
         ZIRK_SPEAKERMODE mode;
-        ZIRK_SPEAKER off;
+        ZIRK_SPEAKER disabledSpeaker;
         ZIRK_VECTOR position;
-        Samples expected;
+        Samples expectedGains;
     } cases[] = {{ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kHalfPower, kHalfPower, 0, 0, 0, 0}},
                  {ZIRK_SPEAKERMODE_SURROUND, ZIRK_SPEAKER_FRONT_CENTER, {0, 0, 1}, {kHalfPower, kHalfPower, 0, 0, 0}},
                  {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKER_SURROUND_RIGHT, {1, 0, -1}, {0, kHalfPower, kHalfPower, 0}},
                  {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKER_FRONT_LEFT, {-1, 0, 0}, {0, 1}}};
-    for (const auto &[mode, off, position, expected] : cases)
+    for (const auto &[mode, disabledSpeaker, position, expectedGains] : cases)
     {
         PanRig rig(mode);
         rig->setParameterFloat(PAN_BLEND, 1);
-        rig->setParameterInt(EXTENT_MODE, kPoint);
+        rig->setParameterInt(EXTENT_MODE, kPointExtent);
         rig->setParameterFloat(MIN_DISTANCE, 2);
         auto attributes = makeAttributes({{position, 1}});
         EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
         rig.renderGains();
-        EXPECT_EQ(rig.system()->setSpeakerPosition(off, 0, 1, false), ZIRK_OK); // while the source doesn't move
-        rig.expectGains(expected, std::to_string(mode).c_str());
+        EXPECT_EQ(rig.system()->setSpeakerPosition(disabledSpeaker, 0, 1, false),
+                  ZIRK_OK); // while the source doesn't move
+        rig.expectGains(expectedGains, std::to_string(mode).c_str());
     }
 }
 
@@ -243,7 +244,7 @@ TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PAN, &unit), ZIRK_OK);
     unit->setParameterFloat(PAN_BLEND, 1);
-    unit->setParameterInt(ROLLOFF, kLinear);
+    unit->setParameterInt(ROLLOFF, kLinearRolloff);
     unit->setParameterFloat(MAX_DISTANCE, 11);
     auto attributes = makeAttributes({{{0, 0, 6}, 1}});
     EXPECT_EQ(unit->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
@@ -267,12 +268,12 @@ TEST(PanUnit, ANewPositionAppliesFromTheStartOfTheNextSound)
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PAN, &unit), ZIRK_OK);
     ASSERT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
-    unit->setParameterInt(MODE, 1);
-    ZIRK::Sound *step = engine.sound(mono(constant(1, 400)));
+    unit->setParameterInt(PANNING_MODE, 1);
+    ZIRK::Sound *pulse = engine.sound(mono(constant(1, 400)));
     for (const float position : {-100.0f, 100.0f, 100.0f, -100.0f})
     {
         unit->setParameterFloat(STEREO_POSITION, position);
-        ASSERT_EQ(engine->playSound(step, group, false, nullptr), ZIRK_OK);
+        ASSERT_EQ(engine->playSound(pulse, group, false, nullptr), ZIRK_OK);
         const Signal out = engine.renderBlocks(1);
         EXPECT_NEAR(peak(position < 0 ? out.left() : out.right()), 1, 1e-5) << position;
         EXPECT_NEAR(peak(position < 0 ? out.right() : out.left()), 0, 1e-5) << position;
@@ -287,17 +288,17 @@ TEST(PanUnit, SharesASourceBetweenListeners)
 {
     PanRig rig(ZIRK_SPEAKERMODE_QUAD);
     rig->setParameterFloat(PAN_BLEND, 1);
-    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterInt(ROLLOFF, kLinearRolloff);
     rig->setParameterFloat(MIN_DISTANCE, 0);
     rig->setParameterFloat(MAX_DISTANCE, 10);
-    rig->setParameterInt(EXTENT_MODE, kPoint);
-    auto one = makeAttributes({{{5, 0, 5}, 1}});
-    rig->setParameterData(POSITION_3D, &one, sizeof(one));
+    rig->setParameterInt(EXTENT_MODE, kPointExtent);
+    auto oneListener = makeAttributes({{{5, 0, 5}, 1}});
+    rig->setParameterData(POSITION_3D, &oneListener, sizeof(oneListener));
     rig.expectGains({0, 1 - kHalfPower, 0, 0}, "one listener: 7.07 of 10 away, front right");
 
     // Of two listeners the nearer one gets nearly the whole source, on the front left speaker at half of its level.
-    auto two = makeAttributes({{{3, 0, -3}, 0.0f}, {{-5 * kHalfPower, 0, 5 * kHalfPower}, 0.8f}});
-    rig->setParameterData(POSITION_3D, &two, sizeof(two));
+    auto twoListeners = makeAttributes({{{3, 0, -3}, 0.0f}, {{-5 * kHalfPower, 0, 5 * kHalfPower}, 0.8f}});
+    rig->setParameterData(POSITION_3D, &twoListeners, sizeof(twoListeners));
     rig.expectGains({0.4f, 0, 0, 0}, "two listeners");
 }
 
@@ -312,13 +313,13 @@ TEST(PanUnit, IsAsLoudForTwoListenersAtOnePositionAsForOne)
             PanRig rig(mode, signal);
             rig->setParameterFloat(PAN_BLEND, 1);
             rig->setParameterFloat(LFE_LEVEL, -6);
-            auto one = makeAttributes({{{3, 0, 5}, 1}});
-            rig->setParameterData(POSITION_3D, &one, sizeof one);
-            const Samples alone = rig.renderGains();
-            EXPECT_GT(peak(alone), 0.05f);
-            auto two = makeAttributes({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
-            rig->setParameterData(POSITION_3D, &two, sizeof two);
-            rig.expectGains(alone, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
+            auto oneListener = makeAttributes({{{3, 0, 5}, 1}});
+            rig->setParameterData(POSITION_3D, &oneListener, sizeof oneListener);
+            const Samples gainsForOne = rig.renderGains();
+            EXPECT_GT(peak(gainsForOne), 0.05f);
+            auto twoListeners = makeAttributes({{{3, 0, 5}, 0.5f}, {{3, 0, 5}, 0.5f}});
+            rig->setParameterData(POSITION_3D, &twoListeners, sizeof twoListeners);
+            rig.expectGains(gainsForOne, channels == 1 ? "mono" : channels == 2 ? "stereo" : "5.1");
         }
 }
 
@@ -337,7 +338,7 @@ TEST(PanUnit, NaNNeverReachesTheOutput)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
     rig->setParameterFloat(PAN_BLEND, 1);
-    rig->setParameterInt(ROLLOFF, kLinear);
+    rig->setParameterInt(ROLLOFF, kLinearRolloff);
     rig->setParameterBool(OVERRIDE_RANGE, false);
     ZIRK_DSP_PARAMETER_ATTENUATION_RANGE range = {1, 20};
     EXPECT_EQ(rig->setParameterData(RANGE, &range, sizeof(range)), ZIRK_OK);

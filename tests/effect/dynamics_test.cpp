@@ -4,21 +4,21 @@
 
 #include <complex>
 
-TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
+TEST(Limiter, KeepsPeaksBelowTheCeilingAndRaisesQuietSounds)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
     rig->setParameterFloat(ZIRK_DSP_LIMITER_RELEASE_TIME, 1);    // in ms
     rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);        // in dB
     rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // in dB
-    const float ceiling = std::pow(10.0f, -0.3f), raise = std::pow(10.0f, 0.6f);
+    const float ceiling = std::pow(10.0f, -0.3f), maximizerGain = std::pow(10.0f, 0.6f);
     EXPECT_LE(peak(rig.process(sine(1000, 48000, 4096, 0.9f))), ceiling * 1.00001f);
     const Samples quiet = sine(1000, 48000, 4096, 0.05f);
-    EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * raise, 1e-4f);
+    EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * maximizerGain, 1e-4f);
 }
 
 // Between two peaks of the tone the envelope falls by 0.4 dB, and may stay there while the sound fades in after the
 // reset.
-TEST(Limiter, KeepsToTheCeilingWhenItIsResetInALoudSound)
+TEST(Limiter, StaysNearTheCeilingWhenResetDuringALoudSound)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
     rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);
@@ -31,7 +31,7 @@ TEST(Limiter, KeepsToTheCeilingWhenItIsResetInALoudSound)
     }
 }
 
-TEST(Normalize, ReachesItsGainInTheFadeTime)
+TEST(Normalize, ReachesItsFullGainWithinTheFadeInTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);
     rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // the measured peak falls by 1 in 100 ms
@@ -64,13 +64,13 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
 }
 
 // Each channel must continue from the gain that all channels had together.
-TEST(Dynamics, UnlinkingTheChannelsLeavesNoClick)
+TEST(Dynamics, UnlinkingTheChannelsDoesNotClick)
 {
     const struct
     {
         ZIRK_DSP_TYPE type;
-        int linked, threshold;
-        float low;
+        int linkedParameter, thresholdParameter;
+        float lowThreshold;
     } units[] = {{ZIRK_DSP_TYPE_LIMITER, ZIRK_DSP_LIMITER_LINKED_MODE, ZIRK_DSP_LIMITER_CEILING, -12},
                  {ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_COMPRESSOR_LINKED, ZIRK_DSP_COMPRESSOR_THRESHOLD, -40},
                  {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,
@@ -79,11 +79,11 @@ TEST(Dynamics, UnlinkingTheChannelsLeavesNoClick)
     for (const auto &unit : units)
     {
         EffectRig rig(unit.type);
-        rig->setParameterFloat(unit.threshold, unit.low);
-        rig->setParameterBool(unit.linked, true);
+        rig->setParameterFloat(unit.thresholdParameter, unit.lowThreshold);
+        rig->setParameterBool(unit.linkedParameter, true);
         rig.play(stereo(tone, tone));
         Samples out = rig.render(512 * 64).right(); // up to a crest of the tone
-        rig->setParameterBool(unit.linked, false);
+        rig->setParameterBool(unit.linkedParameter, false);
         EXPECT_NEAR(rig.render(512).right()[0], out.back(), 0.02f) << unit.type;
     }
 }
@@ -169,7 +169,7 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
     const struct
     {
         float lower, upper;
-        bool bands[3];
+        bool hasBand[3];
     } cases[] = {{400, 4000, {true, true, true}},  {20, 4000, {false, true, true}},   {400, 22000, {true, true, false}},
                  {3000, 800, {true, false, true}}, {20, 22000, {false, true, false}}, {20, 20, {false, false, true}}};
     for (const auto &test : cases)
@@ -185,22 +185,24 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})
         {
-            const auto at = [&](float crossover)
+            const auto normalizedFrequency = [&](float crossover)
             {
                 const double s = std::tan(M_PI * frequency / 48000) / std::tan(M_PI * crossover / 48000);
                 return std::complex<double>(0, s);
             };
-            const auto low = [&](float crossover) { return std::pow(1.0 / (at(crossover) + 1.0), 2); };
-            const auto high = [&](float crossover) { return std::pow(at(crossover) / (at(crossover) + 1.0), 2); };
+            const auto lowpass = [&](float crossover)
+            { return std::pow(1.0 / (normalizedFrequency(crossover) + 1.0), 2); };
+            const auto highpass = [&](float crossover)
+            { return std::pow(normalizedFrequency(crossover) / (normalizedFrequency(crossover) + 1.0), 2); };
             const float lower = std::min(test.lower, test.upper);
-            const auto [a, b, c] = test.bands;
+            const auto [a, b, c] = test.hasBand;
             std::complex<double> expected = 0;
             if (a)
-                expected += low(lower);
+                expected += lowpass(lower);
             if (b)
-                expected -= (a ? high(lower) : 1.0) * (c ? low(test.upper) : 1.0);
+                expected -= (a ? highpass(lower) : 1.0) * (c ? lowpass(test.upper) : 1.0);
             if (c)
-                expected += a || b ? high(test.upper) : 1.0;
+                expected += a || b ? highpass(test.upper) : 1.0;
             EXPECT_NEAR(gainAt(response, frequency), std::abs(expected), 3e-3) << test.lower << " " << frequency;
         }
     }
@@ -211,18 +213,18 @@ TEST(MultibandDynamics, FollowsItsSidechain)
     EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -60);
     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 50);
-    ZIRK_DSP_PARAMETER_SIDECHAIN on = {1};
-    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, 2), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, sizeof on), ZIRK_OK);
+    ZIRK_DSP_PARAMETER_SIDECHAIN enabled = {1};
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &enabled, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &enabled, sizeof enabled), ZIRK_OK);
     const Samples in = constant(0.5f, 512 * 40);
     EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // the sidechain has no input yet
 
-    ZIRK::DSP *key = nullptr;
-    ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &key), ZIRK_OK);
-    key->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 100);
+    ZIRK::DSP *sidechainSource = nullptr;
+    ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &sidechainSource), ZIRK_OK);
+    sidechainSource->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 100);
     rig.play(stereo(in, in));
-    ASSERT_EQ(rig->addInput(key, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
-    key->setActive(true);
+    ASSERT_EQ(rig->addInput(sidechainSource, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    sidechainSource->setActive(true);
     EXPECT_LT(rig.render(512 * 40).left().back(), 0.1f);
-    EXPECT_EQ(key->release(), ZIRK_OK);
+    EXPECT_EQ(sidechainSource->release(), ZIRK_OK);
 }

@@ -54,7 +54,7 @@ protected:
     }
 };
 
-TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
+TEST_P(EveryEffect, StartsWithTheDefaultValuesOfItsParameters)
 {
     EffectRig rig(type());
     rig.process(silence(512));
@@ -84,7 +84,7 @@ TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
 }
 
 // Automation may set any value at any time.
-TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
+TEST_P(EveryEffect, OutputStaysFiniteWithAnyParameters)
 {
     EffectRig rig(type());
     std::mt19937 random(3);
@@ -98,18 +98,18 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
 
 // The mixer must not allocate memory: a setter allocates all that the new setting needs before the mixer sees that
 // setting.
-TEST_P(EveryEffect, AllocatesNothingWhileItMixes)
+TEST_P(EveryEffect, AllocatesNoMemoryInTheMixer)
 {
-    static int before, blocks, allocations;
-    blocks = allocations = 0;
-    const auto checkMemory = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE when, void *, void *, void *)
+    static int bytesBefore, mixedBlocks, allocations;
+    mixedBlocks = allocations = 0;
+    const auto checkMemory = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE callbackType, void *, void *, void *)
     {
-        int now = 0;
-        EXPECT_EQ(ZIRK_Memory_GetStats(&now, nullptr, false), ZIRK_OK);
-        if (when == ZIRK_SYSTEM_CALLBACK_PREMIX)
-            before = now;
-        else if (++blocks)
-            allocations += now != before;
+        int bytesNow = 0;
+        EXPECT_EQ(ZIRK_Memory_GetStats(&bytesNow, nullptr, false), ZIRK_OK);
+        if (callbackType == ZIRK_SYSTEM_CALLBACK_PREMIX)
+            bytesBefore = bytesNow;
+        else if (++mixedBlocks)
+            allocations += bytesNow != bytesBefore;
         return ZIRK_OK;
     };
     EffectRig rig(type());
@@ -120,27 +120,27 @@ TEST_P(EveryEffect, AllocatesNothingWhileItMixes)
     {
         rig.render(512 * 3);
         EXPECT_EQ(allocations, 0) << "round " << round;
-        EXPECT_EQ(blocks, 3 * (round + 1));
+        EXPECT_EQ(mixedBlocks, 3 * (round + 1));
         setRandomParameters(rig, random);
     }
     rig.engine()->setCallback(nullptr, 0);
 }
 
 // Setters take no lock. The sanitizers check this.
-TEST_P(EveryEffect, TakesParametersWhileItPlays)
+TEST_P(EveryEffect, HostCanSetParametersWhileItPlays)
 {
     EffectRig rig(type());
-    std::atomic<bool> done = false;
+    std::atomic<bool> isDone = false;
     std::thread host(
         [&]
         {
-            for (std::mt19937 random(5); !done;)
+            for (std::mt19937 random(5); !isDone;)
                 setRandomParameters(rig, random);
         });
     std::mt19937 random(3);
     for (int round = 0; round < 10; ++round)
         EXPECT_TRUE(std::isfinite(peak(rig.process(noise(4096, random)).samples))) << "round " << round;
-    done = true;
+    isDone = true;
     host.join();
 }
 
@@ -160,7 +160,7 @@ static void setParameter(EffectRig &rig, const Setting &setting)
 }
 
 // Both ends of each parameter's range. Read-only parameters and records have none.
-static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPTION &unit)
+static std::vector<std::pair<Setting, Setting>> parameterRanges(const ZIRK_DSP_DESCRIPTION &unit)
 {
     std::vector<std::pair<Setting, Setting>> ranges;
     for (int i = 0; i < unit.numparameters; ++i)
@@ -177,7 +177,7 @@ static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPT
 }
 
 // In a game each event has effects of its own. The attack of a sound must not differ because its effects are new.
-TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
+TEST_P(EveryEffect, PlaysItsFirstSoundLikeAnyOther)
 {
     // These settings stop the oscillators of the units, or let them take a whole number of cycles between the sounds.
     static const std::pair<ZIRK_DSP_TYPE, Setting> kFixedSettings[] = {
@@ -189,52 +189,53 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         return;
     Samples attack = sine(1000, 48000, 4096 + 12, 0.25f);
     attack.erase(attack.begin(), attack.begin() + 12); // the sound begins at a crest
-    constexpr int kSilenceBefore = 76800;              // a whole number of blocks, and 8 cycles of the tremolo
-    Samples later = silence(kSilenceBefore);
-    later.insert(later.end(), attack.begin(), attack.end());
-    for (const auto &[low, high] : rangesOf(description()))
+    constexpr int kSilenceFrames = 76800;              // a whole number of blocks, and 8 cycles of the tremolo
+    Samples silenceAndAttack = silence(kSilenceFrames);
+    silenceAndAttack.insert(silenceAndAttack.end(), attack.begin(), attack.end());
+    for (const auto &[low, high] : parameterRanges(description()))
         for (const Setting &setting : {low, high})
         {
             const auto render = [&](const Samples &sound)
             {
                 EffectRig rig(type());
                 setParameter(rig, setting);
-                for (const auto &[unit, fixed] : kFixedSettings)
+                for (const auto &[unit, fixedSetting] : kFixedSettings)
                     if (unit == type())
-                        setParameter(rig, fixed);
+                        setParameter(rig, fixedSetting);
                 rig.engine().renderBlocks(1); // some settings take effect with an update
                 const Samples out = rig.process(sound);
                 return Samples(out.end() - 4096, out.end());
             };
-            EXPECT_LT(difference(render(attack), render(later)), 2e-3f)
+            EXPECT_LT(difference(render(attack), render(silenceAndAttack)), 2e-3f)
                 << description().paramdesc[setting.index]->name << " at " << setting.value;
         }
 }
 
 // It must make no difference what the unit has played with other settings, and whether the new settings come before or
 // after the reset.
-TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
+TEST_P(EveryEffect, SoundsLikeANewUnitAfterAReset)
 {
     if (description().numinputbuffers == 0)
         return;
     for (unsigned seed = 0; seed < 8; ++seed)
     {
-        const auto render = [&](bool isUsed, int blocksBefore)
+        const auto render = [&](bool hasPlayed, int blocksBeforeSound)
         {
             EffectRig rig(type());
             std::mt19937 random(seed);
-            const Signal before = noise(512 * 20, random), sound = noise(512 * 20, random);
-            rig.process(isUsed ? before : Signal{silence(512 * 20 * 2)});
-            rig.engine().renderBlocks(3 - blocksBefore);
+            const Signal oldSound = noise(512 * 20, random), sound = noise(512 * 20, random);
+            rig.process(hasPlayed ? oldSound : Signal{silence(512 * 20 * 2)});
+            rig.engine().renderBlocks(3 - blocksBeforeSound);
             EXPECT_EQ(rig->reset(), ZIRK_OK);
             setRandomParameters(rig, random);
-            rig.engine().renderBlocks(blocksBefore);
+            rig.engine().renderBlocks(blocksBeforeSound);
             return rig.process(sound).samples;
         };
-        const Samples fresh = render(false, 1);
-        for (const int blocksBefore : {0, 1})
-            EXPECT_LT(difference(render(true, blocksBefore), fresh), 1e-4f * std::max(peak(fresh), 1.0f))
-                << "seed " << seed << ", set " << blocksBefore << " blocks before";
+        const Samples outputOfNewUnit = render(false, 1);
+        for (const int blocksBeforeSound : {0, 1})
+            EXPECT_LT(difference(render(true, blocksBeforeSound), outputOfNewUnit),
+                      1e-4f * std::max(peak(outputOfNewUnit), 1.0f))
+                << "seed " << seed << ", set " << blocksBeforeSound << " blocks before";
     }
 }
 
@@ -251,7 +252,7 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
         CONNECTED_TO_THE_MIX,
         PLAYED_ON_A_CHANNEL
     };
-    const auto render = [&](Place place, float frequency, int blocksBefore)
+    const auto render = [&](Place place, float frequency, int blocksBeforeReset)
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
@@ -281,7 +282,7 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
                 EXPECT_EQ(unit->setActive(true), ZIRK_OK);
             }
         }
-        Samples out = engine.renderBlocks(blocksBefore).left();
+        Samples out = engine.renderBlocks(blocksBeforeReset).left();
         EXPECT_EQ(unit->reset(), ZIRK_OK);
         const Samples after = engine.renderBlocks(4).left();
         out.insert(out.end(), after.begin(), after.end());
@@ -297,10 +298,10 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
                   dependsOnStart ? 0.04f : 1e-3f)
             << place;
         out = render(place, 48000.0f / 2048, 5); // at a crest
-        float largest = 0;
+        float largestStep = 0;
         for (size_t i = 5 * 512; i < 5 * 512 + 128; ++i)
-            largest = std::max(largest, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(largest, 0.05f) << place;
+            largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(largestStep, 0.05f) << place;
     }
 }
 
@@ -308,16 +309,16 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
 TEST_P(EveryEffect, RecoversFromABlockWithNaNOrInfinity)
 {
     const auto render = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
-    const Samples good = sine(1000, 48000, 512 * 200, 0.25f), expected = render(good);
-    for (const float bad : {NAN, INFINITY, 3e38f})
+    const Samples validSound = sine(1000, 48000, 512 * 200, 0.25f), expected = render(validSound);
+    for (const float invalidSample : {NAN, INFINITY, 3e38f})
     {
-        Samples damaged = good;
-        std::fill_n(damaged.begin() + 512 * 10, 512, bad);
-        const Samples out = render(damaged);
+        Samples damagedSound = validSound;
+        std::fill_n(damagedSound.begin() + 512 * 10, 512, invalidSample);
+        const Samples out = render(damagedSound);
         EXPECT_LT(difference(Samples(out.end() - 512, out.end()), Samples(expected.end() - 512, expected.end())), 0.01f)
-            << bad;
+            << invalidSample;
         for (size_t i = 512 * 16; i < out.size(); ++i)
-            ASSERT_TRUE(std::isfinite(out[i])) << bad << ", " << i;
+            ASSERT_TRUE(std::isfinite(out[i])) << invalidSample << ", " << i;
     }
 }
 
@@ -325,7 +326,7 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
 {
     // These parameters jump, as the header says of most of them: they change the kind of filter or mode, or belong to
     // simple units.
-    static const std::pair<ZIRK_DSP_TYPE, int> kJumps[] = {
+    static const std::pair<ZIRK_DSP_TYPE, int> kJumpingParameters[] = {
         {ZIRK_DSP_TYPE_ITLOWPASS, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ},
         {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ},
         {ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ},
@@ -334,9 +335,9 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
         {ZIRK_DSP_TYPE_NORMALIZE, ZIRK_DSP_NORMALIZE_FADE_IN_TIME},
         {ZIRK_DSP_TYPE_TRANSCEIVER, ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE}};
     const Samples tone = sine(100, 48000, 512 * 400, 0.5f);
-    for (const auto &[low, high] : rangesOf(description()))
+    for (const auto &[low, high] : parameterRanges(description()))
     {
-        if (std::count(std::begin(kJumps), std::end(kJumps), std::pair(type(), low.index)))
+        if (std::count(std::begin(kJumpingParameters), std::end(kJumpingParameters), std::pair(type(), low.index)))
             continue;
         for (const auto &[from, to] : {std::pair(low, high), std::pair(high, low)})
         {
@@ -347,14 +348,14 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
             setParameter(rig, to);
             const Samples rest = rig.render(512 * 300).left();
             out.insert(out.end(), rest.begin(), rest.end());
-            const auto steepest = [&](int first, int last)
+            const auto largestStep = [&](int firstBlock, int endBlock)
             {
-                float steepest = 0;
-                for (int i = 512 * first; i < 512 * last; ++i)
-                    steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-                return steepest;
+                float largestStep = 0;
+                for (int i = 512 * firstBlock; i < 512 * endBlock; ++i)
+                    largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
+                return largestStep;
             };
-            EXPECT_LT(steepest(64, 300), 3 * std::max(steepest(54, 64), steepest(350, 364)) + 0.02f)
+            EXPECT_LT(largestStep(64, 300), 3 * std::max(largestStep(54, 64), largestStep(350, 364)) + 0.02f)
                 << description().paramdesc[from.index]->name << " from " << from.value << " to " << to.value;
         }
     }
@@ -378,9 +379,9 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
     const struct
     {
         ZIRK_DSP_TYPE type;
-        Setting change;
-        float to;
-        std::vector<Setting> others;
+        Setting oldSetting;
+        float newValue;
+        std::vector<Setting> otherSettings;
     } cases[] = {
         {ZIRK_DSP_TYPE_COMPRESSOR, {ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN, 0}, 12, {}},
         {ZIRK_DSP_TYPE_ECHO, {ZIRK_DSP_ECHO_DRY_LEVEL, 0}, -80, {{ZIRK_DSP_ECHO_WET_LEVEL, -80}}},
@@ -409,19 +410,19 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
     for (const auto &each : cases)
     {
         EffectRig rig(each.type);
-        for (const Setting &other : each.others)
+        for (const Setting &other : each.otherSettings)
             rig->setParameterFloat(other.index, other.value);
-        rig->setParameterFloat(each.change.index, each.change.value);
+        rig->setParameterFloat(each.oldSetting.index, each.oldSetting.value);
         rig.play(stereo(tone, tone));
         Samples out = rig.render(512 * 64).left(); // up to a crest of the tone
-        const size_t before = out.size() - 1;
-        rig->setParameterFloat(each.change.index, each.to);
+        const size_t lastOldFrame = out.size() - 1;
+        rig->setParameterFloat(each.oldSetting.index, each.newValue);
         const Samples rest = rig.render(512 * 2).left();
         out.insert(out.end(), rest.begin(), rest.end());
-        float steepest = 0;
-        for (size_t i = before; i + 1 < out.size(); ++i)
-            steepest = std::max(steepest, std::abs(out[i + 1] - out[i]));
-        EXPECT_LT(steepest, 0.06f) << "type " << each.type << ", parameter " << each.change.index;
+        float largestStep = 0;
+        for (size_t i = lastOldFrame; i + 1 < out.size(); ++i)
+            largestStep = std::max(largestStep, std::abs(out[i + 1] - out[i]));
+        EXPECT_LT(largestStep, 0.06f) << "type " << each.type << ", parameter " << each.oldSetting.index;
     }
 }
 
@@ -442,19 +443,19 @@ TEST(Effects, ReturnTheNamesOfTheirValues)
         {ZIRK_DSP_TYPE_CHANNELMIX, ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 7, "All 7.1.4"},
         {ZIRK_DSP_TYPE_CHANNELMIX, ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 7, "7"},
     };
-    for (const auto &each : cases)
+    for (const auto &test : cases)
     {
-        EffectRig rig(each.type);
+        EffectRig rig(test.type);
         char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
-        float number = 0;
-        int whole = 0;
-        if (rig->setParameterFloat(each.index, each.value) == ZIRK_OK)
-            rig->getParameterFloat(each.index, &number, text, sizeof text);
+        float floatValue = 0;
+        int intValue = 0;
+        if (rig->setParameterFloat(test.index, test.value) == ZIRK_OK)
+            rig->getParameterFloat(test.index, &floatValue, text, sizeof text);
         else
         {
-            rig->setParameterInt(each.index, int(each.value));
-            rig->getParameterInt(each.index, &whole, text, sizeof text);
+            rig->setParameterInt(test.index, int(test.value));
+            rig->getParameterInt(test.index, &intValue, text, sizeof text);
         }
-        EXPECT_STREQ(text, each.name);
+        EXPECT_STREQ(text, test.name);
     }
 }
