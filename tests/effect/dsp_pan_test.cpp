@@ -5,6 +5,8 @@
 
 namespace
 {
+// The numbers of the pan unit's parameters. zirk_units.h explains each of them, for example MIN_DISTANCE as
+// ZIRK_DSP_PAN_3D_MIN_DISTANCE.
 enum
 {
     PANNING_MODE = 0,
@@ -27,10 +29,10 @@ enum
     RANGE = 22,
     OVERRIDE_RANGE = 23
 };
-constexpr int kLinearRolloff = 1;
-constexpr int kPointExtent = 2; // value of EXTENT_MODE
+constexpr int kLinearRolloff = 1; // value of ROLLOFF
+constexpr int kPointExtent = 2;   // value of EXTENT_MODE
 
-// A constant signal passes through a pan unit, so that the output shows the unit's gains.
+// Plays a constant signal with the value 1 through a pan unit, so that the output shows the unit's gains.
 class PanRig
 {
 public:
@@ -71,7 +73,8 @@ private:
     ZIRK::Channel *mChannel = nullptr;
 };
 
-// The position of the source relative to each listener, and the weight of that listener.
+// `listeners` contains for each listener the position of the source relative to this listener, and the weight of the
+// listener.
 ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI makeAttributes(std::initializer_list<std::pair<ZIRK_VECTOR, float>> listeners)
 {
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
@@ -95,7 +98,7 @@ TEST(PanUnit, PassesSoundUnchangedByDefault)
     EXPECT_EQ(difference(out.right(), signal.right()), 0);
 }
 
-// Only the left channel has a sound, so the source is a point. The axis and the separation move it.
+// Only the left channel has a sound, so the source is a point. Its direction depends on the axis and the separation.
 TEST(PanUnit, PlacesAStereoSourceByItsAxisAndSeparation)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
@@ -111,7 +114,7 @@ TEST(PanUnit, PlacesAStereoSourceByItsAxisAndSeparation)
     rig.expectGains({1, 0}, "no speaker for low frequencies");
 }
 
-// Numbers of channels that belong to no speaker mode.
+// No speaker mode has any of these channel counts. Still, each channel of the source must be heard.
 TEST(PanUnit, PlaysEachChannelWithAnyChannelCount)
 {
     for (int channels : {3, 7, 9, 13})
@@ -147,12 +150,12 @@ TEST(PanUnit, TurnsAMonoSourceAroundTheListener)
 TEST(PanUnit, MovesASourceWithoutAClick)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 20), constant(1, 512 * 20)));
-    rig->setParameterInt(PANNING_MODE, 1);
+    rig->setParameterInt(PANNING_MODE, 1); // stereo
     rig.render(2);
     rig->setParameterFloat(STEREO_POSITION, -100);
     const Samples out = rig.render(3).right();
     for (size_t i = 1; i < out.size(); ++i)
-        ASSERT_NEAR(out[i], out[i - 1], 1.0 / 64 + 1e-4) << "frame " << i;
+        ASSERT_NEAR(out[i], out[i - 1], 1.0 / 64 + 1e-4) << "frame " << i; // the gain ramps from 1 to 0 in 64 frames
     EXPECT_NEAR(out.front(), 1, 0.02);
     EXPECT_NEAR(out.back(), 0, 1e-5);
 }
@@ -160,7 +163,7 @@ TEST(PanUnit, MovesASourceWithoutAClick)
 TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
-    // The last listener has a weight of 0.
+    // The nearest listener has a weight of 0, so it does not count.
     auto attributes = makeAttributes({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     rig->setParameterInt(ROLLOFF, kLinearRolloff);
@@ -208,13 +211,13 @@ TEST(PanUnit, DoesNotUseDisabledSpeakers)
         EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
         rig.renderGains();
         EXPECT_EQ(rig.system()->setSpeakerPosition(disabledSpeaker, 0, 1, false),
-                  ZIRK_OK); // while the source doesn't move
+                  ZIRK_OK); // the unit must notice this, although the source doesn't move
         rig.expectGains(expectedGains, std::to_string(mode).c_str());
     }
 }
 
-// In every mode and at any position, each channel of 7.1 with heights must keep its power. With one speaker each
-// channel has a seventh.
+// The sound has the 12 channels of 7.1.4. In every speaker mode and at any position, the unit must keep the power of
+// each channel. The exception is mono: the only speaker plays each channel at a seventh of its power.
 TEST(PanUnit, KeepsThePowerOfHeightChannels)
 {
     for (const ZIRK_SPEAKERMODE mode :
@@ -268,7 +271,7 @@ TEST(PanUnit, ANewPositionAppliesFromTheStartOfTheNextSound)
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PAN, &unit), ZIRK_OK);
     ASSERT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
-    unit->setParameterInt(PANNING_MODE, 1);
+    unit->setParameterInt(PANNING_MODE, 1); // stereo
     ZIRK::Sound *pulse = engine.sound(mono(constant(1, 400)));
     for (const float position : {-100.0f, 100.0f, 100.0f, -100.0f})
     {
@@ -296,7 +299,8 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     rig->setParameterData(POSITION_3D, &oneListener, sizeof(oneListener));
     rig.expectGains({0, 1 - kHalfPower, 0, 0}, "one listener: 7.07 of 10 away, front right");
 
-    // Of two listeners the nearer one gets nearly the whole source, on the front left speaker at half of its level.
+    // The first listener has no weight. The second one is 5 of 10 away: this halves the level, and the weight makes it
+    // 0.8 times as high.
     auto twoListeners = makeAttributes({{{3, 0, -3}, 0.0f}, {{-5 * kHalfPower, 0, 5 * kHalfPower}, 0.8f}});
     rig->setParameterData(POSITION_3D, &twoListeners, sizeof(twoListeners));
     rig.expectGains({0.4f, 0, 0, 0}, "two listeners");
@@ -333,7 +337,7 @@ TEST(PanUnit, RefusesInvalidStructures)
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// A single NaN in the sound would silence a reverb behind the unit for ever.
+// A single NaN in the sound would silence a reverb after the unit for ever.
 TEST(PanUnit, NaNNeverReachesTheOutput)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);

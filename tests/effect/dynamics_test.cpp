@@ -16,8 +16,9 @@ TEST(Limiter, KeepsPeaksBelowTheCeilingAndRaisesQuietSounds)
     EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * maximizerGain, 1e-4f);
 }
 
-// Between two peaks of the tone the envelope falls by 0.4 dB, and may stay there while the sound fades in after the
-// reset.
+// Between two peaks of the tone, the limiter's envelope decays by 0.4 dB, which raises the gain. After a reset, the
+// envelope keeps this value while the sound fades in. So the output may exceed the ceiling a little: up to 0.5 dB are
+// allowed.
 TEST(Limiter, StaysNearTheCeilingWhenResetDuringALoudSound)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
@@ -42,13 +43,13 @@ TEST(Normalize, ReachesItsFullGainWithinTheFadeInTime)
     EXPECT_NEAR(out[512 * (fallBlocks + 2)], 1, 1e-5f);
 }
 
-// The static curve: every decibel above the threshold comes out as 1 / ratio.
+// Above the threshold of -20 dB, a ratio of 4 : 1 lets the output rise by 1 dB when the input rises by 4 dB.
 TEST(Compressor, FollowsItsRatioAboveTheThreshold)
 {
     const struct
     {
         float inputDb, outputDb;
-    } cases[] = {{-40, -40}, {-20, -20}, {-12, -18}, {-4, -16}}; // -20 dB, 4 : 1
+    } cases[] = {{-40, -40}, {-20, -20}, {-12, -18}, {-4, -16}}; // steady levels
     EffectRig rig(ZIRK_DSP_TYPE_COMPRESSOR);
     rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, -20);
     rig->setParameterFloat(ZIRK_DSP_COMPRESSOR_RATIO, 4);
@@ -63,7 +64,8 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
     }
 }
 
-// Each channel must continue from the gain that all channels had together.
+// While the channels are linked, they share one gain. When the host unlinks them, each channel must continue from this
+// gain.
 TEST(Dynamics, UnlinkingTheChannelsDoesNotClick)
 {
     const struct
@@ -88,8 +90,8 @@ TEST(Dynamics, UnlinkingTheChannelsDoesNotClick)
     }
 }
 
-// A constant lies in band A alone. The unit compares the signal's energy with the amplitude of the threshold, which is
-// 0.1 here.
+// A constant signal has no frequency above 0 Hz, so only band A contains it. The unit compares the energy of the
+// signal, which is its squared value, with the threshold as an amplitude: -20 dB is 0.1.
 TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
 {
     enum
@@ -103,14 +105,14 @@ TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
     const struct
     {
         int mode;
-        float in, out;
+        float in, out; // constant values of the signal
     } cases[] = {{OFF, 0.5f, 0.5f},
-                 // At a ratio of 26 : 1 half of the full exponent applies.
+                 // At a ratio of 26 : 1, a compressor has the gain sqrt(threshold / energy).
                  {COMPRESS_DOWN, 0.5f, 0.5f / std::sqrt(2.5f)},
                  {COMPRESS_DOWN, 0.1f, 0.1f},
                  {COMPRESS_UP, 0.1f, 0.1f * std::sqrt(10.0f)},
                  {COMPRESS_UP, 0.5f, 0.5f},
-                 {EXPAND_UP, 0.5f, 0.5f * 2.5f}, // the full exponent applies
+                 {EXPAND_UP, 0.5f, 0.5f * 2.5f}, // an expander has the gain energy / threshold
                  {EXPAND_UP, 0.1f, 0.1f},
                  {EXPAND_DOWN, 0.1f, 0.1f / 10},
                  {EXPAND_DOWN, 0.5f, 0.5f}};
@@ -134,8 +136,8 @@ TEST(MultibandDynamics, CompressesAndExpandsUpwardsAndDownwards)
         }
 }
 
-// A loud sound stays as it is, also after silence or a pause, or when the unit is switched on. A quiet sound is raised
-// within the attack time.
+// Band A compresses upwards. The level of a loud sound must not change: neither at the first sound, nor after a pause,
+// nor when the host switches the band on. A quiet sound must be raised within the attack time.
 TEST(MultibandDynamics, RaisesOnlyQuietSounds)
 {
     for (const char *const scenario : {"from the first sound on", "switched on", "with a pause"})
@@ -143,7 +145,7 @@ TEST(MultibandDynamics, RaisesOnlyQuietSounds)
         {
             EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
             const bool isSwitchedOn = scenario == std::string("switched on");
-            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, isSwitchedOn ? 0 : 1);
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, isSwitchedOn ? 0 : 1); // 0 = off, 1 = compress up
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE, 0);
             rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE, 0);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -20);
@@ -162,14 +164,14 @@ TEST(MultibandDynamics, RaisesOnlyQuietSounds)
         }
 }
 
-// The bands come from second-order crossovers, which meet at -6 dB. Crossovers at the end of the range leave bands
-// empty.
+// The bands come from second-order crossovers, whose lowpass and highpass meet at -6 dB. If a crossover is at an end of
+// its range, or the lower one is above the upper one, a band is empty.
 TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
 {
     const struct
     {
         float lower, upper;
-        bool hasBand[3];
+        bool hasBand[3]; // A, B, C
     } cases[] = {{400, 4000, {true, true, true}},  {20, 4000, {false, true, true}},   {400, 22000, {true, true, false}},
                  {3000, 800, {true, false, true}}, {20, 22000, {false, true, false}}, {20, 20, {false, false, true}}};
     for (const auto &test : cases)
@@ -185,6 +187,8 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})
         {
+            // The frequency that the filters of a crossover see: the imaginary unit times the frequency, divided by
+            // that of the crossover.
             const auto normalizedFrequency = [&](float crossover)
             {
                 const double s = std::tan(M_PI * frequency / 48000) / std::tan(M_PI * crossover / 48000);
@@ -214,7 +218,8 @@ TEST(MultibandDynamics, FollowsItsSidechain)
     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -60);
     rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 50);
     ZIRK_DSP_PARAMETER_SIDECHAIN enabled = {1};
-    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &enabled, 2), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &enabled, 2),
+              ZIRK_ERR_BAD_ARGUMENT); // 2 bytes are too few
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &enabled, sizeof enabled), ZIRK_OK);
     const Samples in = constant(0.5f, 512 * 40);
     EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // the sidechain has no input yet

@@ -1,4 +1,4 @@
-// Rules for every built-in unit.
+// What every built-in unit must do. Each test with TEST_P runs once for each unit.
 #include "effect/units.h"
 #include "support/effect_rig.h"
 #include "zirk_units.h"
@@ -83,7 +83,7 @@ TEST_P(EveryEffect, StartsWithTheDefaultValuesOfItsParameters)
     }
 }
 
-// Automation may set any value at any time.
+// The host may set any value at any time, for example by automation.
 TEST_P(EveryEffect, OutputStaysFiniteWithAnyParameters)
 {
     EffectRig rig(type());
@@ -126,7 +126,8 @@ TEST_P(EveryEffect, AllocatesNoMemoryInTheMixer)
     rig.engine()->setCallback(nullptr, 0);
 }
 
-// Setters take no lock. The sanitizers check this.
+// The setters take no lock, although the mixer reads the parameters at the same time. The thread sanitizer finds data
+// races here.
 TEST_P(EveryEffect, HostCanSetParametersWhileItPlays)
 {
     EffectRig rig(type());
@@ -159,7 +160,7 @@ static void setParameter(EffectRig &rig, const Setting &setting)
         rig->setParameterBool(setting.index, setting.value != 0);
 }
 
-// Both ends of each parameter's range. Read-only parameters and records have none.
+// Returns the lowest and the highest value of each parameter. Parameters that are data structures are left out.
 static std::vector<std::pair<Setting, Setting>> parameterRanges(const ZIRK_DSP_DESCRIPTION &unit)
 {
     std::vector<std::pair<Setting, Setting>> ranges;
@@ -176,10 +177,12 @@ static std::vector<std::pair<Setting, Setting>> parameterRanges(const ZIRK_DSP_D
     return ranges;
 }
 
-// In a game each event has effects of its own. The attack of a sound must not differ because its effects are new.
+// In a game, each event has its own effects, so many sounds are the first that an effect plays. Their attack must be
+// the same as that of later sounds.
 TEST_P(EveryEffect, PlaysItsFirstSoundLikeAnyOther)
 {
-    // These settings stop the oscillators of the units, or let them take a whole number of cycles between the sounds.
+    // These settings stop the units' oscillators, or let them complete a whole number of cycles during kSilenceFrames.
+    // Otherwise, a later sound would meet another phase than the first one.
     static const std::pair<ZIRK_DSP_TYPE, Setting> kFixedSettings[] = {
         {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_RATE, 0}},
         {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},
@@ -211,8 +214,8 @@ TEST_P(EveryEffect, PlaysItsFirstSoundLikeAnyOther)
         }
 }
 
-// It must make no difference what the unit has played with other settings, and whether the new settings come before or
-// after the reset.
+// A unit that has played a sound with other settings is reset. Then it must play the next sound like a new unit,
+// whether it gets the new settings immediately before this sound or one block earlier.
 TEST_P(EveryEffect, SoundsLikeANewUnitAfterAReset)
 {
     if (description().numinputbuffers == 0)
@@ -239,8 +242,8 @@ TEST_P(EveryEffect, SoundsLikeANewUnitAfterAReset)
     }
 }
 
-// The reset comes in the middle of a sound, for a unit at different places in the graph. The output must fade over to
-// that of a new unit.
+// The host resets the unit in the middle of a sound. The output must crossfade to that of a new unit, wherever the unit
+// is in the graph.
 TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
 {
     if (description().numinputbuffers == 0)
@@ -293,11 +296,11 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
     const bool dependsOnStart = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB;
     for (const Place place : {GROUP, MASTER_GROUP, CONNECTED_TO_THE_MIX, PLAYED_ON_A_CHANNEL})
     {
-        Samples out = render(place, 375, 4); // all blocks are the same
+        Samples out = render(place, 375, 4); // each block contains four whole periods, so all blocks are equal
         EXPECT_LT(difference(Samples(out.begin() + 128, out.begin() + 2048), Samples(out.begin() + 2176, out.end())),
                   dependsOnStart ? 0.04f : 1e-3f)
             << place;
-        out = render(place, 48000.0f / 2048, 5); // at a crest
+        out = render(place, 48000.0f / 2048, 5); // the reset happens at a crest of the tone
         float largestStep = 0;
         for (size_t i = 5 * 512; i < 5 * 512 + 128; ++i)
             largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
@@ -324,8 +327,8 @@ TEST_P(EveryEffect, RecoversFromABlockWithNaNOrInfinity)
 
 TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
 {
-    // These parameters jump, as the header says of most of them: they change the kind of filter or mode, or belong to
-    // simple units.
+    // These parameters jump to a new value, and may click. They change the kind of filter or the mode, or belong to
+    // simple units. zirk_units.h says so for most of them.
     static const std::pair<ZIRK_DSP_TYPE, int> kJumpingParameters[] = {
         {ZIRK_DSP_TYPE_ITLOWPASS, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ},
         {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ},
@@ -348,6 +351,7 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
             setParameter(rig, to);
             const Samples rest = rig.render(512 * 300).left();
             out.insert(out.end(), rest.begin(), rest.end());
+            // The largest difference between two successive samples in these blocks.
             const auto largestStep = [&](int firstBlock, int endBlock)
             {
                 float largestStep = 0;
