@@ -12,7 +12,7 @@ namespace
 constexpr int kBlock = 128;
 
 // What the host has set. Index 0 is the sound, 1 the inner group around it, 2 the outer group; 3 is the master group.
-struct Scene
+struct HostSettings
 {
     float level[3] = {1, 1, 1}; // volumes
     bool paused[3] = {};
@@ -20,26 +20,26 @@ struct Scene
 
     float expectedLevel() const
     {
-        float all = 1;
-        for (int at = 0; at < 3; at = parents[at])
-            all *= paused[at] ? 0 : level[at];
-        return all;
+        float product = 1;
+        for (int object = 0; object < 3; object = parents[object])
+            product *= paused[object] ? 0 : level[object];
+        return product;
     }
     bool isPaused() const
     {
-        bool any = false;
-        for (int at = 0; at < 3; at = parents[at])
-            any |= paused[at];
-        return any;
+        bool isAnyPaused = false;
+        for (int object = 0; object < 3; object = parents[object])
+            isAnyPaused |= paused[object];
+        return isAnyPaused;
     }
 };
 
 struct CallsBetweenUpdates : testing::Test
 {
-    void startScene(int object, float level)
+    void startSound(int object, float level)
     {
-        scene = {};
-        scene.level[object] = level;
+        settings = {};
+        settings.level[object] = level;
         for (int i : {1, 2})
             ASSERT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
         ASSERT_EQ(groups[2]->addGroup(groups[1]), ZIRK_OK);
@@ -48,7 +48,7 @@ struct CallsBetweenUpdates : testing::Test
         ASSERT_EQ(sound->setPaused(false), ZIRK_OK);
         engine.renderBlocks(1);
     }
-    void endScene()
+    void stopSound()
     {
         EXPECT_EQ(sound->stop(), ZIRK_OK);
         for (int i : {1, 2})
@@ -59,11 +59,11 @@ struct CallsBetweenUpdates : testing::Test
     {
         return object ? static_cast<ZIRK::ChannelControl *>(groups[object]) : sound;
     }
-    void pause(int object, bool paused) { control(object)->setPaused(scene.paused[object] = paused); }
-    void setLevel(int object, float level) { control(object)->setVolume(scene.level[object] = level); }
+    void setPaused(int object, bool isPaused) { control(object)->setPaused(settings.paused[object] = isPaused); }
+    void setLevel(int object, float level) { control(object)->setVolume(settings.level[object] = level); }
     void moveInto(int object, int group)
     {
-        scene.parents[object] = group;
+        settings.parents[object] = group;
         object ? groups[group]->addGroup(groups[object]) : sound->setChannelGroup(groups[group]);
     }
 
@@ -71,22 +71,22 @@ struct CallsBetweenUpdates : testing::Test
     ZIRK::Sound *ones = engine.sound(stereo(constant(1, 480), constant(1, 480)), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Channel *sound = nullptr;
     ZIRK::ChannelGroup *groups[4] = {};
-    Scene scene;
+    HostSettings settings;
 };
 } // namespace
 
-TEST_F(CallsBetweenUpdates, AnyThreeLeaveNoClick)
+TEST_F(CallsBetweenUpdates, AnyThreeCallsChangeTheLevelWithoutAClick)
 {
     struct Call
     {
         const char *name;
         std::function<void()> make;
     };
-    const Call calls[] = {{"the sound pauses", [&] { pause(0, true); }},
-                          {"inner pauses", [&] { pause(1, true); }},
-                          {"outer pauses", [&] { pause(2, true); }},
-                          {"inner resumes", [&] { pause(1, false); }},
-                          {"outer resumes", [&] { pause(2, false); }},
+    const Call calls[] = {{"the sound pauses", [&] { setPaused(0, true); }},
+                          {"inner pauses", [&] { setPaused(1, true); }},
+                          {"outer pauses", [&] { setPaused(2, true); }},
+                          {"inner resumes", [&] { setPaused(1, false); }},
+                          {"outer resumes", [&] { setPaused(2, false); }},
                           {"the sound to 0", [&] { setLevel(0, 0); }},
                           {"inner to 0", [&] { setLevel(1, 0); }},
                           {"outer to 0", [&] { setLevel(2, 0); }},
@@ -100,101 +100,103 @@ TEST_F(CallsBetweenUpdates, AnyThreeLeaveNoClick)
             for (const Call &second : calls)
                 for (const Call &third : calls)
                 {
-                    startScene(object, level);
+                    startSound(object, level);
                     first.make();
                     second.make();
                     third.make();
-                    const float after = scene.expectedLevel();
+                    const float levelAfter = settings.expectedLevel();
                     const Samples heard = engine.renderBlocks(2).left();
                     // A level is ramped in 64 samples, so by up to 1/64 per sample. Three ramps at the same time are
                     // steeper. A pause takes effect on an exact sample, so the first step doesn't count then.
-                    float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
+                    float maxStep = settings.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
-                        step = std::max(step, std::abs(heard[i] - heard[i - 1]));
+                        maxStep = std::max(maxStep, std::abs(heard[i] - heard[i - 1]));
                     for (const float sample : heard)
-                        overshoot =
-                            std::max({overshoot, sample - std::max(level, after), std::min(level, after) - sample});
-                    ASSERT_TRUE(step < 0.1f && overshoot < 0.42f && std::abs(heard.back() - after) < 1e-3f)
+                        overshoot = std::max(
+                            {overshoot, sample - std::max(level, levelAfter), std::min(level, levelAfter) - sample});
+                    ASSERT_TRUE(maxStep < 0.1f && overshoot < 0.42f && std::abs(heard.back() - levelAfter) < 1e-3f)
                         << object << " at " << level << ": " << first.name << ", " << second.name << ", " << third.name
-                        << "; step " << step << ", overshoot " << overshoot << ", ends at " << heard.back();
-                    endScene();
+                        << "; step " << maxStep << ", overshoot " << overshoot << ", ends at " << heard.back();
+                    stopSound();
                 }
 }
 
-TEST_F(CallsBetweenUpdates, ReleasingASilentGroupWhileItsSoundPausesStaysSilent)
+TEST_F(CallsBetweenUpdates, ReleasingASilentGroupWhoseSoundPausesIsNotHeard)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    for (const int silent : {1, 2})
+    for (const int silentGroup : {1, 2})
     {
-        startScene(silent, 0);
-        pause(0, true);
-        EXPECT_EQ(groups[silent]->release(), ZIRK_OK);
-        EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << silent;
-        ASSERT_EQ(engine->createChannelGroup("", &groups[silent]), ZIRK_OK);
-        endScene();
+        startSound(silentGroup, 0);
+        setPaused(0, true);
+        EXPECT_EQ(groups[silentGroup]->release(), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << silentGroup;
+        ASSERT_EQ(engine->createChannelGroup("", &groups[silentGroup]), ZIRK_OK);
+        stopSound();
     }
 }
 
-TEST_F(CallsBetweenUpdates, LeavingAQuieterGroupRaisesTheLevelSteadily)
+TEST_F(CallsBetweenUpdates, MovingOutOfAQuieterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> leaves[] = {[&] { moveInto(0, 3); }, [&] { moveInto(1, 3); },
-                                            [&] { groups[2]->release(); }};
-    for (const auto &leave : leaves)
+    const std::function<void()> calls[] = {[&] { moveInto(0, 3); }, [&] { moveInto(1, 3); },
+                                           [&] { groups[2]->release(); }};
+    for (const auto &call : calls)
     {
-        startScene(2, 0.9f);
-        leave();
+        startSound(2, 0.9f);
+        call();
         const Samples heard = engine.renderBlocks(1).left();
-        EXPECT_NEAR(heard.front(), 0.9f, 1e-5f) << &leave - leaves;
-        EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end())) << &leave - leaves;
+        EXPECT_NEAR(heard.front(), 0.9f, 1e-5f) << &call - calls;
+        EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end())) << &call - calls;
         EXPECT_EQ(heard.back(), 1);
-        if (&leave == &leaves[2])
+        if (&call == &calls[2])
         {
             ASSERT_EQ(engine->createChannelGroup("", &groups[2]), ZIRK_OK);
         }
-        endScene();
+        stopSound();
     }
 }
 
 // If the raised and the muted level were ramped at the same time, the sound would be heard for a moment.
-TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherStaysSilent)
+TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherIsNotHeard)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> ups[] = {[&] { setLevel(2, 1); }, [&] { moveInto(0, 3); }, [&] { moveInto(1, 3); }};
-    for (const auto &up : ups)
-        for (const int muted : {0, 1})
-            for (const bool isFirst : {false, true})
+    const std::function<void()> raisingCalls[] = {[&] { setLevel(2, 1); }, [&] { moveInto(0, 3); },
+                                                  [&] { moveInto(1, 3); }};
+    for (const auto &raiseLevel : raisingCalls)
+        for (const int mutedObject : {0, 1})
+            for (const bool raisesFirst : {false, true})
             {
-                startScene(2, 0);
-                if (isFirst)
-                    up();
-                setLevel(muted, 0);
-                if (!isFirst)
-                    up();
-                if (scene.expectedLevel() == 0)
+                startSound(2, 0);
+                if (raisesFirst)
+                    raiseLevel();
+                setLevel(mutedObject, 0);
+                if (!raisesFirst)
+                    raiseLevel();
+                if (settings.expectedLevel() == 0)
                 {
-                    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << &up - ups << muted << isFirst;
+                    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock))
+                        << &raiseLevel - raisingCalls << mutedObject << raisesFirst;
                 }
-                endScene();
+                stopSound();
             }
 }
 
 // The volume of the sound was 0 for so long that its group has no earlier output to ramp from.
-TEST_F(CallsBetweenUpdates, RaisingTwoLevelsLeavesNoClick)
+TEST_F(CallsBetweenUpdates, RaisingTwoLevelsDoesNotClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
-    const std::function<void()> ups[] = {[&] { setLevel(1, 1); }, [&] { moveInto(0, 3); }};
-    for (const auto &up : ups)
+    const std::function<void()> raisingCalls[] = {[&] { setLevel(1, 1); }, [&] { moveInto(0, 3); }};
+    for (const auto &raiseLevel : raisingCalls)
     {
-        startScene(0, 0);
+        startSound(0, 0);
         setLevel(1, 0);
         engine.renderBlocks(4);
-        up();
+        raiseLevel();
         setLevel(0, 1);
         const Samples heard = engine.renderBlocks(1).left();
         EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())), 0.05f);
         EXPECT_LT(heard.front(), 0.05f);
         EXPECT_EQ(heard.back(), 1);
-        endScene();
+        stopSound();
     }
 }

@@ -33,7 +33,7 @@ protected:
     ZIRK::Geometry *geometry = nullptr;
 };
 
-TEST_F(Walls, OccludeWhatIsBehindThem)
+TEST_F(Walls, OccludeOnlySoundsBehindAWall)
 {
     ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
@@ -50,24 +50,24 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
 
 TEST_F(Walls, AOneSidedWallOccludesOnlyFromItsFront)
 {
-    const ZIRK_VECTOR turned[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
+    const ZIRK_VECTOR reversedSquare[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
     int index = 0;
     ASSERT_EQ(geometry->addPolygon(1, 1, false, 4, kSquare, &index), ZIRK_OK);
-    const float one = occlusion({0, 0, 10}), other = occlusionBetween({0, 0, 10}, {0, 0, 0});
-    EXPECT_EQ(one + other, 1);
+    const float occlusionFromFront = occlusion({0, 0, 10}), occlusionFromBack = occlusionBetween({0, 0, 10}, {0, 0, 0});
+    EXPECT_EQ(occlusionFromFront + occlusionFromBack, 1);
     for (int i = 0; i < 4; ++i)
-        ASSERT_EQ(geometry->setPolygonVertex(index, i, &turned[i]), ZIRK_OK);
-    EXPECT_EQ(occlusion({0, 0, 10}), other);
+        ASSERT_EQ(geometry->setPolygonVertex(index, i, &reversedSquare[i]), ZIRK_OK);
+    EXPECT_EQ(occlusion({0, 0, 10}), occlusionFromBack);
 }
 
 TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
 {
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
-    const ZIRK_VECTOR aside = {10, 0, 0}, back = {0, 0, 0};
+    const ZIRK_VECTOR aside = {10, 0, 0}, origin = {0, 0, 0};
     geometry->setPosition(&aside);
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
     EXPECT_EQ(occlusion({20, 0, 10}), 1);
-    geometry->setPosition(&back);
+    geometry->setPosition(&origin);
 
     const ZIRK_VECTOR right = {1, 0, 0}, up = {0, 1, 0}; // what was in front is now on the right
     ASSERT_EQ(geometry->setRotation(&right, &up), ZIRK_OK);
@@ -102,13 +102,13 @@ TEST_F(Walls, SavedGeometryLoadsUnchanged)
     int size = 0;
     ASSERT_EQ(geometry->save(nullptr, &size), ZIRK_OK);
     EXPECT_EQ(size, 68 + 16 + 80 * 12); // header, polygon, vertices
-    std::vector<char> block(size);
-    ASSERT_EQ(geometry->save(block.data(), &size), ZIRK_OK);
+    std::vector<char> savedGeometry(size);
+    ASSERT_EQ(geometry->save(savedGeometry.data(), &size), ZIRK_OK);
     geometry->release();
     geometry = nullptr;
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
 
-    ASSERT_EQ(engine->loadGeometry(block.data(), size, &geometry), ZIRK_OK);
+    ASSERT_EQ(engine->loadGeometry(savedGeometry.data(), size, &geometry), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.1f);
     float direct = -1, reverb = -1;
     bool doubleSided = false;
@@ -121,15 +121,15 @@ TEST_F(Walls, SavedGeometryLoadsUnchanged)
     for (int i = 0; i < size; ++i)
     {
         ZIRK::Geometry *damaged = nullptr;
-        EXPECT_NE(engine->loadGeometry(block.data(), i, &damaged), ZIRK_OK);
-        std::vector<char> changed = block;
+        EXPECT_NE(engine->loadGeometry(savedGeometry.data(), i, &damaged), ZIRK_OK);
+        std::vector<char> changed = savedGeometry;
         changed[i] = char(~changed[i]);
         if (engine->loadGeometry(changed.data(), size, &damaged) == ZIRK_OK)
             damaged->release();
     }
 }
 
-TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
+TEST_F(Walls, AChannelReturnsToItsFullLevelWhenAWallIsReleased)
 {
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
     const ZIRK_VECTOR position = {0, 0, 10};
@@ -137,14 +137,14 @@ TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
     channel->set3DAttributes(&position, nullptr);
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     channel->setPaused(false);
-    const float behind = engine.renderBlocks(2).left().back();
+    const float levelBehindWall = engine.renderBlocks(2).left().back();
     // The sound is occluded from the first block on. A centred sound has the gain sqrt(0.5) in each speaker.
-    EXPECT_NEAR(behind, 0.25f * std::sqrt(0.5f), 1e-3f);
+    EXPECT_NEAR(levelBehindWall, 0.25f * std::sqrt(0.5f), 1e-3f);
 
     geometry->release();
     geometry = nullptr;
-    const float after = engine.renderBlocks(60).left().back(); // occlusion fades over half a second
-    EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
+    const float levelWithoutWall = engine.renderBlocks(60).left().back(); // occlusion fades over half a second
+    EXPECT_NEAR(levelWithoutWall, std::sqrt(0.5f), 1e-2f);
 }
 
 // While a sound plays, new walls occlude it gradually. A sound that starts behind a wall must be occluded from its
@@ -160,13 +160,13 @@ TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
         EXPECT_EQ(control->set3DAttributes(&position, nullptr), ZIRK_OK);
     };
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL);
-    enum Order
+    enum HostCallOrder
     {
         SoundThenItsPosition,
         SoundThenPositionOfItsGroup,
         PositionOfItsGroupThenSound
     };
-    for (const Order order : {SoundThenItsPosition, SoundThenPositionOfItsGroup, PositionOfItsGroupThenSound})
+    for (const HostCallOrder order : {SoundThenItsPosition, SoundThenPositionOfItsGroup, PositionOfItsGroupThenSound})
     {
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::Channel *channel = nullptr;
@@ -190,9 +190,9 @@ TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
 }
 
 // Hosts may edit geometry on other threads, at any moment of an update.
-TEST_F(Walls, AWallMayMoveDuringAnUpdate)
+TEST_F(Walls, AWallCanMoveDuringAnUpdate)
 {
-    static ZIRK::Geometry *moved;
+    static ZIRK::Geometry *movedWall;
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 200)), 48000, ZIRK_3D));
     const ZIRK_VECTOR behind = {0, 0, 10};
@@ -203,13 +203,13 @@ TEST_F(Walls, AWallMayMoveDuringAnUpdate)
     EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
     EXPECT_EQ(audibility, 0);
 
-    moved = geometry;
-    const auto move = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    movedWall = geometry;
+    const auto moveAside = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         const ZIRK_VECTOR aside = {50, 0, 0};
-        return moved->setPosition(&aside);
+        return movedWall->setPosition(&aside);
     };
-    ASSERT_EQ(engine->setCallback(move, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    ASSERT_EQ(engine->setCallback(moveAside, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
     engine.renderBlocks(1);
     ASSERT_EQ(engine->setCallback(nullptr), ZIRK_OK);
     engine.renderBlocks(60); // longer than the fade of occlusion
@@ -256,11 +256,11 @@ TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupChangesTheOcclusion)
 
 TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
 {
-    static float callbackResult;
+    static float callbackOcclusion;
     const auto setOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *direct, void *)
     {
-        *static_cast<float *>(direct) = callbackResult;
+        *static_cast<float *>(direct) = callbackOcclusion;
         return ZIRK_OK;
     };
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -268,15 +268,16 @@ TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
     channel->set3DMinMaxDistance(20, 30);
     channel->setCallback(setOcclusion);
     float z = 10;
-    for (const auto &[given, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
+    for (const auto &[returnedOcclusion, expectedAudibility] :
+         {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
     {
-        callbackResult = given;
+        callbackOcclusion = returnedOcclusion;
         const ZIRK_VECTOR position = {0, 0, ++z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(60);
         float audibility = -1;
         EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
-        EXPECT_FLOAT_EQ(audibility, heard) << given;
+        EXPECT_FLOAT_EQ(audibility, expectedAudibility) << returnedOcclusion;
     }
 }
 
@@ -324,10 +325,10 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
         return waitUntil(
             [&]
             {
-                float audible = -1;
+                float audibility = -1;
                 engine.renderBlocks(1);
-                channel->getAudibility(&audible);
-                return audible == expected;
+                channel->getAudibility(&audibility);
+                return audibility == expected;
             });
     };
     moveTo(1);
@@ -341,18 +342,18 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
     geometry->release();
 }
 
-TEST(ReverbZones, BlendWithTheHostsOwnSetting)
+TEST(ReverbZones, TheReverbIsWeakerFartherFromTheZoneAndSilentOutside)
 {
     OfflineEngine engine;
     ZIRK::Reverb3D *zone = nullptr;
     ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
-    const ZIRK_REVERB_PROPERTIES loud = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
+    const ZIRK_REVERB_PROPERTIES loudReverb = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
     const ZIRK_VECTOR centre = {0, 0, 0};
-    ASSERT_EQ(zone->setProperties(&loud), ZIRK_OK);
+    ASSERT_EQ(zone->setProperties(&loudReverb), ZIRK_OK);
     ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
 
     // Level of the reverb after a short noise, with the listener at this distance from the centre of the zone.
-    const auto tail = [&](float distance)
+    const auto renderTailLevel = [&](float distance)
     {
         const ZIRK_VECTOR listener = {distance, 0, 0};
         engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
@@ -361,17 +362,17 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
         engine.renderBlocks(10);
         return rms(engine.renderBlocks(20).left());
     };
-    const float inside = tail(0), half = tail(15), outside = tail(30);
+    const float inside = renderTailLevel(0), halfWay = renderTailLevel(15), outside = renderTailLevel(30);
     EXPECT_GT(inside, 1e-3f);
-    EXPECT_LT(half, inside);
-    EXPECT_GT(half, inside / 10);
+    EXPECT_LT(halfWay, inside);
+    EXPECT_GT(halfWay, inside / 10);
     EXPECT_LT(outside, inside / 1000);
-    EXPECT_GT(tail(0), inside / 2);
+    EXPECT_GT(renderTailLevel(0), inside / 2);
     EXPECT_EQ(zone->release(), ZIRK_OK);
-    EXPECT_LT(tail(0), inside / 1000) << "without a zone";
+    EXPECT_LT(renderTailLevel(0), inside / 1000) << "without a zone";
 }
 
-TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
+TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -384,10 +385,11 @@ TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
     struct Tail
     {
         float level;
-        float highs; // level of the differences between successive samples, so mostly of frequencies above 8 kHz
+        float highFrequencies; // level of the differences between successive samples, so mostly of frequencies above 8
+                               // kHz
     };
     ZIRK::Sound *click = engine.sound(mono({1}));
-    const auto tail = [&](float distance)
+    const auto renderTail = [&](float distance)
     {
         const ZIRK_VECTOR listener = {distance, 0, 0};
         engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
@@ -400,22 +402,23 @@ TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
             steps.push_back(out[i] - out[i - 1]);
         return Tail{rms(out), rms(steps)};
     };
-    tail(0); // in this time the reverb takes its new settings
-    const Tail inside = tail(0), halfWay = tail(15);
-    const float half = std::pow(10.0f, 5 * std::log(0.5f) / 20); // half the loudness, which grows as e^(dB / 5)
-    EXPECT_NEAR(halfWay.level / inside.level, half, 0.01f);
-    EXPECT_NEAR(halfWay.highs / inside.highs, half, 0.01f);
+    renderTail(0); // in this time the reverb takes its new settings
+    const Tail inside = renderTail(0), halfWay = renderTail(15);
+    const float levelAtHalfLoudness =
+        std::pow(10.0f, 5 * std::log(0.5f) / 20); // half the loudness, which grows as e^(dB / 5)
+    EXPECT_NEAR(halfWay.level / inside.level, levelAtHalfLoudness, 0.01f);
+    EXPECT_NEAR(halfWay.highFrequencies / inside.highFrequencies, levelAtHalfLoudness, 0.01f);
 
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
-    EXPECT_NEAR(tail(1000).level, inside.level, inside.level / 20);
+    EXPECT_NEAR(renderTail(1000).level, inside.level, inside.level / 20);
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
-    EXPECT_LT(tail(1000).level, inside.level / 1000);
-    EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
+    EXPECT_LT(renderTail(1000).level, inside.level / 1000);
+    EXPECT_NEAR(renderTail(0).level, inside.level, inside.level / 20);
 
-    ZIRK::Reverb3D *unplaced = nullptr; // a zone at the listener's position that has no size yet
-    ASSERT_EQ(engine->createReverb3D(&unplaced), ZIRK_OK);
-    EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
-    EXPECT_EQ(unplaced->release(), ZIRK_OK);
+    ZIRK::Reverb3D *zoneWithoutSize = nullptr; // a zone at the listener's position that has no size yet
+    ASSERT_EQ(engine->createReverb3D(&zoneWithoutSize), ZIRK_OK);
+    EXPECT_NEAR(renderTail(0).level, inside.level, inside.level / 20);
+    EXPECT_EQ(zoneWithoutSize->release(), ZIRK_OK);
     EXPECT_EQ(zone->release(), ZIRK_OK);
 }
 } // namespace

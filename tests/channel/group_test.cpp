@@ -22,8 +22,8 @@ protected:
         ASSERT_EQ(engine->createChannelGroup("outer", &outer), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
         ASSERT_EQ(outer->addGroup(inner), ZIRK_OK);
-        const Samples one = constant(1.0f, 40 * kBlock);
-        ones = engine.sound(stereo(one, one));
+        const Samples samples = constant(1.0f, 40 * kBlock);
+        ones = engine.sound(stereo(samples, samples));
         ASSERT_EQ(engine->playSound(ones, inner, false, &channel), ZIRK_OK);
     }
     // Renders until all ramps are over, and returns the level.
@@ -80,11 +80,11 @@ TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
     // At 0 dB the compressor lets everything pass.
     EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, 0), ZIRK_OK);
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, compressor), ZIRK_OK);
-    for (ZIRK::ChannelControl *key : {static_cast<ZIRK::ChannelControl *>(inner), //
-                                      static_cast<ZIRK::ChannelControl *>(channel)})
+    for (ZIRK::ChannelControl *sidechainControl : {static_cast<ZIRK::ChannelControl *>(inner), //
+                                                   static_cast<ZIRK::ChannelControl *>(channel)})
     {
         ZIRK::DSP *head = nullptr;
-        ASSERT_EQ(key->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(sidechainControl->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
     }
     channel->setVolume(0.25f);
@@ -107,16 +107,16 @@ TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
 TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
 {
     ZIRK::ChannelGroup *master = nullptr;
-    ZIRK::DSP *bus = nullptr, *head = nullptr;
+    ZIRK::DSP *busTail = nullptr, *head = nullptr;
     ZIRK::DSPConnection *send = nullptr, *parentConnection = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    ASSERT_EQ(outer->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+    ASSERT_EQ(outer->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &busTail), ZIRK_OK);
     for (const Member &member : members())
     {
         SCOPED_TRACE(member.name);
         member.moveTo(master);
         ASSERT_EQ(member.control->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-        ASSERT_EQ(bus->addInput(head, &send), ZIRK_OK);
+        ASSERT_EQ(busTail->addInput(head, &send), ZIRK_OK);
         EXPECT_EQ(send->setMix(0.25f), ZIRK_OK);
         for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
         {
@@ -128,27 +128,27 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
         EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK);
         EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
-        EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
+        EXPECT_EQ(busTail->disconnectFrom(head, send), ZIRK_OK);
     }
 }
 
 TEST_F(Groups, ASoundFadesOutWhenItsSendToAMutedGroupIsRemoved)
 {
     ZIRK::ChannelGroup *master = nullptr;
-    ZIRK::DSP *bus = nullptr, *head = nullptr;
+    ZIRK::DSP *busTail = nullptr, *head = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(master), ZIRK_OK);
     EXPECT_EQ(inner->setMute(true), ZIRK_OK);
-    ASSERT_EQ(inner->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+    ASSERT_EQ(inner->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &busTail), ZIRK_OK);
     ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    EXPECT_EQ(bus->addInput(head), ZIRK_OK);
-    float last = renderLevel();
-    EXPECT_EQ(last, 1);
-    EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
+    EXPECT_EQ(busTail->addInput(head), ZIRK_OK);
+    float lastSample = renderLevel();
+    EXPECT_EQ(lastSample, 1);
+    EXPECT_EQ(busTail->disconnectFrom(head), ZIRK_OK);
     EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
     for (const float sample : engine.renderBlocks(1).left())
-        ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.5f / 64);
-    EXPECT_EQ(last, 0);
+        ASSERT_LE(std::abs(sample - std::exchange(lastSample, sample)), 1.5f / 64);
+    EXPECT_EQ(lastSample, 0);
 }
 
 // The host has made the connection to the parent group itself, for example after it has removed an effect between the
@@ -160,12 +160,12 @@ TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
     for (const Member &member : members())
     {
         SCOPED_TRACE(member.name);
-        ZIRK::DSP *bus = nullptr, *head = nullptr;
+        ZIRK::DSP *busTail = nullptr, *head = nullptr;
         member.moveTo(master);
-        ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+        ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &busTail), ZIRK_OK);
         ASSERT_EQ(member.control->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-        EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
-        EXPECT_EQ(bus->addInput(head), ZIRK_OK);
+        EXPECT_EQ(busTail->disconnectFrom(head), ZIRK_OK);
+        EXPECT_EQ(busTail->addInput(head), ZIRK_OK);
         member.moveTo(outer);
         EXPECT_NEAR(renderLevel(), 1, 1e-5f);
     }
@@ -173,40 +173,40 @@ TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
 
 TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
 {
-    ZIRK::Channel *other = nullptr;
-    ASSERT_EQ(engine->playSound(ones, inner, true, &other), ZIRK_OK);
+    ZIRK::Channel *pausedChannel = nullptr;
+    ASSERT_EQ(engine->playSound(ones, inner, true, &pausedChannel), ZIRK_OK);
     outer->setPaused(true);
     EXPECT_EQ(renderLevel(), 0);
     bool paused = true;
     EXPECT_EQ(channel->getPaused(&paused), ZIRK_OK);
     EXPECT_FALSE(paused);
-    ZIRK::Channel *started = nullptr; // starts when the group's pause ends
-    ASSERT_EQ(engine->playSound(ones, inner, false, &started), ZIRK_OK);
+    ZIRK::Channel *startedChannel = nullptr; // starts when the group's pause ends
+    ASSERT_EQ(engine->playSound(ones, inner, false, &startedChannel), ZIRK_OK);
     EXPECT_EQ(renderLevel(), 0);
     outer->setPaused(false);
     EXPECT_EQ(renderLevel(), 2);
-    other->setPaused(false);
+    pausedChannel->setPaused(false);
     EXPECT_EQ(renderLevel(), 3);
 }
 
 // A game may move its music out of a group right before or after it pauses the group, so that the menu has music.
-TEST_F(Groups, ASoundMovedOutOfAGroupThatPausesPlaysOnWithoutAGap)
+TEST_F(Groups, ASoundThatMovesOutOfAPausingGroupContinuesWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    const std::function<void()> leaves[] = {[&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
-                                            [&] { inner->release(); }};
-    for (const auto &leave : leaves)
+    const std::function<void()> calls[] = {[&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
+                                           [&] { inner->release(); }};
+    for (const auto &call : calls)
         for (const bool pausesFirst : {false, true})
         {
-            SCOPED_TRACE(2 * (&leave - leaves) + pausesFirst);
+            SCOPED_TRACE(2 * (&call - calls) + pausesFirst);
             engine.renderBlocks(2);
-            pausesFirst ? void(outer->setPaused(true)) : leave();
-            pausesFirst ? leave() : void(outer->setPaused(true));
+            pausesFirst ? void(outer->setPaused(true)) : call();
+            pausesFirst ? call() : void(outer->setPaused(true));
             EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
             EXPECT_EQ(outer->setPaused(false), ZIRK_OK);
             EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
-            if (&leave - leaves == 2)
+            if (&call - calls == 2)
             {
                 ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
             }
@@ -217,7 +217,7 @@ TEST_F(Groups, ASoundMovedOutOfAGroupThatPausesPlaysOnWithoutAGap)
 
 // An effect of one group feeds an effect of the other. When one group moves into the other, that closes a feedback
 // loop.
-TEST_F(Groups, EffectsInNestedGroupsMayFormAFeedbackLoop)
+TEST_F(Groups, EffectsInNestedGroupsCanFormAFeedbackLoop)
 {
     ZIRK::ChannelGroup *groups[2] = {}, *master = nullptr;
     ZIRK::DSP *units[2] = {};
@@ -247,7 +247,7 @@ TEST_F(Groups, EffectsInNestedGroupsMayFormAFeedbackLoop)
     }
 }
 
-TEST_F(Groups, ASoundThatLeavesAGroupMovedIntoAPausedOneKeepsItsLevel)
+TEST_F(Groups, ASoundKeepsItsLevelWhenItsOldGroupMovesIntoAPausedGroup)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -260,7 +260,7 @@ TEST_F(Groups, ASoundThatLeavesAGroupMovedIntoAPausedOneKeepsItsLevel)
 }
 
 // A channel or group moves to a louder group and is paused before the same update. It must fade out at its old level.
-TEST_F(Groups, ASoundThatPausesAsItMovesToALouderGroupFadesOutFromItsOldLevel)
+TEST_F(Groups, ASoundThatMovesToALouderGroupAndPausesFadesOutFromItsOldLevel)
 {
     ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -290,16 +290,16 @@ TEST_F(Groups, ASoundThatPausesAsItMovesToALouderGroupFadesOutFromItsOldLevel)
         }
 }
 
-TEST_F(Groups, ASoundThatStopsAsItsGroupMovesToALouderOneLeavesNoClick)
+TEST_F(Groups, StoppingASoundWhoseGroupMovesToALouderGroupDoesNotClick)
 {
     ZIRK::ChannelGroup *master = nullptr;
-    ZIRK::Channel *other = nullptr;
+    ZIRK::Channel *secondChannel = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    ASSERT_EQ(engine->playSound(ones, inner, false, &other), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(ones, inner, false, &secondChannel), ZIRK_OK);
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
     EXPECT_NEAR(renderLevel(), 0.2f, 1e-6f);
     EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
-    EXPECT_EQ(other->stop(), ZIRK_OK);
+    EXPECT_EQ(secondChannel->stop(), ZIRK_OK);
     const Samples heard = engine.renderBlocks(1).left();
     EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f - 1e-6f);
     EXPECT_EQ(heard.back(), 1);
@@ -324,7 +324,7 @@ TEST_F(Groups, ActivatingANewUnitDoesNotEndAPause)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST_F(Groups, ChannelsAndChildrenOfAReleasedGroupPlayOnInTheMasterGroup)
+TEST_F(Groups, ChannelsAndGroupsInAReleasedGroupContinueInTheMasterGroup)
 {
     ZIRK::ChannelGroup *master = nullptr, *parent = nullptr;
     engine->getMasterChannelGroup(&master);
@@ -357,8 +357,8 @@ TEST_F(Groups, AGroupCannotContainItself)
 
 TEST_F(Groups, StopEndsAllChannelsInTheGroup)
 {
-    ZIRK::Channel *other = nullptr;
-    ASSERT_EQ(engine->playSound(ones, outer, false, &other), ZIRK_OK);
+    ZIRK::Channel *secondChannel = nullptr;
+    ASSERT_EQ(engine->playSound(ones, outer, false, &secondChannel), ZIRK_OK);
     bool playing = false;
     EXPECT_EQ(outer->isPlaying(&playing), ZIRK_OK);
     EXPECT_TRUE(playing);
@@ -381,46 +381,46 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
 }
 
 ZIRK::ChannelGroup *gGroupToRelease;
-ZIRK_RESULT gReleased;
-float releaseGroup(ZIRK_CHANNELCONTROL *, float)
+ZIRK_RESULT gReleaseResult;
+float releaseGroupInRolloff(ZIRK_CHANNELCONTROL *, float)
 {
     if (ZIRK::ChannelGroup *group = std::exchange(gGroupToRelease, nullptr))
-        gReleased = group->release();
+        gReleaseResult = group->release();
     return 1;
 }
 
 // When a 3D sound in a paused group may become audible, the engine calls the host's rolloff callback. Here the callback
 // releases that group.
-TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
+TEST(ReleasedGroups, ARolloffCallbackCanReleaseTheGroupWhoseChannelsStart)
 {
     OfflineEngine engine;
     void (*const calls[])(ZIRK::ChannelGroup *, ZIRK::ChannelGroup *) = {
         [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->setPaused(false); },
         [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *) { group->release(); },
-        [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *other) { other->addGroup(group); },
+        [](ZIRK::ChannelGroup *group, ZIRK::ChannelGroup *otherGroup) { otherGroup->addGroup(group); },
     };
-    ASSERT_EQ(engine->set3DRolloffCallback(releaseGroup), ZIRK_OK);
+    ASSERT_EQ(engine->set3DRolloffCallback(releaseGroupInRolloff), ZIRK_OK);
     const Samples one = constant(1, 100 * 512);
     ZIRK::Sound *sound = engine.sound(mono(one), 48000, ZIRK_3D);
     for (const auto call : calls)
     {
-        ZIRK::ChannelGroup *paused = nullptr, *group = nullptr, *other = nullptr;
-        for (ZIRK::ChannelGroup **each : {&paused, &group, &other})
+        ZIRK::ChannelGroup *parent = nullptr, *group = nullptr, *otherGroup = nullptr;
+        for (ZIRK::ChannelGroup **each : {&parent, &group, &otherGroup})
             ASSERT_EQ(engine->createChannelGroup("", each), ZIRK_OK);
         const bool isParentPaused = call == calls[2];
-        ASSERT_EQ(paused->addGroup(group), ZIRK_OK);
-        ASSERT_EQ((isParentPaused ? paused : group)->setPaused(true), ZIRK_OK);
+        ASSERT_EQ(parent->addGroup(group), ZIRK_OK);
+        ASSERT_EQ((isParentPaused ? parent : group)->setPaused(true), ZIRK_OK);
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
         gGroupToRelease = group;
-        call(group, other);
+        call(group, otherGroup);
         EXPECT_EQ(gGroupToRelease, nullptr);
         // The callback has released the group already.
-        EXPECT_EQ(gReleased, call == calls[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
+        EXPECT_EQ(gReleaseResult, call == calls[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
-        EXPECT_EQ(paused->release(), ZIRK_OK);
-        EXPECT_EQ(other->release(), ZIRK_OK);
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+        EXPECT_EQ(otherGroup->release(), ZIRK_OK);
     }
 }
 
