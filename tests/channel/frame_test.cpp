@@ -9,14 +9,14 @@
 
 namespace
 {
-constexpr int kBlock = 128;
+constexpr int kBlock = 128; // frames in a mixer block
 
-// What the host has set. Index 0 is the sound, 1 the inner group around it, 2 the outer group; 3 is the master group.
+// What the host has set for each object: 0 is the sound, 1 the inner group, 2 the outer group. 3 is the master group.
 struct HostSettings
 {
     float level[3] = {1, 1, 1}; // volumes
     bool paused[3] = {};
-    int parents[3] = {1, 2, 3}; // index of the group that contains each of them
+    int parents[3] = {1, 2, 3}; // for each object, the number of the group that contains it
 
     float expectedLevel() const
     {
@@ -36,6 +36,7 @@ struct HostSettings
 
 struct CallsBetweenUpdates : testing::Test
 {
+    // Plays the sound for one block. One of the objects has the volume `level`, the others have 1.
     void startSound(int object, float level)
     {
         settings = {};
@@ -107,7 +108,9 @@ TEST_F(CallsBetweenUpdates, AnyThreeCallsChangeTheLevelWithoutAClick)
                     const float levelAfter = settings.expectedLevel();
                     const Samples heard = engine.renderBlocks(2).left();
                     // A level is ramped in 64 samples, so by up to 1/64 per sample. Three ramps at the same time are
-                    // steeper. A pause takes effect on an exact sample, so the first step doesn't count then.
+                    // steeper. A pause takes effect on an exact sample, so the first step doesn't count if the sound is
+                    // paused. `overshoot` is how far the level is above or below both the old and the new one during
+                    // the ramps.
                     float maxStep = settings.isPaused() ? 0 : std::abs(heard[0] - level), overshoot = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         maxStep = std::max(maxStep, std::abs(heard[i] - heard[i - 1]));
@@ -156,7 +159,9 @@ TEST_F(CallsBetweenUpdates, MovingOutOfAQuieterGroupRaisesTheLevelSteadily)
     }
 }
 
-// If the raised and the muted level were ramped at the same time, the sound would be heard for a moment.
+// A sound is silent, because its outer group has the volume 0. In the same update, the host raises the sound's level
+// and mutes the sound or its inner group. If both changes were ramped at the same time, the sound would be heard for a
+// moment.
 TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherIsNotHeard)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -172,7 +177,7 @@ TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherIsNotHeard)
                 setLevel(mutedObject, 0);
                 if (!raisesFirst)
                     raiseLevel();
-                if (settings.expectedLevel() == 0)
+                if (settings.expectedLevel() == 0) // not if the sound has moved out of the muted group
                 {
                     EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock))
                         << &raiseLevel - raisingCalls << mutedObject << raisesFirst;
@@ -181,7 +186,8 @@ TEST_F(CallsBetweenUpdates, RaisingOneLevelAndMutingAnotherIsNotHeard)
             }
 }
 
-// The volume of the sound was 0 for so long that its group has no earlier output to ramp from.
+// The sound and its group had the volume 0 for several blocks. So the group has no recent output from which the mixer
+// could ramp to the new level.
 TEST_F(CallsBetweenUpdates, RaisingTwoLevelsDoesNotClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);

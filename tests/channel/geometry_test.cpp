@@ -9,7 +9,7 @@
 
 namespace
 {
-// A square of 2 by 2 that stands at z = 5, with its front to the far side.
+// A square of 2 by 2 at z = 5. Its front faces away from the listener.
 constexpr ZIRK_VECTOR kSquare[4] = {{-1, -1, 5}, {1, -1, 5}, {1, 1, 5}, {-1, 1, 5}};
 
 class Walls : public testing::Test
@@ -21,6 +21,7 @@ protected:
         if (geometry)
             geometry->release();
     }
+    // Both functions return the occlusion of the direct sound, from 0 (none) to 1 (silent).
     float occlusion(const ZIRK_VECTOR &source) { return occlusionBetween({0, 0, 0}, source); }
     float occlusionBetween(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source)
     {
@@ -160,7 +161,7 @@ TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
         EXPECT_EQ(control->set3DAttributes(&position, nullptr), ZIRK_OK);
     };
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL);
-    enum HostCallOrder
+    enum HostCallOrder // what the host sets or starts first
     {
         SoundThenItsPosition,
         SoundThenPositionOfItsGroup,
@@ -267,7 +268,7 @@ TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
     channel->set3DMinMaxDistance(20, 30);
     channel->setCallback(setOcclusion);
-    float z = 10;
+    float z = 10; // changes in each case, because the engine calls the callback again when the sound has moved
     for (const auto &[returnedOcclusion, expectedAudibility] :
          {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
     {
@@ -352,7 +353,8 @@ TEST(ReverbZones, TheReverbIsWeakerFartherFromTheZoneAndSilentOutside)
     ASSERT_EQ(zone->setProperties(&loudReverb), ZIRK_OK);
     ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
 
-    // Level of the reverb after a short noise, with the listener at this distance from the centre of the zone.
+    // Plays a short sound, and returns the level of the reverb's tail. `distance` is that of the listener from the
+    // centre of the zone.
     const auto renderTailLevel = [&](float distance)
     {
         const ZIRK_VECTOR listener = {distance, 0, 0};
@@ -385,8 +387,8 @@ TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
     struct Tail
     {
         float level;
-        float highFrequencies; // level of the differences between successive samples, so mostly of frequencies above 8
-                               // kHz
+        // The level of the differences between successive samples. Most of it comes from frequencies above 8 kHz.
+        float highFrequencies;
     };
     ZIRK::Sound *click = engine.sound(mono({1}));
     const auto renderTail = [&](float distance)
@@ -402,20 +404,23 @@ TEST(ReverbZones, AZoneFadesAllFrequenciesEquallyAndKeepsTheHostsReverb)
             steps.push_back(out[i] - out[i - 1]);
         return Tail{rms(out), rms(steps)};
     };
-    renderTail(0); // in this time the reverb takes its new settings
+    renderTail(0); // during this time, the reverb ramps to its new settings
     const Tail inside = renderTail(0), halfWay = renderTail(15);
-    const float levelAtHalfLoudness =
-        std::pow(10.0f, 5 * std::log(0.5f) / 20); // half the loudness, which grows as e^(dB / 5)
+    // In the middle between the zone's two distances, the reverb has half its loudness. The loudness is proportional to
+    // e^(dB / 5), so this is a level of 5 * ln(0.5) = -3.5 dB.
+    const float levelAtHalfLoudness = std::pow(10.0f, 5 * std::log(0.5f) / 20);
     EXPECT_NEAR(halfWay.level / inside.level, levelAtHalfLoudness, 0.01f);
     EXPECT_NEAR(halfWay.highFrequencies / inside.highFrequencies, levelAtHalfLoudness, 0.01f);
 
+    // The host's own reverb is heard outside of the zone, until the host switches it off.
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
     EXPECT_NEAR(renderTail(1000).level, inside.level, inside.level / 20);
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     EXPECT_LT(renderTail(1000).level, inside.level / 1000);
     EXPECT_NEAR(renderTail(0).level, inside.level, inside.level / 20);
 
-    ZIRK::Reverb3D *zoneWithoutSize = nullptr; // a zone at the listener's position that has no size yet
+    // A new zone is at the listener's position, but has no size yet. It must not change the reverb.
+    ZIRK::Reverb3D *zoneWithoutSize = nullptr;
     ASSERT_EQ(engine->createReverb3D(&zoneWithoutSize), ZIRK_OK);
     EXPECT_NEAR(renderTail(0).level, inside.level, inside.level / 20);
     EXPECT_EQ(zoneWithoutSize->release(), ZIRK_OK);

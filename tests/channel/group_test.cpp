@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames in a mixer block
 
 class Groups : public testing::Test
 {
@@ -70,14 +70,15 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     EXPECT_NEAR(renderLevel(), 0.125f, 1e-6f);
 }
 
-// A move changes only the connection through which the parent group gets the sound. Sidechains that use the sound stay.
+// A compressor in the master group has a channel and its group as sidechains. When one of these moves to another parent
+// group, the sidechains must stay connected, and the sound must reach the master group only once.
 TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *compressor = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
-    // At 0 dB the compressor lets everything pass.
+    // With a threshold of 0 dB, the compressor does not change the sound.
     EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, 0), ZIRK_OK);
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, compressor), ZIRK_OK);
     for (ZIRK::ChannelControl *sidechainControl : {static_cast<ZIRK::ChannelControl *>(inner), //
@@ -124,7 +125,7 @@ TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
             EXPECT_NEAR(renderLevel(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        // The group is there already; only its connection is wanted.
+        // `inner` is already in this group. So this call only returns the connection between them.
         EXPECT_EQ(outer->addGroup(inner, true, &parentConnection), ZIRK_OK);
         EXPECT_EQ(parentConnection->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
@@ -151,8 +152,8 @@ TEST_F(Groups, ASoundFadesOutWhenItsSendToAMutedGroupIsRemoved)
     EXPECT_EQ(lastSample, 0);
 }
 
-// The host has made the connection to the parent group itself, for example after it has removed an effect between the
-// two. A move must still break that connection.
+// The host has disconnected a channel or group from its parent group, and has connected them again with addInput. When
+// the channel or group moves to another parent, the engine must also remove that connection.
 TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -259,14 +260,15 @@ TEST_F(Groups, ASoundKeepsItsLevelWhenItsOldGroupMovesIntoAPausedGroup)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
 }
 
-// A channel or group moves to a louder group and is paused before the same update. It must fade out at its old level.
+// Between two updates, the host moves a channel or group to a louder group and pauses the channel. The sound must fade
+// out from its old level.
 TEST_F(Groups, ASoundThatMovesToALouderGroupAndPausesFadesOutFromItsOldLevel)
 {
     ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("louder", &louder), ZIRK_OK);
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
-    // The last of these moves changes the volume and the group before the same update.
+    // The last of these moves also changes the volume of the new group.
     const std::function<void()> moves[] = {[&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
                                            [&] { louder->setVolume(1), channel->setChannelGroup(louder); }};
     for (const auto &move : moves)
@@ -301,6 +303,7 @@ TEST_F(Groups, StoppingASoundWhoseGroupMovesToALouderGroupDoesNotClick)
     EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
     EXPECT_EQ(secondChannel->stop(), ZIRK_OK);
     const Samples heard = engine.renderBlocks(1).left();
+    // The other sound gets louder all the time, from 0.1 to 1.
     EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f - 1e-6f);
     EXPECT_EQ(heard.back(), 1);
 }
@@ -347,7 +350,7 @@ TEST_F(Groups, AGroupCannotContainItself)
     EXPECT_EQ(inner->addGroup(outer), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(inner->addGroup(inner), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK::DSPConnection *connection = nullptr;
-    EXPECT_EQ(outer->addGroup(inner, true, &connection), ZIRK_OK); // the group is there already
+    EXPECT_EQ(outer->addGroup(inner, true, &connection), ZIRK_OK); // `inner` is already in `outer`
     EXPECT_EQ(connection->setMix(1), ZIRK_OK);
     int groups = 0;
     EXPECT_EQ(outer->getNumGroups(&groups), ZIRK_OK);
@@ -380,6 +383,7 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
     EXPECT_STREQ(buffer, "(null)");
 }
 
+// A rolloff callback. Its first call releases a group and stores the result.
 ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK_RESULT gReleaseResult;
 float releaseGroupInRolloff(ZIRK_CHANNELCONTROL *, float)
@@ -415,7 +419,7 @@ TEST(ReleasedGroups, ARolloffCallbackCanReleaseTheGroupWhoseChannelsStart)
         gGroupToRelease = group;
         call(group, otherGroup);
         EXPECT_EQ(gGroupToRelease, nullptr);
-        // The callback has released the group already.
+        // In the second case, the host's own call of release is not finished yet, so the callback's call fails.
         EXPECT_EQ(gReleaseResult, call == calls[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
@@ -424,7 +428,8 @@ TEST(ReleasedGroups, ARolloffCallbackCanReleaseTheGroupWhoseChannelsStart)
     }
 }
 
-// For example, a group moves away faster than sound for a moment, and the Doppler effect lowers its pitch to almost 0.
+// The pitch of a group can be almost 0 for a moment: for example, when the group moves away very fast, the Doppler
+// effect lowers its pitch. When the pitch is normal again, the group's sounds must be heard again.
 TEST(SlowGroups, ASoundIsHeardAgainWhenItsGroupSpeedsUpFromStandstill)
 {
     OfflineEngine engine;
