@@ -18,25 +18,25 @@ std::string chunk(const char *id, const std::string &body)
 {
     return id + bigEndian(uint32_t(body.size())) + body + std::string(body.size() % 2, '\0');
 }
-std::string form(const char *type, const std::string &chunks)
+std::string makeFile(const char *type, const std::string &chunks)
 {
     return "FORM" + bigEndian(uint32_t(4 + chunks.size())) + type + chunks;
 }
 constexpr char kRate48000[] = "\x40\x0E\xBB\x80\0\0\0\0\0"; // as an 80-bit float
-std::string common(int channels, int bits, const std::string &compression = "",
-                   const std::string &rate = std::string(kRate48000, 10))
+std::string formatChunk(int channels, int bits, const std::string &compression = "",
+                        const std::string &rate = std::string(kRate48000, 10))
 {
     return chunk("COMM",
                  bigEndian(uint16_t(channels)) + bigEndian(0u) + bigEndian(uint16_t(bits)) + rate + compression);
 }
-std::string sound(const std::string &data, uint32_t offset = 0)
+std::string soundChunk(const std::string &data, uint32_t offset = 0)
 {
     return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);
 }
-std::string swapBytes(std::string samples, size_t size)
+std::string swapBytes(std::string samples, size_t sampleBytes)
 {
-    for (size_t i = 0; i < samples.size(); i += size)
-        std::reverse(samples.begin() + long(i), samples.begin() + long(i + size));
+    for (size_t i = 0; i < samples.size(); i += sampleBytes)
+        std::reverse(samples.begin() + long(i), samples.begin() + long(i + sampleBytes));
     return samples;
 }
 ZIRK_RESULT open(const std::string &bytes)
@@ -53,15 +53,16 @@ TEST(CodecAIFF, ReadsFilesFromSoXBitForBit)
             for (const int bits : {8, 16, 24, 32})
             {
                 SCOPED_TRACE(testing::Message() << type << ", " << channels << " channels, " << bits << " bits");
-                const size_t frame = size_t(channels * bits / 8);
-                const std::string samples = someBytes(int(3001 * frame));
-                const std::string in = testing::TempDir() + "samples.raw", out = testing::TempDir() + "samples.aiff";
-                std::ofstream(in, std::ios::binary) << samples;
+                const size_t frameBytes = size_t(channels * bits / 8);
+                const std::string samples = someBytes(int(3001 * frameBytes));
+                const std::string rawPath = testing::TempDir() + "samples.raw",
+                                  aiffPath = testing::TempDir() + "samples.aiff";
+                std::ofstream(rawPath, std::ios::binary) << samples;
                 const std::string command = "sox -D -t raw -L -e signed -r 22050 -b " + std::to_string(bits) + " -c " +
-                                            std::to_string(channels) + " " + in + " -t " + type + " " + out;
+                                            std::to_string(channels) + " " + rawPath + " -t " + type + " " + aiffPath;
                 ASSERT_EQ(std::system(command.c_str()), 0) << command;
 
-                OpenCodec codec(out.c_str(), CodecAIFF::getDescription());
+                OpenCodec codec(aiffPath.c_str(), CodecAIFF::getDescription());
                 ASSERT_EQ(codec.result, ZIRK_OK);
                 EXPECT_EQ(codec.format.format, bits / 8);
                 EXPECT_EQ(codec.format.channels, channels);
@@ -70,24 +71,27 @@ TEST(CodecAIFF, ReadsFilesFromSoXBitForBit)
                 EXPECT_TRUE(codec.read(100) == samples);
                 EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
                 ASSERT_EQ(codec->setPosition(0, 1234, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-                EXPECT_TRUE(codec.read(7, 500) == samples.substr(1234 * frame, 500 * frame));
+                EXPECT_TRUE(codec.read(7, 500) == samples.substr(1234 * frameBytes, 500 * frameBytes));
             }
 }
 
 TEST(CodecAIFF, ReadsEveryUncompressedVariant)
 {
-    const std::string data = someBytes(600), big = swapBytes(data, 2);
+    const std::string littleEndianSamples = someBytes(600), bigEndianSamples = swapBytes(littleEndianSamples, 2);
     const std::pair<const char *, std::string> cases[] = {
-        {"little-endian", form("AIFC", common(2, 16, "sowt") + sound(data))},
-        {"sound first", form("AIFF", sound(big) + common(2, 16))},
+        {"little-endian", makeFile("AIFC", formatChunk(2, 16, "sowt") + soundChunk(littleEndianSamples))},
+        {"sound first", makeFile("AIFF", soundChunk(bigEndianSamples) + formatChunk(2, 16))},
         {"other chunks, one of them odd",
-         form("AIFF", chunk("NAME", "odd") + common(2, 16) + chunk("INST", std::string(20, 'i')) + sound(big))},
-        {"a second sound", form("AIFF", common(2, 16) + sound(big) + sound(someBytes(9000)))},
-        {"sound that begins behind a gap", form("AIFF", common(2, 16) + sound(big, 3))},
+         makeFile("AIFF", chunk("NAME", "odd") + formatChunk(2, 16) + chunk("INST", std::string(20, 'i')) +
+                              soundChunk(bigEndianSamples))},
+        {"a second sound",
+         makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples) + soundChunk(someBytes(9000)))},
+        {"sound that begins behind a gap", makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples, 3))},
         {"unknown sizes", "FORM\x7F\xFF\xFF\xFF"
                           "AIFF" +
-                              common(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + big},
-        {"cut off", form("AIFF", common(2, 16) + sound(big + "......")).substr(0, 12 + 26 + 16 + 600)},
+                              formatChunk(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + bigEndianSamples},
+        {"cut off",
+         makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples + "......")).substr(0, 12 + 26 + 16 + 600)},
     };
     for (const auto &[name, file] : cases)
     {
@@ -95,13 +99,13 @@ TEST(CodecAIFF, ReadsEveryUncompressedVariant)
         ASSERT_EQ(codec.result, ZIRK_OK) << name;
         EXPECT_EQ(codec.format.frequency, 48000) << name;
         EXPECT_EQ(codec.format.lengthpcm, 150u) << name;
-        EXPECT_TRUE(codec.read(64) == data) << name;
+        EXPECT_TRUE(codec.read(64) == littleEndianSamples) << name;
     }
 }
 
-TEST(CodecAIFF, RefusesWhatItCannotPlay)
+TEST(CodecAIFF, RefusesFilesThatCannotBePlayed)
 {
-    const std::string data = sound(someBytes(64));
+    const std::string data = soundChunk(someBytes(64));
     const struct
     {
         const char *name;
@@ -109,17 +113,17 @@ TEST(CodecAIFF, RefusesWhatItCannotPlay)
         ZIRK_RESULT result;
     } cases[] = {
         {"empty", "", ZIRK_ERR_FILE_EOF},
-        {"another form", form("8SVX", common(1, 16) + data), ZIRK_ERR_FORMAT},
+        {"another form", makeFile("8SVX", formatChunk(1, 16) + data), ZIRK_ERR_FORMAT},
         {"RIFF", "RIFF1234AIFF", ZIRK_ERR_FORMAT},
-        {"compressed", form("AIFC", common(1, 16, "ima4") + data), ZIRK_ERR_FORMAT},
-        {"AIFF-C without compression type", form("AIFC", common(1, 16) + data), ZIRK_ERR_FORMAT},
-        {"12 bits", form("AIFF", common(1, 12) + data), ZIRK_ERR_FORMAT},
-        {"0 bits", form("AIFF", common(1, 0) + data), ZIRK_ERR_FORMAT},
-        {"no sound", form("AIFF", common(1, 16)), ZIRK_ERR_FILE_LOAD},
-        {"no format", form("AIFF", data), ZIRK_ERR_BAD_ARGUMENT},
-        {"sound without its header", form("AIFF", common(1, 16) + chunk("SSND", "1234")), ZIRK_ERR_FILE_LOAD},
+        {"compressed", makeFile("AIFC", formatChunk(1, 16, "ima4") + data), ZIRK_ERR_FORMAT},
+        {"AIFF-C without compression type", makeFile("AIFC", formatChunk(1, 16) + data), ZIRK_ERR_FORMAT},
+        {"12 bits", makeFile("AIFF", formatChunk(1, 12) + data), ZIRK_ERR_FORMAT},
+        {"0 bits", makeFile("AIFF", formatChunk(1, 0) + data), ZIRK_ERR_FORMAT},
+        {"no sound", makeFile("AIFF", formatChunk(1, 16)), ZIRK_ERR_FILE_LOAD},
+        {"no format", makeFile("AIFF", data), ZIRK_ERR_BAD_ARGUMENT},
+        {"sound without its header", makeFile("AIFF", formatChunk(1, 16) + chunk("SSND", "1234")), ZIRK_ERR_FILE_LOAD},
         {"sound that begins behind the file",
-         form("AIFF", common(1, 16) + chunk("SSND", "\xFF\xFF\xFF\xFF" + someBytes(64))), ZIRK_ERR_FILE_LOAD},
+         makeFile("AIFF", formatChunk(1, 16) + chunk("SSND", "\xFF\xFF\xFF\xFF" + someBytes(64))), ZIRK_ERR_FILE_LOAD},
     };
     for (const auto &c : cases)
         EXPECT_EQ(open(c.file), c.result) << c.name;
@@ -136,7 +140,8 @@ TEST(CodecAIFF, ReadsTheSampleRate)
         {std::string("\x40\x3E\xFF\xFF\0\0\0\0\0\0", 10), 0}, // larger than any integer
     };
     for (const auto &[bytes, rate] : cases)
-        EXPECT_EQ(OpenCodec(form("AIFF", common(1, 16, "", bytes) + sound("ab")), CodecAIFF::getDescription())
-                      .format.frequency,
-                  rate);
+        EXPECT_EQ(
+            OpenCodec(makeFile("AIFF", formatChunk(1, 16, "", bytes) + soundChunk("ab")), CodecAIFF::getDescription())
+                .format.frequency,
+            rate);
 }

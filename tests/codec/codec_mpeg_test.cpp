@@ -12,9 +12,9 @@ namespace
 {
 using Samples = std::vector<int16_t>;
 
-Samples decode(OpenCodec &codec, uint32_t count = UINT32_MAX)
+Samples decode(OpenCodec &codec, uint32_t frameCount = UINT32_MAX)
 {
-    const std::string bytes = codec.read(1500, count);
+    const std::string bytes = codec.read(1500, frameCount);
     Samples samples(bytes.size() / sizeof(int16_t));
     std::memcpy(samples.data(), bytes.data(), bytes.size());
     return samples;
@@ -116,11 +116,11 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         SCOPED_TRACE(c.name);
         const std::string path = testing::TempDir() + "seek.mp3";
         std::ofstream(path, std::ios::binary) << c.file;
-        const Samples all = decode(c.file, c.mode);
-        const auto seek = [&](OpenCodec codec)
+        const Samples wholeSound = decode(c.file, c.mode);
+        const auto expectExactSeeks = [&](OpenCodec codec)
         {
             const uint32_t channels = uint32_t(codec.format.channels);
-            const uint32_t length = uint32_t(all.size()) / channels;
+            const uint32_t length = uint32_t(wholeSound.size()) / channels;
             decode(codec, 20000); // without an index the codec learns from the first frames that their sizes differ
             std::vector<uint32_t> positions = {length / 2, 1, 1152, 0, 5000, length / 3 + 7, length - 3000, 20000};
             for (uint32_t i = 1; i < 50; ++i)
@@ -131,21 +131,22 @@ TEST(CodecMPEG, SeeksToTheExactSample)
                 ASSERT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
                 const Samples part = decode(codec, 2000);
                 const size_t start = size_t(position) * channels;
-                EXPECT_EQ(part, Samples(all.begin() + start, all.begin() + start + 2000 * channels)) << position;
+                EXPECT_EQ(part, Samples(wholeSound.begin() + start, wholeSound.begin() + start + 2000 * channels))
+                    << position;
             }
         };
         if (c.isOnDisk)
-            seek(OpenCodec(path.c_str(), CodecMPEG::getDescription(), c.mode));
+            expectExactSeeks(OpenCodec(path.c_str(), CodecMPEG::getDescription(), c.mode));
         else
-            seek(OpenCodec(c.file, CodecMPEG::getDescription(), c.mode));
+            expectExactSeeks(OpenCodec(c.file, CodecMPEG::getDescription(), c.mode));
     }
 }
 
 TEST(CodecMPEG, ReportsTheLengthOfTheFile)
 {
-    const std::string constant = lame("--cbr -b 128 -t", 2, 150000), variable = lame("-V 4");
-    const uint32_t frames = uint32_t(decodeIndependently(constant).size()) / 2 / 1152;
-    const auto length = [](const std::string &file, ZIRK_MODE mode)
+    const std::string constantRateFile = lame("--cbr -b 128 -t", 2, 150000), variableRateFile = lame("-V 4");
+    const uint32_t frameCount = uint32_t(decodeIndependently(constantRateFile).size()) / 2 / 1152;
+    const auto reportedLength = [](const std::string &file, ZIRK_MODE mode)
     {
         const std::string path = testing::TempDir() + "length.mp3";
         std::ofstream(path, std::ios::binary) << file;
@@ -153,41 +154,42 @@ TEST(CodecMPEG, ReportsTheLengthOfTheFile)
         EXPECT_EQ(codec->has(Codec::LENGTH_EXACT), mode != ZIRK_CREATESTREAM || file.find("Xing") != std::string::npos);
         return codec.format.lengthpcm;
     };
-    EXPECT_EQ(length(constant, ZIRK_ACCURATE_LENGTH), frames * 1152);
-    EXPECT_EQ(length(constant, 0), frames * 1152) << "a sample is decoded to its end";
-    EXPECT_EQ(length(constant, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frames * 1152) << "a loop needs the exact length";
-    EXPECT_NEAR(length(constant, ZIRK_CREATESTREAM) / 1152.0, frames, 2);
+    EXPECT_EQ(reportedLength(constantRateFile, ZIRK_ACCURATE_LENGTH), frameCount * 1152);
+    EXPECT_EQ(reportedLength(constantRateFile, 0), frameCount * 1152) << "a sample is decoded to its end";
+    EXPECT_EQ(reportedLength(constantRateFile, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frameCount * 1152)
+        << "a loop needs the exact length";
+    EXPECT_NEAR(reportedLength(constantRateFile, ZIRK_CREATESTREAM) / 1152.0, frameCount, 2);
     // The first frame contains an index instead of sound.
-    EXPECT_EQ(length(variable, 0), decode(variable).size() / 2);
-    EXPECT_EQ(length(variable, ZIRK_ACCURATE_LENGTH), decode(variable).size() / 2);
-    EXPECT_EQ(decode(variable).size(), decodeIndependently(variable).size() - 2 * 1152);
+    EXPECT_EQ(reportedLength(variableRateFile, 0), decode(variableRateFile).size() / 2);
+    EXPECT_EQ(reportedLength(variableRateFile, ZIRK_ACCURATE_LENGTH), decode(variableRateFile).size() / 2);
+    EXPECT_EQ(decode(variableRateFile).size(), decodeIndependently(variableRateFile).size() - 2 * 1152);
 }
 
-TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
+TEST(CodecMPEG, FindsTheMPEGFramesAmongOtherBytes)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples samples = decode(file);
-    const std::string tag = "TAG" + std::string(125, '\xFF'), junk(5000, '\x55');
+    const std::string id3v1Tag = "TAG" + std::string(125, '\xFF'), junk(5000, '\x55');
     EXPECT_EQ(decode(junk.substr(0, 4000) + file), samples);
     EXPECT_EQ(open(junk + file), ZIRK_ERR_FORMAT);
     EXPECT_EQ(decode(junk + file, ZIRK_MPEG_SEARCH), samples);
-    EXPECT_EQ(decode(file + tag), samples);
-    EXPECT_EQ(decode(file + tag + file).size(), 2 * samples.size());
+    EXPECT_EQ(decode(file + id3v1Tag), samples);
+    EXPECT_EQ(decode(file + id3v1Tag + file).size(), 2 * samples.size());
     EXPECT_EQ(decode(file.substr(0, 417)).size(), 2 * 1152u) << "one frame is enough";
-    const std::string title = std::string("ID3\x03\0\0\0\0\0\x19TIT2\0\0\0\x0F\0\0\0", 21) + "A station says";
-    const size_t frame = file.find("\xFF\xFB", 8000);
-    EXPECT_EQ(decode(file.substr(0, frame) + title + file.substr(frame)), samples);
+    const std::string id3v2Tag = std::string("ID3\x03\0\0\0\0\0\x19TIT2\0\0\0\x0F\0\0\0", 21) + "A station says";
+    const size_t frameOffset = file.find("\xFF\xFB", 8000);
+    EXPECT_EQ(decode(file.substr(0, frameOffset) + id3v2Tag + file.substr(frameOffset)), samples);
 
     // A WAV file with the format tag of layer III, of layers I and II, and of plain samples.
     EXPECT_EQ(decode(wrapInWav(0x55, file, '\xFF')), samples);
     EXPECT_EQ(decode(wrapInWav(0x50, file, '\xFF')), samples);
     EXPECT_EQ(open(wrapInWav(1, file, '\xFF')), ZIRK_ERR_FORMAT);
 
-    std::string other = file;
-    for (size_t i = 0; i + 1 < other.size(); ++i)
-        if (other[i] == '\xFF' && other[i + 1] == '\xFB')
-            other[i + 1] = '\xFF'; // now the frame headers claim to be layer I
-    EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
+    std::string layerOneFile = file;
+    for (size_t i = 0; i + 1 < layerOneFile.size(); ++i)
+        if (layerOneFile[i] == '\xFF' && layerOneFile[i + 1] == '\xFB')
+            layerOneFile[i + 1] = '\xFF'; // now the frame headers claim to be layer I
+    EXPECT_EQ(open(layerOneFile), ZIRK_ERR_FORMAT);
 }
 
 // When a file opens, each codec is asked in turn. So this codec must not search a whole file of another format.
@@ -205,21 +207,21 @@ TEST(CodecMPEG, SearchesForTheFirstFrameOnlyNearTheStart)
 TEST(CodecMPEG, APooledDecoderSearchesOnlyBrieflyForTheNextFrame)
 {
     const std::string file = lame("--cbr -b 128 -t");
-    const size_t length = decode(file).size();
+    const size_t sampleCount = decode(file).size();
     for (const bool isPooled : {false, true})
     {
         OpenCodec codec(file + std::string(20000, '\xFF') + file, CodecMPEG::getDescription());
         if (isPooled)
             codec->mFlags |= Codec::POOLED;
-        EXPECT_EQ(decode(codec).size(), isPooled ? length : 2 * length);
+        EXPECT_EQ(decode(codec).size(), isPooled ? sampleCount : 2 * sampleCount);
     }
 }
 
 TEST(CodecMPEG, FollowsAndReportsAChangeOfTheSampleRate)
 {
-    const std::string slow = lame("--cbr -b 128 -t"), fast = lame("--cbr -b 128 -t --resample 48");
-    OpenCodec codec(slow + fast, CodecMPEG::getDescription());
-    EXPECT_EQ(decode(codec).size(), decode(slow).size() + decode(fast).size());
+    const std::string fileAt44100 = lame("--cbr -b 128 -t"), fileAt48000 = lame("--cbr -b 128 -t --resample 48");
+    OpenCodec codec(fileAt44100 + fileAt48000, CodecMPEG::getDescription());
+    EXPECT_EQ(decode(codec).size(), decode(fileAt44100).size() + decode(fileAt48000).size());
     ZIRK_TAG tag = {};
     ASSERT_TRUE(codec->mTags);
     ASSERT_EQ(codec->mTags->getTag("Sample Rate Change", 0, &tag), ZIRK_OK);
@@ -240,26 +242,26 @@ TEST(CodecMPEG, PlaysFilesThatCannotSeek)
     }
 }
 
-TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheTiming)
+TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples whole = decode(file);
-    const auto sameFrom = [&](const Samples &samples, size_t offset, size_t from)
+    const auto isEqualFrom = [&](const Samples &samples, size_t offset, size_t from)
     { return std::equal(samples.begin() + from, samples.end(), whole.begin() + offset + from, whole.end()); };
 
-    // The first frames after the cut need data from earlier frames, which are missing.
-    const size_t start = file.find("\xFF\xFB", 4000);
-    const Samples cut = decode(file.substr(start));
-    const size_t missing = whole.size() - cut.size();
-    EXPECT_EQ(missing % (2 * 1152), 0u);
-    EXPECT_TRUE(sameFrom(cut, missing, 4 * 2 * 1152));
+    // The first frames after the samplesOfRest need data from earlier frames, which are missingSamples.
+    const size_t restOffset = file.find("\xFF\xFB", 4000);
+    const Samples samplesOfRest = decode(file.substr(restOffset));
+    const size_t missingSamples = whole.size() - samplesOfRest.size();
+    EXPECT_EQ(missingSamples % (2 * 1152), 0u);
+    EXPECT_TRUE(isEqualFrom(samplesOfRest, missingSamples, 4 * 2 * 1152));
 
     std::string damaged = file;
-    for (size_t i = start + 36; i < start + 200; ++i)
+    for (size_t i = restOffset + 36; i < restOffset + 200; ++i)
         damaged[i] = char(i * 77);
     const Samples samples = decode(damaged);
     EXPECT_EQ(samples.size(), whole.size());
-    EXPECT_TRUE(sameFrom(samples, 0, missing + 4 * 2 * 1152));
+    EXPECT_TRUE(isEqualFrom(samples, 0, missingSamples + 4 * 2 * 1152));
 
     // The frames after a gap need data from earlier frames that are missing. If they were decoded with the data that is
     // there instead, the result would be loud noise.
@@ -274,19 +276,19 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheTiming)
 TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
 {
     const std::string stereo = twolame("-b 192 -s 48000"), mono = twolame("-b 96 -s 48000", 1);
-    const size_t pairBytes = 576, singleBytes = 288;
+    const size_t stereoFrameBytes = 576, monoFrameBytes = 288;
     std::string file;
-    for (size_t i = 0; (i + 1) * pairBytes <= stereo.size(); ++i)
-        file += stereo.substr(i * pairBytes, pairBytes) + mono.substr(i * singleBytes, singleBytes);
+    for (size_t i = 0; (i + 1) * stereoFrameBytes <= stereo.size(); ++i)
+        file += stereo.substr(i * stereoFrameBytes, stereoFrameBytes) + mono.substr(i * monoFrameBytes, monoFrameBytes);
     const Samples expected[] = {decode(stereo), decode(mono)};
 
     MemoryFile memory;
     memory.init(nullptr, 0, 0);
     ASSERT_EQ(memory.open(file.data(), uint32_t(file.size()), 0, nullptr), ZIRK_OK);
-    Codec *codec = nullptr, *bank = nullptr;
+    Codec *codec = nullptr, *bankCodec = nullptr;
     ASSERT_EQ(Codec::create(*CodecMPEG::getDescription(), nullptr, &codec), ZIRK_OK);
-    ASSERT_EQ(Codec::create(*CodecMPEG::getDescription(), nullptr, &bank), ZIRK_OK);
-    bank->mType = codec->mType = ZIRK_SOUND_TYPE_QPK;
+    ASSERT_EQ(Codec::create(*CodecMPEG::getDescription(), nullptr, &bankCodec), ZIRK_OK);
+    bankCodec->mType = codec->mType = ZIRK_SOUND_TYPE_QPK;
     codec->mFlags = Codec::BANK_DATA | Codec::LENGTH_EXACT;
     codec->waveformat = &codec->mWaveFormat;
     codec->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCM16,
@@ -296,19 +298,19 @@ TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
                           .lengthpcm = uint32_t(expected[1].size()),
                           .pcmblocksize = 1152};
     codec->mFile = &memory;
-    CodecContextInfo context;
-    ASSERT_EQ(codec->mDescription.getcontextinfo(codec, 3, &context), ZIRK_OK);
-    ASSERT_EQ(codec->allocateContext(context.size), ZIRK_OK);
-    ASSERT_EQ(codec->allocateStaging(context.blockLength, 3, ZIRK_SOUND_FORMAT_PCM16), ZIRK_OK);
-    ASSERT_EQ(codec->bind(bank, 3, 48000, 0), ZIRK_OK);
+    CodecContextInfo contextInfo;
+    ASSERT_EQ(codec->mDescription.getcontextinfo(codec, 3, &contextInfo), ZIRK_OK);
+    ASSERT_EQ(codec->allocateContext(contextInfo.size), ZIRK_OK);
+    ASSERT_EQ(codec->allocateStaging(contextInfo.blockLength, 3, ZIRK_SOUND_FORMAT_PCM16), ZIRK_OK);
+    ASSERT_EQ(codec->bind(bankCodec, 3, 48000, 0), ZIRK_OK);
     for (const uint32_t start : {0u, 12345u})
     {
         ASSERT_EQ(codec->setPosition(0, start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         int16_t samples[5000][3];
-        uint32_t got = 0;
-        EXPECT_EQ(codec->read(samples, 5000, &got), ZIRK_OK);
-        ASSERT_EQ(got, 5000u);
-        for (uint32_t i = 0; i < got; ++i)
+        uint32_t framesRead = 0;
+        EXPECT_EQ(codec->read(samples, 5000, &framesRead), ZIRK_OK);
+        ASSERT_EQ(framesRead, 5000u);
+        for (uint32_t i = 0; i < framesRead; ++i)
         {
             ASSERT_EQ(samples[i][0], expected[0][2 * (start + i)]) << i;
             ASSERT_EQ(samples[i][1], expected[0][2 * (start + i) + 1]) << i;
@@ -317,5 +319,5 @@ TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
     }
     codec->mFile = nullptr;
     codec->release();
-    bank->release();
+    bankCodec->release();
 }

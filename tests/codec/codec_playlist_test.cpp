@@ -21,7 +21,7 @@ static std::string tagsAsText(Metadata *tags)
     return text;
 }
 
-TEST(CodecPlaylist, ListsTheEntriesOfEveryFormat)
+TEST(CodecPlaylist, ListsTheEntriesOfEveryPlaylistFormat)
 {
     const std::string longName(600, 'n');
     const struct
@@ -60,9 +60,10 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryFormat)
         EXPECT_EQ(codec.result, ZIRK_OK) << c.file;
         EXPECT_EQ(tagsAsText(codec->mTags.get()), c.tags);
     }
-    for (const std::string other : {"", " ", "RIFF", "<html><a href=\"x\">", "<?xml version=\"1.0\"?><list></list>",
-                                    "<?wpl version=\"1.0\"?><smil>", "a.mp3\nb.mp3\n"})
-        EXPECT_EQ(OpenCodec(other, CodecPlaylist::getDescription()).result, ZIRK_ERR_FORMAT) << other;
+    for (const std::string notPlaylist :
+         {"", " ", "RIFF", "<html><a href=\"x\">", "<?xml version=\"1.0\"?><list></list>",
+          "<?wpl version=\"1.0\"?><smil>", "a.mp3\nb.mp3\n"})
+        EXPECT_EQ(OpenCodec(notPlaylist, CodecPlaylist::getDescription()).result, ZIRK_ERR_FORMAT) << notPlaylist;
 }
 
 // A plain list of file names has no signature. The codec can recognise such a file only by its extension.

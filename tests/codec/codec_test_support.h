@@ -19,12 +19,14 @@ inline std::string someBytes(int count)
 // A WAV file that contains the data of another format, followed by a chunk full of the byte `filler`.
 inline std::string wrapInWav(int formatTag, const std::string &data, char filler)
 {
-    const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
-    const std::string format = le(formatTag, 2) + le(2, 2) + le(44100, 4) + le(16000, 4) + le(1, 2) + le(0, 2);
-    const std::string chunks = "WAVEfmt " + le(uint32_t(format.size()), 4) + format + "data" +
-                               le(uint32_t(data.size()), 4) + data + std::string(data.size() % 2, '\0') + "junk" +
-                               le(3000, 4) + std::string(3000, filler);
-    return "RIFF" + le(uint32_t(chunks.size()), 4) + chunks;
+    const auto littleEndian = [](uint32_t value, int bytes)
+    { return std::string(reinterpret_cast<char *>(&value), bytes); };
+    const std::string format = littleEndian(formatTag, 2) + littleEndian(2, 2) + littleEndian(44100, 4) +
+                               littleEndian(16000, 4) + littleEndian(1, 2) + littleEndian(0, 2);
+    const std::string chunks = "WAVEfmt " + littleEndian(uint32_t(format.size()), 4) + format + "data" +
+                               littleEndian(uint32_t(data.size()), 4) + data + std::string(data.size() % 2, '\0') +
+                               "junk" + littleEndian(3000, 4) + std::string(3000, filler);
+    return "RIFF" + littleEndian(uint32_t(chunks.size()), 4) + chunks;
 }
 
 class OpenCodec
@@ -59,18 +61,18 @@ public:
     // frames.
     std::string read(uint32_t framesPerCall, uint32_t count = UINT32_MAX)
     {
-        const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
-        std::string all;
-        std::vector<char> part(size_t(framesPerCall) * frame);
-        for (uint32_t done = 0, got = 1; done < count && got; done += got)
+        const uint32_t frameBytes = bytesPerSample(format.format) * uint32_t(format.channels);
+        std::string bytes;
+        std::vector<char> buffer(size_t(framesPerCall) * frameBytes);
+        for (uint32_t framesRead = 0, newFrames = 1; framesRead < count && newFrames; framesRead += newFrames)
         {
-            got = 0;
-            readResult = mCodec->read(part.data(), std::min(framesPerCall, count - done), &got);
-            all.append(part.data(), size_t(got) * frame);
+            newFrames = 0;
+            readResult = mCodec->read(buffer.data(), std::min(framesPerCall, count - framesRead), &newFrames);
+            bytes.append(buffer.data(), size_t(newFrames) * frameBytes);
             if (readResult != ZIRK_OK)
                 break;
         }
-        return all;
+        return bytes;
     }
     Codec *operator->() { return mCodec; }
 

@@ -34,11 +34,11 @@ inline std::string testSamples(int channels, int frames)
 // Runs the encoder `command` with an input file that contains the samples, and returns its output file.
 inline std::string encode(const std::string &command, const std::string &samples)
 {
-    const std::string in = testing::TempDir() + "samples.raw", out = testing::TempDir() + "samples.mpeg";
-    std::ofstream(in, std::ios::binary) << samples;
-    const std::string line = command + " " + in + " " + out + " >" + out + ".log 2>&1";
-    EXPECT_EQ(std::system(line.c_str()), 0) << line;
-    std::ifstream file(out, std::ios::binary);
+    const std::string rawPath = testing::TempDir() + "samples.raw", encodedPath = testing::TempDir() + "samples.mpeg";
+    std::ofstream(rawPath, std::ios::binary) << samples;
+    const std::string commandLine = command + " " + rawPath + " " + encodedPath + " >" + encodedPath + ".log 2>&1";
+    EXPECT_EQ(std::system(commandLine.c_str()), 0) << commandLine;
+    std::ifstream file(encodedPath, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 inline std::string lame(const std::string &options, int channels = 2, int frames = 40000)
@@ -54,20 +54,20 @@ inline std::string twolame(const std::string &options, int channels = 2, int fra
 
 inline std::vector<float> decodeIndependently(const std::string &file)
 {
-    static const int started = mpg123_init();
-    EXPECT_EQ(started, MPG123_OK);
+    static const int initResult = mpg123_init();
+    EXPECT_EQ(initResult, MPG123_OK);
     mpg123_handle *const decoder = mpg123_new("generic", nullptr);
     mpg123_param(decoder, MPG123_REMOVE_FLAGS, MPG123_GAPLESS, 0);
     mpg123_param(decoder, MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_FORCE_FLOAT | MPG123_IGNORE_INFOFRAME, 0);
     mpg123_open_feed(decoder);
     mpg123_feed(decoder, reinterpret_cast<const unsigned char *>(file.data()), file.size());
     std::vector<float> samples;
-    float part[4096];
+    float buffer[4096];
     for (int result = MPG123_OK; result == MPG123_OK || result == MPG123_NEW_FORMAT;)
     {
         size_t bytes = 0;
-        result = mpg123_read(decoder, reinterpret_cast<unsigned char *>(part), sizeof(part), &bytes);
-        samples.insert(samples.end(), part, part + bytes / sizeof(float));
+        result = mpg123_read(decoder, reinterpret_cast<unsigned char *>(buffer), sizeof(buffer), &bytes);
+        samples.insert(samples.end(), buffer, buffer + bytes / sizeof(float));
     }
     mpg123_delete(decoder);
     return samples;

@@ -32,9 +32,9 @@ TEST(MPEGLength, IsExactWhateverTheFirstFrameSuggests)
 // The host turns the loop on when the stream has already guessed its length: half or twice the real one.
 TEST(MPEGLength, IsExactWhenALoopIsTurnedOnLate)
 {
-    const std::string large = lame("-t --cbr -b 320", 2, 90'000),
-                      small = lame("-t --cbr -b 64 --resample 44.1", 2, 90'000);
-    for (const std::string &mpeg : {large + small, small + large})
+    const std::string largeFrames = lame("-t --cbr -b 320", 2, 90'000),
+                      smallFrames = lame("-t --cbr -b 64 --resample 44.1", 2, 90'000);
+    for (const std::string &mpeg : {largeFrames + smallFrames, smallFrames + largeFrames})
     {
         const std::vector<float> decoded = decodeIndependently(mpeg);
         const std::string path = testing::TempDir() + "loop.mp3";
@@ -56,10 +56,10 @@ static std::string padFramesForBank(const std::string &mpeg)
 {
     std::string data;
     MPEGHeader header;
-    for (size_t at = 0; at + 4 < mpeg.size(); at += header.frameBytes())
+    for (size_t offset = 0; offset + 4 < mpeg.size(); offset += header.frameBytes())
     {
-        EXPECT_TRUE(header.read(reinterpret_cast<const uint8_t *>(&mpeg[at]), false));
-        data += mpeg.substr(at, header.frameBytes());
+        EXPECT_TRUE(header.read(reinterpret_cast<const uint8_t *>(&mpeg[offset]), false));
+        data += mpeg.substr(offset, header.frameBytes());
         data.resize((data.size() + 3) / 4 * 4);
     }
     return data;
@@ -78,18 +78,19 @@ TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
         std::ofstream(path, std::ios::binary) << bank.bytes();
         OpenCodec codec(path.c_str(), CodecQPK5::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
-        const auto read = [&](uint32_t position, uint32_t count)
+        const auto readFrom = [&](uint32_t position, uint32_t count)
         {
             EXPECT_EQ(codec->reset(), ZIRK_OK);
             EXPECT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             return codec.read(1000, count);
         };
-        const std::string all = read(0, UINT32_MAX);
-        ASSERT_EQ(all.size(), 2 * length);
+        const std::string wholeSound = readFrom(0, UINT32_MAX);
+        ASSERT_EQ(wholeSound.size(), 2 * length);
         for (uint32_t i = 1; i < 60; ++i)
         {
             const uint32_t position = i * 7 % 60 * (length / 60) + i;
-            EXPECT_TRUE(read(position, 1500) == all.substr(2 * position, 3000)) << options << ": " << position;
+            EXPECT_TRUE(readFrom(position, 1500) == wholeSound.substr(2 * position, 3000))
+                << options << ": " << position;
         }
     }
 }
