@@ -14,10 +14,12 @@ template <class T> std::string bigEndian(T value)
     std::string bytes(reinterpret_cast<const char *>(&value), sizeof(value));
     return {bytes.rbegin(), bytes.rend()};
 }
+// Each of these functions returns the bytes of a chunk.
 std::string chunk(const char *id, const std::string &body)
 {
     return id + bigEndian(uint32_t(body.size())) + body + std::string(body.size() % 2, '\0');
 }
+// Returns a whole file. `type` is "AIFF", or "AIFC" if the file names its compression.
 std::string makeFile(const char *type, const std::string &chunks)
 {
     return "FORM" + bigEndian(uint32_t(4 + chunks.size())) + type + chunks;
@@ -29,6 +31,7 @@ std::string formatChunk(int channels, int bits, const std::string &compression =
     return chunk("COMM",
                  bigEndian(uint16_t(channels)) + bigEndian(0u) + bigEndian(uint16_t(bits)) + rate + compression);
 }
+// `offset` is the number of unused bytes before the samples.
 std::string soundChunk(const std::string &data, uint32_t offset = 0)
 {
     return chunk("SSND", bigEndian(offset) + bigEndian(0u) + std::string(offset, 'x') + data);

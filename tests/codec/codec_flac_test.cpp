@@ -10,7 +10,7 @@
 
 namespace
 {
-// A tone at nearly full level, with some noise in the lowest bits.
+// Returns a tone for each channel, at nearly full level and with some noise in the lowest two bits.
 std::vector<int32_t> someSamples(int channels, int bits, int frames)
 {
     std::mt19937 random(7);
@@ -21,7 +21,7 @@ std::vector<int32_t> someSamples(int channels, int bits, int frames)
             samples.push_back(int32_t(fullScale * 0.98 * std::sin(i * 0.01 * (channel + 1))) ^ int32_t(random() % 4));
     return samples;
 }
-// The samples in the engine's format: the low bytes of each one.
+// Returns the samples as the engine stores them: little-endian, with bits / 8 bytes for each sample.
 std::string toBytes(const std::vector<int32_t> &samples, int bits)
 {
     std::string bytes;
@@ -127,7 +127,7 @@ TEST(CodecFLAC, PlaysTheIntactPartsOfDamagedFiles)
     OpenCodec unsupported(makeFlac(someSamples(1, 12, 100), {.channels = 1, .bits = 12}), CodecFLAC::getDescription());
     EXPECT_EQ(unsupported.format.format, ZIRK_SOUND_FORMAT_NONE);
 
-    // Half of the file gives half of the sound.
+    // Half of the file gives about half of the sound.
     OpenCodec halfFile(file.substr(0, file.size() / 2), CodecFLAC::getDescription());
     ASSERT_EQ(halfFile.result, ZIRK_OK);
     const std::string firstHalf = halfFile.read(1000);
@@ -145,8 +145,8 @@ TEST(CodecFLAC, PlaysTheIntactPartsOfDamagedFiles)
     const std::string decoded = codecOfDamaged.read(1000);
     ASSERT_GE(decoded.size(), expected.size() - 2 * 4096 * 4);
     EXPECT_TRUE(decoded.substr(decoded.size() - 40000) == expected.substr(expected.size() - 40000));
-    for (uint32_t position = 16000; position < 28000;
-         position += 500) // a seek into the damaged block continues after it
+    // After a seek into the damaged block, the sound continues after this block.
+    for (uint32_t position = 16000; position < 28000; position += 500)
     {
         ASSERT_EQ(codecOfDamaged->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << position;
         EXPECT_NE(expected.find(codecOfDamaged.read(100, 100), position * 4), std::string::npos) << position;

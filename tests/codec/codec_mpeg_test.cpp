@@ -31,7 +31,7 @@ ZIRK_RESULT open(const std::string &file, ZIRK_MODE mode = 0)
     return OpenCodec(file, CodecMPEG::getDescription(), mode).result;
 }
 
-// In steps of a 16-bit sample.
+// Returns the largest difference between two signals, in steps of a 16-bit sample.
 int largestDifference(const Samples &samples, const std::vector<float> &expected)
 {
     int largest = 0;
@@ -69,6 +69,7 @@ TEST(CodecMPEG, AgreesWithAnIndependentDecoder)
 
 TEST(CodecMPEG, AgreesWithAnIndependentDecoderOnRareFeatures)
 {
+    // The numbers are those of the frame header: see RandomFrames::Kind. Block type 4 stands for mixed blocks here.
     for (const int version : {3, 2, 0})
         for (int rate = 0; rate < 3; ++rate)
             for (const int modeExtension : {-1, 0, 1, 2, 3})
@@ -145,6 +146,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
 TEST(CodecMPEG, ReportsTheLengthOfTheFile)
 {
     const std::string constantRateFile = lame("--cbr -b 128 -t", 2, 150000), variableRateFile = lame("-V 4");
+    // An MPEG frame has 1152 samples for each channel.
     const uint32_t frameCount = uint32_t(decodeIndependently(constantRateFile).size()) / 2 / 1152;
     const auto reportedLength = [](const std::string &file, ZIRK_MODE mode)
     {
@@ -159,7 +161,7 @@ TEST(CodecMPEG, ReportsTheLengthOfTheFile)
     EXPECT_EQ(reportedLength(constantRateFile, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frameCount * 1152)
         << "a loop needs the exact length";
     EXPECT_NEAR(reportedLength(constantRateFile, ZIRK_CREATESTREAM) / 1152.0, frameCount, 2);
-    // The first frame contains an index instead of sound.
+    // The first frame of a file with a variable bit rate contains an index instead of sound.
     EXPECT_EQ(reportedLength(variableRateFile, 0), decode(variableRateFile).size() / 2);
     EXPECT_EQ(reportedLength(variableRateFile, ZIRK_ACCURATE_LENGTH), decode(variableRateFile).size() / 2);
     EXPECT_EQ(decode(variableRateFile).size(), decodeIndependently(variableRateFile).size() - 2 * 1152);
@@ -176,11 +178,13 @@ TEST(CodecMPEG, FindsTheMPEGFramesAmongOtherBytes)
     EXPECT_EQ(decode(file + id3v1Tag), samples);
     EXPECT_EQ(decode(file + id3v1Tag + file).size(), 2 * samples.size());
     EXPECT_EQ(decode(file.substr(0, 417)).size(), 2 * 1152u) << "one frame is enough";
+    // There can also be a tag between two frames, as in the recording of a radio station.
     const std::string id3v2Tag = std::string("ID3\x03\0\0\0\0\0\x19TIT2\0\0\0\x0F\0\0\0", 21) + "A station says";
     const size_t frameOffset = file.find("\xFF\xFB", 8000);
     EXPECT_EQ(decode(file.substr(0, frameOffset) + id3v2Tag + file.substr(frameOffset)), samples);
 
-    // A WAV file with the format tag of layer III, of layers I and II, and of plain samples.
+    // The codec accepts WAV files whose format tag stands for layer III (0x55) or for layers I and II (0x50), but not
+    // for PCM samples (1).
     EXPECT_EQ(decode(wrapInWav(0x55, file, '\xFF')), samples);
     EXPECT_EQ(decode(wrapInWav(0x50, file, '\xFF')), samples);
     EXPECT_EQ(open(wrapInWav(1, file, '\xFF')), ZIRK_ERR_FORMAT);
@@ -192,7 +196,8 @@ TEST(CodecMPEG, FindsTheMPEGFramesAmongOtherBytes)
     EXPECT_EQ(open(layerOneFile), ZIRK_ERR_FORMAT);
 }
 
-// When a file opens, each codec is asked in turn. So this codec must not search a whole file of another format.
+// To open a file, the engine tries one codec after another. So this codec must not search a whole file of another
+// format.
 TEST(CodecMPEG, SearchesForTheFirstFrameOnlyNearTheStart)
 {
     LogCapture quiet;
@@ -246,10 +251,13 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples whole = decode(file);
+    // Returns whether `samples`, from the index `from` on, equal the end of the whole sound. `samples` begin at the
+    // index `offset` of the whole sound.
     const auto isEqualFrom = [&](const Samples &samples, size_t offset, size_t from)
     { return std::equal(samples.begin() + from, samples.end(), whole.begin() + offset + from, whole.end()); };
 
-    // The first frames after the samplesOfRest need data from earlier frames, which are missingSamples.
+    // This file lacks the first frames of the original. Its own first frames need data from the missing ones, so they
+    // can't be compared.
     const size_t restOffset = file.find("\xFF\xFB", 4000);
     const Samples samplesOfRest = decode(file.substr(restOffset));
     const size_t missingSamples = whole.size() - samplesOfRest.size();
@@ -263,8 +271,8 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
     EXPECT_EQ(samples.size(), whole.size());
     EXPECT_TRUE(isEqualFrom(samples, 0, missingSamples + 4 * 2 * 1152));
 
-    // The frames after a gap need data from earlier frames that are missing. If they were decoded with the data that is
-    // there instead, the result would be loud noise.
+    // A gap in the file removes data that the frames after the gap need. If the codec used the data before the gap
+    // instead, the result would be loud noise.
     const auto loudest = [](const Samples &samples)
     { return std::abs(*std::ranges::max_element(samples, {}, [](int16_t sample) { return std::abs(sample); })); };
     const std::string song = lame("-V 4 -t");
@@ -272,7 +280,8 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
         EXPECT_LT(loudest(decode(song.substr(0, 6000) + song.substr(6000 + gap))), loudest(decode(song)) + 500) << gap;
 }
 
-// Sample banks store more than two channels as a frame for each pair of channels, padded to 16 bytes.
+// A sample bank stores a sound with more than two channels as MPEG frames for pairs of channels, and a mono frame for
+// the last odd channel. Each frame is padded to 16 bytes.
 TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
 {
     const std::string stereo = twolame("-b 192 -s 48000"), mono = twolame("-b 96 -s 48000", 1);

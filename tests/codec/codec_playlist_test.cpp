@@ -1,4 +1,4 @@
-// Playlists: the tags that a host finds in them.
+// The codec for playlists doesn't decode sound. A host reads the entries of the playlist as tags.
 #include "codec/codec_playlist.h"
 #include "codec/codec_test_support.h"
 
@@ -82,6 +82,7 @@ TEST(CodecPlaylist, RecognisesAPlainListByItsFileExtension)
          "\xEF\xBB\xBF"
          "a.mp3",
          ZIRK_OK, "FILE=a.mp3\n"},
+        // The second name is not valid UTF-8.
         {"list.m3u", "a.mp3\n\xC3.mp3", ZIRK_ERR_FORMAT, "FILE=a.mp3\n"},
         {"list.txt", "a.mp3", ZIRK_ERR_FORMAT, ""},
     };

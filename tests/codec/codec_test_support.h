@@ -29,6 +29,7 @@ inline std::string wrapInWav(int formatTag, const std::string &data, char filler
     return "RIFF" + littleEndian(uint32_t(chunks.size()), 4) + chunks;
 }
 
+// A codec with an open file. `result` tells whether the codec could open the file.
 class OpenCodec
 {
 public:
@@ -36,7 +37,7 @@ public:
               ZIRK_CREATESOUNDEXINFO *info = nullptr)
         : mBytes(new char[bytes.size()])
     {
-        // Exactly this size, so that sanitizers catch any access beyond.
+        // The copy has exactly the size of the file, so that sanitizers detect every access behind the end.
         std::copy(bytes.begin(), bytes.end(), mBytes.get());
         File *file = make<MemoryFile>().release();
         file->init(nullptr, 0, 0);
@@ -53,7 +54,7 @@ public:
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);
     }
-    // Takes a file that is open already.
+    // Reads a file that is already open. The codec releases the file in the end.
     OpenCodec(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description) { open(file, description, 0, nullptr); }
     ~OpenCodec() { mCodec->release(); }
 
@@ -76,9 +77,9 @@ public:
     }
     Codec *operator->() { return mCodec; }
 
-    ZIRK_RESULT result = ZIRK_OK;
-    ZIRK_RESULT readResult = ZIRK_OK;
-    ZIRK_CODEC_WAVEFORMAT format = {};
+    ZIRK_RESULT result = ZIRK_OK;      // of opening the file
+    ZIRK_RESULT readResult = ZIRK_OK;  // of the last call of Codec::read
+    ZIRK_CODEC_WAVEFORMAT format = {}; // of the first sound
 
 private:
     // Opens the codec like the engine does for a sound that is decoded into memory.
@@ -96,6 +97,6 @@ private:
         result = prepareDecoding(*mCodec, &widestFormat);
     }
 
-    std::unique_ptr<char[]> mBytes;
+    std::unique_ptr<char[]> mBytes; // copy of a file in memory, or null
     Codec *mCodec = nullptr;
 };

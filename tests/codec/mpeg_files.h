@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-// A sweep, noise and sudden bursts, which make an encoder use all of its methods. The two channels are similar in some
-// parts and different in others.
+// Returns 16-bit samples at 44100 Hz: a sweep, noise and sudden bursts, which make an encoder use all of its methods.
+// The two channels are similar in some parts and different in others.
 inline std::string testSamples(int channels, int frames)
 {
     std::mt19937 random(1);
@@ -41,17 +41,20 @@ inline std::string encode(const std::string &command, const std::string &samples
     std::ifstream file(encodedPath, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
+// Returns a file of layer III. `frames` is the length of the encoded testSamples.
 inline std::string lame(const std::string &options, int channels = 2, int frames = 40000)
 {
     return encode("lame --quiet -r -s 44.1 --signed --bitwidth 16 --little-endian " +
                       std::string(channels == 1 ? "-m m " : "") + options,
                   testSamples(channels, frames));
 }
+// Returns a file of layer II. `frames` is the length of the encoded testSamples.
 inline std::string twolame(const std::string &options, int channels = 2, int frames = 40000)
 {
     return encode("twolame --quiet -r -N " + std::to_string(channels) + " " + options, testSamples(channels, frames));
 }
 
+// Returns the interleaved samples that libmpg123 decodes from the file, without removing the silence of the encoder.
 inline std::vector<float> decodeIndependently(const std::string &file)
 {
     static const int initResult = mpg123_init();

@@ -13,6 +13,7 @@ TEST(MPEGLength, IsExactWhateverTheFirstFrameSuggests)
     const std::vector<float> decoded = decodeIndependently(mpeg);
     const std::string path = testing::TempDir() + "length.mp3";
     std::ofstream(path, std::ios::binary) << mpeg;
+    // A block has 512 frames, so 1024 samples. 20 blocks after the end must be silent.
     const int blocks = int(decoded.size() / 1024) + 20;
     Samples expected(decoded.begin(), decoded.end());
     expected.resize(size_t(blocks) * 1024);
@@ -29,7 +30,8 @@ TEST(MPEGLength, IsExactWhateverTheFirstFrameSuggests)
     }
 }
 
-// The host turns the loop on when the stream has already guessed its length: half or twice the real one.
+// A stream that doesn't loop only guesses its length from the first frames. Here the guess is half or twice the real
+// length. When the host then turns the loop on, the stream must find the exact length.
 TEST(MPEGLength, IsExactWhenALoopIsTurnedOnLate)
 {
     const std::string largeFrames = lame("-t --cbr -b 320", 2, 90'000),
@@ -51,7 +53,7 @@ TEST(MPEGLength, IsExactWhenALoopIsTurnedOnLate)
     }
 }
 
-// The same frames as a bank stores them: layer III frames are padded to 4 bytes.
+// Returns the layer III frames of a file as sample banks store them: each frame is padded to a multiple of 4 bytes.
 static std::string padFramesForBank(const std::string &mpeg)
 {
     std::string data;
@@ -65,7 +67,8 @@ static std::string padFramesForBank(const std::string &mpeg)
     return data;
 }
 
-// The data of small frames begins several frames earlier, and with a variable bit rate frames differ in size.
+// Small frames need data from several frames before them, and frames with a variable bit rate differ in size. Seeks
+// must still be exact.
 TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
 {
     for (const char *options : {"-t -b 48 --resample 48", "-t -V 5", "-t -V 9 --resample 24", "-t --cbr -b 320"})
@@ -88,6 +91,7 @@ TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
         ASSERT_EQ(wholeSound.size(), 2 * length);
         for (uint32_t i = 1; i < 60; ++i)
         {
+            // The order of the positions is mixed, so that the codec must also seek backwards.
             const uint32_t position = i * 7 % 60 * (length / 60) + i;
             EXPECT_TRUE(readFrom(position, 1500) == wholeSound.substr(2 * position, 3000))
                 << options << ": " << position;

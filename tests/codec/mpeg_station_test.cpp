@@ -1,4 +1,4 @@
-// A typical radio station: an endless MPEG stream with titles in between.
+// Plays a typical radio station: an endless MPEG stream that also contains the titles of the songs.
 #include "codec/mpeg_files.h"
 #include "support/http_server.h"
 #include "support/offline_engine.h"
@@ -7,7 +7,7 @@ TEST(MPEGStation, PlaysTheStationAndReportsItsTitles)
 {
     const std::string mpeg = lame("-b 128", 2, 200'000);
     const std::vector<float> expected = decodeIndependently(mpeg);
-    std::vector<std::string> titles(3);
+    std::vector<std::string> titles(3); // the first two are empty: no new title
     titles.back() = "StreamTitle='Somebody - Something';StreamUrl='';";
     HttpServer server(respond("ICY 200 OK", "icy-name:Radio Loopback\r\nicy-metaint:16000\r\n",
                               insertStationTitles(mpeg, 16'000, titles)));
@@ -24,7 +24,7 @@ TEST(MPEGStation, PlaysTheStationAndReportsItsTitles)
 
     engine.play(station);
     // Both decoders are exact to one step of 16 bits, and so is the ring buffer of the stream.
-    const Signal out = engine.renderBlocks(380); // of 390 blocks
+    const Signal out = engine.renderBlocks(380); // the station sends 390 blocks
     EXPECT_LT(difference(out.samples, Samples(expected.begin(), expected.begin() + 380 * 1024)), 2.0f / 32768);
     ASSERT_EQ(station->getTag("TITLE", 0, &tag), ZIRK_OK);
     EXPECT_STREQ(static_cast<char *>(tag.data), "Something");
