@@ -14,7 +14,7 @@ using Instance = ZIRK::Quorin::EventInstance;
 constexpr uint32_t kEcho = 6, kReverb = 19; // effect types, as banks number them
 
 // Adds an event that loops a sound for ever on input bus 10, and returns its number.
-uint32_t addEndless(EventBank &bank, const Samples &sound)
+uint32_t addEndlessEvent(EventBank &bank, const Samples &sound)
 {
     EventItem event{.number = 100, .inputBus = 10};
     event.triggered = {{bank.instrument(bank.waveform(sound), event, {.loopCount = -1}), 0, 48000}};
@@ -34,7 +34,7 @@ struct EventOnBus
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Group"));
-        load(bank, addEndless(bank, constant(0.5f, 4800)));
+        load(bank, addEndlessEvent(bank, constant(0.5f, 4800)));
     }
     EventOnBus(const EventBank &bank, uint32_t event) { load(bank, event); }
     void load(const EventBank &bank, uint32_t event)
@@ -48,9 +48,9 @@ struct EventOnBus
 
 struct Step
 {
-    std::function<ZIRK_RESULT(EventOnBus &)> act;
-    int blocks;    // to render before the next step
-    float loudest; // highest level in these blocks; 1 is the level of the tone
+    std::function<ZIRK_RESULT(EventOnBus &)> call;
+    int blocks;         // to render before the next step
+    float expectedPeak; // highest level in these blocks; 1 is the level of the tone
 };
 
 const auto kStart = [](EventOnBus &s) { return s.instance->start(); };
@@ -62,7 +62,7 @@ const auto kPauseBus = [](EventOnBus &s) { return s.bus->setPaused(true); };
 const auto kResumeBus = [](EventOnBus &s) { return s.bus->setPaused(false); };
 const auto kMuteBus = [](EventOnBus &s) { return s.bus->setMute(true); };
 const auto kUnmuteBus = [](EventOnBus &s) { return s.bus->setMute(false); };
-const auto kSeek = [](EventOnBus &s) { return s.instance->setTimelinePosition(500); }; // in ms
+const auto kSeekTo500Ms = [](EventOnBus &s) { return s.instance->setTimelinePosition(500); }; // in ms
 const auto kWait = [](EventOnBus &) { return ZIRK_OK; };
 auto setPitch(float value)
 {
@@ -79,7 +79,7 @@ TEST(Pause, PausingAHighToneAddsNoLowThump)
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Group"));
         // The loop does not last whole periods, so that the pause may begin at any phase of the tone.
-        EventOnBus event(bank, addEndless(bank, sine(6000, 48000, 4803, 0.5f)));
+        EventOnBus event(bank, addEndlessEvent(bank, sine(6000, 48000, 4803, 0.5f)));
         EXPECT_EQ(event.instance->start(), ZIRK_OK);
         event.runtime.renderBlocks(8);
         EXPECT_EQ(pause(event), ZIRK_OK);
@@ -89,13 +89,13 @@ TEST(Pause, PausingAHighToneAddsNoLowThump)
     }
 }
 
-TEST(Pause, AnEventStartedInAPauseWaitsAndAStoppedOneStaysSilent)
+TEST(Pause, AnEventStartedDuringAPauseBeginsAfterItAndAStoppedEventStaysSilent)
 {
     const struct
     {
         const char *what;
         std::vector<Step> steps;
-        ZIRK_QUORIN_PLAYBACK_STATE state;
+        ZIRK_QUORIN_PLAYBACK_STATE finalState;
     } cases[] = {
         {"started and paused in one frame",
          {{kStart, 0, 0}, {kPause, 8, 0}, {kResume, 8, 1}},
@@ -162,13 +162,13 @@ TEST(Pause, AnEventStartedInAPauseWaitsAndAStoppedOneStaysSilent)
         EventOnBus event;
         for (size_t i = 0; i < c.steps.size(); ++i)
         {
-            EXPECT_EQ(c.steps[i].act(event), ZIRK_OK);
+            EXPECT_EQ(c.steps[i].call(event), ZIRK_OK);
             // The tone of 0.5 has the gain sqrt(1/2) in each speaker. A block may already begin with a fade.
             EXPECT_NEAR(peak(event.runtime.renderBlocks(c.steps[i].blocks).left()) / (0.5f * std::sqrt(0.5f)),
-                        c.steps[i].loudest, c.steps[i].loudest > 0 ? 1.0f / 64 : 1e-4f)
+                        c.steps[i].expectedPeak, c.steps[i].expectedPeak > 0 ? 1.0f / 64 : 1e-4f)
                 << "in step " << i + 1;
         }
-        EXPECT_EQ(stateOf(event.instance), c.state);
+        EXPECT_EQ(stateOf(event.instance), c.finalState);
     }
 }
 
@@ -176,50 +176,50 @@ TEST(Pause, AnEventStartedInAPauseWaitsAndAStoppedOneStaysSilent)
 // pause.
 TEST(Pause, BeginsAndEndsWithoutAClick)
 {
-    enum Where
+    enum EffectPlace
     {
         Nowhere,
         OnEvent,
         OnBus,
-        BehindFader,
+        OnBusAfterFader,
         InEngine
     };
     const struct
     {
         const char *what;
         bool isSend;
-        Where where;
-    } places[] = {
+        EffectPlace effectPlace;
+    } cases[] = {
         {"plain", false, Nowhere},
         {"a reverb on the event", false, OnEvent},
         {"a reverb on its bus", false, OnBus},
-        {"a reverb behind the bus's fader", false, BehindFader},
+        {"a reverb behind the bus's fader", false, OnBusAfterFader},
         {"the engine's own reverb", false, InEngine},
         {"a send on the event", true, OnEvent},
         {"a send on its bus", true, OnBus},
-        {"a send behind the bus's fader", true, BehindFader},
+        {"a send behind the bus's fader", true, OnBusAfterFader},
     };
-    for (const auto &[what, isSend, where] : places)
-        for (const char *paused : {"event", "bus:/Group", "bus:/"})
+    for (const auto &[what, isSend, effectPlace] : cases)
+        for (const char *pausedPath : {"event", "bus:/Group", "bus:/"})
         {
-            SCOPED_TRACE(std::string(what) + ", a pause of " + paused);
+            SCOPED_TRACE(std::string(what) + ", a pause of " + pausedPath);
             EventBank bank;
-            const auto effectsAt = [&](Where place) -> std::vector<uint32_t>
+            const auto effectsAt = [&](EffectPlace place) -> std::vector<uint32_t>
             {
-                if (place != where)
+                if (place != effectPlace)
                     return {};
                 return {isSend ? bank.send(bank.returnBus("bus:/Return", {}), 0)
                                : bank.effect(kReverb, {bytes(0u, 1500.0f)}, {.dryLevel = 0})};
             };
-            bank.inputBus(
-                10, bank.groupBus("bus:/Group", {.effects = effectsAt(OnBus), .postEffects = effectsAt(BehindFader)}));
+            bank.inputBus(10, bank.groupBus("bus:/Group",
+                                            {.effects = effectsAt(OnBus), .postEffects = effectsAt(OnBusAfterFader)}));
             EventItem event{.number = 100, .effects = effectsAt(OnEvent), .inputBus = 10};
             const uint32_t tone = bank.waveform(constant(0.5f, 4800));
             event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
             event.sustainPoints = {24000};
             bank.add(event);
             EventRuntime runtime;
-            if (where == InEngine)
+            if (effectPlace == InEngine)
             {
                 const ZIRK_REVERB_PROPERTIES reverb = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 5650, 80, -2};
                 ZIRK::System *engine = nullptr;
@@ -230,17 +230,17 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
             Instance *const instance = runtime.create(100);
             ZIRK::Quorin::Bus *bus = nullptr;
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            EXPECT_EQ(runtime->getBus(paused, &bus), paused[0] == 'b' ? ZIRK_OK : ZIRK_ERR_NOT_FOUND);
-            float last = runtime.renderBlocks(300).left().back();
-            EXPECT_GT(std::fabs(last), 0.3f);
+            EXPECT_EQ(runtime->getBus(pausedPath, &bus), pausedPath[0] == 'b' ? ZIRK_OK : ZIRK_ERR_NOT_FOUND);
+            float lastSample = runtime.renderBlocks(300).left().back();
+            EXPECT_GT(std::fabs(lastSample), 0.3f);
             for (const bool isPaused : {true, false, true, false})
             {
                 EXPECT_EQ(bus ? bus->setPaused(isPaused) : instance->setPaused(isPaused), ZIRK_OK);
-                float step = 0;
+                float largestStep = 0;
                 for (const float sample : runtime.renderBlocks(isPaused ? 300 : 2).left())
-                    step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
+                    largestStep = std::max(largestStep, std::fabs(sample - std::exchange(lastSample, sample)));
                 // The steepest step of a smooth fade over 64 samples, from the level 1.
-                EXPECT_LT(step, 1.6f / 64) << (isPaused ? "paused" : "resumed");
+                EXPECT_LT(largestStep, 1.6f / 64) << (isPaused ? "paused" : "resumed");
             }
         }
 }
@@ -261,9 +261,9 @@ TEST(Pause, EndsWithoutAClickWhenABusAndTheMasterBusWerePaused)
         EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
     const Samples heard = event.runtime.renderBlocks(2).left();
     EXPECT_GT(heard.back(), 0.3f);
-    float last = 0;
+    float lastSample = 0;
     for (const float sample : heard)
-        EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
+        EXPECT_NEAR(sample, std::exchange(lastSample, sample), 0.02f);
 }
 
 // The sound is time-locked to the timeline, and the value of each sample is its position in the sound. While the event
@@ -276,25 +276,26 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
         const char *what;
         std::vector<Step> steps;
         uint32_t schedulingMode = 0;
-        float position = 24200; // the seek goes to 500 ms, and the test looks 200 frames after the start
+        float expectedPosition = 24200; // the seek goes to 500 ms, and the test looks 200 frames after the start
     } cases[] = {
-        {"event paused", {{kPause, 4, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
-        {"bus paused", {{kPauseBus, 4, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
-        {"event paused, seek in the frame of the pause", {{kPause, 0, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
-        {"event paused, seek before the pause in the same frame", {{kSeek, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}}},
+        {"event paused", {{kPause, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}}},
+        {"bus paused", {{kPauseBus, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResumeBus, 0, 0}}},
+        {"event paused, seek in the frame of the pause", {{kPause, 0, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}}},
+        {"event paused, seek before the pause in the same frame",
+         {{kSeekTo500Ms, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}}},
         {"event paused, and delayed as for streams: silent at first",
-         {{kPause, 4, 0}, {kSeek, 4, 0}, {kResume, 0, 0}},
+         {{kPause, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}},
          2,
          0},
         {"event paused, and delayed as for streams, seek before the pause",
-         {{kSeek, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}},
+         {{kSeekTo500Ms, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}},
          2,
          0},
-        {"bus paused, seek in the frame of the pause", {{kPauseBus, 0, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
+        {"bus paused, seek in the frame of the pause", {{kPauseBus, 0, 0}, {kSeekTo500Ms, 4, 0}, {kResumeBus, 0, 0}}},
         {"bus paused, seek in the frame in which it is resumed",
-         {{kPauseBus, 4, 0}, {kResumeBus, 0, 0}, {kSeek, 0, 0}}},
+         {{kPauseBus, 4, 0}, {kResumeBus, 0, 0}, {kSeekTo500Ms, 0, 0}}},
     };
-    for (const auto &[what, steps, schedulingMode, position] : cases)
+    for (const auto &[what, steps, schedulingMode, expectedPosition] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -302,30 +303,30 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
         EventItem event{.number = 200, .inputBus = 10, .schedulingMode = schedulingMode};
         event.timeLocked = {{bank.instrument(bank.waveform(mono(count(96000))), event), 0, 96000}};
         bank.add(event);
-        EventOnBus playing(bank, event.number);
-        ASSERT_EQ(playing.instance->start(), ZIRK_OK);
-        playing.runtime.renderBlocks(20);
+        EventOnBus eventOnBus(bank, event.number);
+        ASSERT_EQ(eventOnBus.instance->start(), ZIRK_OK);
+        eventOnBus.runtime.renderBlocks(20);
         for (const Step &step : steps)
         {
-            ASSERT_EQ(step.act(playing), ZIRK_OK);
+            ASSERT_EQ(step.call(eventOnBus), ZIRK_OK);
             if (step.blocks > 0)
-                playing.runtime.renderBlocks(step.blocks);
+                eventOnBus.runtime.renderBlocks(step.blocks);
         }
-        const Samples heard = playing.runtime.renderBlocks(1).left();
+        const Samples heard = eventOnBus.runtime.renderBlocks(1).left();
         // The fade-in is over by frame 200. The bank stores 16-bit samples, so eight neighbouring frames have the same
         // value.
-        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, position, 8);
+        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, expectedPosition, 8);
     }
 }
 
 // An echo on the outer bus would repeat any sudden step in its input. After the pause, the sound must continue from its
 // last level or fade out.
-TEST(Pause, LeavesNoClickInTheInputOfAnEcho)
+TEST(Pause, AddsNoClickToTheInputOfAnEcho)
 {
-    enum Where
+    enum EchoPlace
     {
         OnBus,
-        BehindFader,
+        OnBusAfterFader,
         OnReturn
     };
     const struct
@@ -342,51 +343,52 @@ TEST(Pause, LeavesNoClickInTheInputOfAnEcho)
         {"a stop", [](auto &event, auto &) { return event.stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }},
         {"a stop of all events", [](auto &, auto &bus) { return bus.stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }},
     };
-    constexpr int kRate = 48000, kRise = 4800;
+    constexpr int kRate = 48000, kRiseFrames = 4800;
     Samples swell(2 * kRate, 0.5f); // rises and falls slowly, so that the sound itself has no sudden step
-    for (int i = 0; i < kRise; ++i)
-        swell[i] = swell[swell.size() - 1 - i] = 0.5f * float(i) / kRise;
-    for (const unsigned int block : {64, 512})
-        for (const Where where : {OnBus, BehindFader, OnReturn})
+    for (int i = 0; i < kRiseFrames; ++i)
+        swell[i] = swell[swell.size() - 1 - i] = 0.5f * float(i) / kRiseFrames;
+    for (const unsigned int blockLength : {64, 512})
+        for (const EchoPlace echoPlace : {OnBus, OnBusAfterFader, OnReturn})
             for (const auto &[what, changeDuringPause] : cases)
             {
-                SCOPED_TRACE(std::string(what) + ", echo " + std::to_string(where) + ", block " +
-                             std::to_string(block));
+                SCOPED_TRACE(std::string(what) + ", echo " + std::to_string(echoPlace) + ", block " +
+                             std::to_string(blockLength));
                 EventBank bank;
                 const std::vector<uint32_t> echo = {
                     bank.effect(kEcho, {bytes(0u, 100.0f), bytes(0u, 0.0f)}, {.dryLevel = 0})};
-                const auto effectsAt = [&](Where place) { return place == where ? echo : std::vector<uint32_t>{}; };
+                const auto effectsAt = [&](EchoPlace place)
+                { return place == echoPlace ? echo : std::vector<uint32_t>{}; };
                 std::vector<uint32_t> sends;
-                if (where == OnReturn)
+                if (echoPlace == OnReturn)
                     sends = {bank.send(bank.returnBus("bus:/Return", {.effects = echo}), 0)};
-                const uint32_t outer =
-                    bank.groupBus("bus:/Outer", {.effects = effectsAt(OnBus), .postEffects = effectsAt(BehindFader)});
-                bank.inputBus(10, bank.groupBus("bus:/Inner", {.output = outer, .effects = sends}));
-                const uint32_t endless = addEndless(bank, swell);
+                const uint32_t outerBus = bank.groupBus(
+                    "bus:/Outer", {.effects = effectsAt(OnBus), .postEffects = effectsAt(OnBusAfterFader)});
+                bank.inputBus(10, bank.groupBus("bus:/Inner", {.output = outerBus, .effects = sends}));
+                const uint32_t eventNumber = addEndlessEvent(bank, swell);
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                                     {.blockLength = block});
+                                     {.blockLength = blockLength});
                 runtime.load(bank);
-                Instance *const instance = runtime.create(endless);
-                ZIRK::Quorin::Bus *master = nullptr, *inner = nullptr;
+                Instance *const instance = runtime.create(eventNumber);
+                ZIRK::Quorin::Bus *masterBus = nullptr, *innerBus = nullptr;
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-                EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
-                EXPECT_EQ(runtime->getBus("bus:/Inner", &inner), ZIRK_OK);
-                EXPECT_GT(runtime.renderBlocks(kRate / 2 / int(block)).left().back(), 0.3f);
-                EXPECT_EQ(master->setPaused(true), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/", &masterBus), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/Inner", &innerBus), ZIRK_OK);
+                EXPECT_GT(runtime.renderBlocks(kRate / 2 / int(blockLength)).left().back(), 0.3f);
+                EXPECT_EQ(masterBus->setPaused(true), ZIRK_OK);
                 runtime.renderBlocks(4);
-                EXPECT_EQ(changeDuringPause(*instance, *inner), ZIRK_OK);
+                EXPECT_EQ(changeDuringPause(*instance, *innerBus), ZIRK_OK);
                 runtime.renderBlocks(4);
-                EXPECT_EQ(master->setPaused(false), ZIRK_OK);
-                float last = 0, step = 0;
-                for (const float sample : runtime.renderBlocks(kRate / 4 / int(block)).left())
-                    step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
-                EXPECT_LT(step, 0.03f);
+                EXPECT_EQ(masterBus->setPaused(false), ZIRK_OK);
+                float lastSample = 0, largestStep = 0;
+                for (const float sample : runtime.renderBlocks(kRate / 4 / int(blockLength)).left())
+                    largestStep = std::max(largestStep, std::fabs(sample - std::exchange(lastSample, sample)));
+                EXPECT_LT(largestStep, 0.03f);
             }
 }
 
 // A return bus still holds the last block that it was sent before the pause, and plays it after the pause. But if the
 // sender was paused, muted or stopped in the meantime, it must not be heard any more.
-TEST(Pause, AReturnBusStaysSilentIfItsSenderEndedDuringThePause)
+TEST(Pause, AReturnBusStaysSilentIfItsSenderWasSilencedDuringThePause)
 {
     const struct
     {
@@ -396,34 +398,34 @@ TEST(Pause, AReturnBusStaysSilentIfItsSenderEndedDuringThePause)
     } cases[] = {
         {"nothing", [](auto &, auto &) { return ZIRK_OK; }, 1},
         {"a pause of the event", [](auto &event, auto &) { return event.setPaused(true); }, 0},
-        {"a mute", [](auto &, auto &bus) { return bus.setMute(true); }, 0},
+        {"a mute", [](auto &, auto &sendingBus) { return sendingBus.setMute(true); }, 0},
         {"a stop", [](auto &event, auto &) { return event.stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }, 0},
     };
-    for (const unsigned int block : {64, 512})
-        for (const char *outer : {"bus:/", "bus:/Outer"})
+    for (const unsigned int blockLength : {64, 512})
+        for (const char *pausedPath : {"bus:/", "bus:/Outer"})
             for (const auto &[what, changeDuringPause, levelAfter] : cases)
             {
-                SCOPED_TRACE(std::string(what) + " on " + outer + ", block " + std::to_string(block));
+                SCOPED_TRACE(std::string(what) + " on " + pausedPath + ", block " + std::to_string(blockLength));
                 EventBank bank;
                 const uint32_t outerBus = bank.groupBus("bus:/Outer");
                 const uint32_t send = bank.send(bank.returnBus("bus:/Return", {}), 0);
                 bank.inputBus(10, bank.groupBus("bus:/Group", {.output = outerBus, .postEffects = {send}}));
-                const uint32_t endless = addEndless(bank, constant(0.5f, 4800));
+                const uint32_t eventNumber = addEndlessEvent(bank, constant(0.5f, 4800));
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                                     {.blockLength = block});
+                                     {.blockLength = blockLength});
                 runtime.load(bank);
-                Instance *const instance = runtime.create(endless);
-                ZIRK::Quorin::Bus *paused = nullptr, *bus = nullptr;
+                Instance *const instance = runtime.create(eventNumber);
+                ZIRK::Quorin::Bus *pausedBus = nullptr, *sendingBus = nullptr;
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-                EXPECT_EQ(runtime->getBus(outer, &paused), ZIRK_OK);
-                EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
-                const float before = runtime.renderBlocks(8).left().back();
-                EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus(pausedPath, &pausedBus), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/Group", &sendingBus), ZIRK_OK);
+                const float levelBefore = runtime.renderBlocks(8).left().back();
+                EXPECT_EQ(pausedBus->setPaused(true), ZIRK_OK);
                 runtime.renderBlocks(4);
-                EXPECT_EQ(changeDuringPause(*instance, *bus), ZIRK_OK);
+                EXPECT_EQ(changeDuringPause(*instance, *sendingBus), ZIRK_OK);
                 runtime.renderBlocks(4);
-                EXPECT_EQ(paused->setPaused(false), ZIRK_OK);
-                EXPECT_NEAR(peak(runtime.renderBlocks(8).left()), levelAfter * before, 1e-4f);
+                EXPECT_EQ(pausedBus->setPaused(false), ZIRK_OK);
+                EXPECT_NEAR(peak(runtime.renderBlocks(8).left()), levelAfter * levelBefore, 1e-4f);
             }
 }
 
@@ -433,26 +435,26 @@ TEST(Pause, EndsWithoutAClickOnAReturnBus)
     for (const bool startsBeforePause : {false, true})
     {
         EventBank bank;
-        const uint32_t returnBus = bank.returnBus("bus:/Return", {});
-        EventItem event{.number = 100, .effects = {bank.send(returnBus, 0)}};
+        const uint32_t returnNumber = bank.returnBus("bus:/Return", {});
+        EventItem event{.number = 100, .effects = {bank.send(returnNumber, 0)}};
         event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
         event.sustainPoints = {24000};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         Instance *const instance = runtime.create(100);
-        ZIRK::Quorin::Bus *bus = nullptr;
+        ZIRK::Quorin::Bus *returnBus = nullptr;
         EXPECT_EQ(startsBeforePause ? instance->start() : ZIRK_OK, ZIRK_OK);
         runtime.renderBlocks(8);
-        EXPECT_EQ(runtime->getBus("bus:/Return", &bus), ZIRK_OK);
-        EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(runtime->getBus("bus:/Return", &returnBus), ZIRK_OK);
+        EXPECT_EQ(returnBus->setPaused(true), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(startsBeforePause ? ZIRK_OK : instance->start(), ZIRK_OK);
-        float last = runtime.renderBlocks(8).left().back();
-        const float levelWithoutReturn = last;
-        EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+        float lastSample = runtime.renderBlocks(8).left().back();
+        const float levelWithoutReturn = lastSample;
+        EXPECT_EQ(returnBus->setPaused(false), ZIRK_OK);
         for (const float sample : runtime.renderBlocks(4).left())
-            EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
-        EXPECT_NEAR(last, 2 * levelWithoutReturn, 0.01f);
+            EXPECT_NEAR(sample, std::exchange(lastSample, sample), 0.02f);
+        EXPECT_NEAR(lastSample, 2 * levelWithoutReturn, 0.01f);
     }
 }
