@@ -1,6 +1,6 @@
-// Starts, stops and pauses in any order, in one frame or over several frames, in slow motion and at pitch 0. A paused
-// event is silent. An event that was stopped during its pause stays silent afterwards. An event that was started during
-// its pause begins when it is resumed.
+// The host starts, stops and pauses events in any order, in one frame or over several frames, in slow motion and at
+// pitch 0. A paused event is silent. An event that was stopped during its pause stays silent afterwards. An event that
+// was started during its pause begins when it is resumed.
 #include "support/event_runtime.h"
 
 #include <functional>
@@ -46,11 +46,12 @@ struct EventOnBus
     }
 };
 
+// A call of the host, and how loud the event must be afterwards.
 struct Step
 {
     std::function<ZIRK_RESULT(EventOnBus &)> call;
     int blocks;         // to render before the next step
-    float expectedPeak; // highest level in these blocks; 1 is the level of the tone
+    float expectedPeak; // in these blocks; 1 is the level of the tone
 };
 
 const auto kStart = [](EventOnBus &s) { return s.instance->start(); };
@@ -62,7 +63,7 @@ const auto kPauseBus = [](EventOnBus &s) { return s.bus->setPaused(true); };
 const auto kResumeBus = [](EventOnBus &s) { return s.bus->setPaused(false); };
 const auto kMuteBus = [](EventOnBus &s) { return s.bus->setMute(true); };
 const auto kUnmuteBus = [](EventOnBus &s) { return s.bus->setMute(false); };
-const auto kSeekTo500Ms = [](EventOnBus &s) { return s.instance->setTimelinePosition(500); }; // in ms
+const auto kSeekTo500Ms = [](EventOnBus &s) { return s.instance->setTimelinePosition(500); };
 const auto kWait = [](EventOnBus &) { return ZIRK_OK; };
 auto setPitch(float value)
 {
@@ -95,7 +96,7 @@ TEST(Pause, AnEventStartedDuringAPauseBeginsAfterItAndAStoppedEventStaysSilent)
     {
         const char *what;
         std::vector<Step> steps;
-        ZIRK_QUORIN_PLAYBACK_STATE finalState;
+        ZIRK_QUORIN_PLAYBACK_STATE finalState; // expected after the last step
     } cases[] = {
         {"started and paused in one frame",
          {{kStart, 0, 0}, {kPause, 8, 0}, {kResume, 8, 1}},
@@ -163,7 +164,8 @@ TEST(Pause, AnEventStartedDuringAPauseBeginsAfterItAndAStoppedEventStaysSilent)
         for (size_t i = 0; i < c.steps.size(); ++i)
         {
             EXPECT_EQ(c.steps[i].call(event), ZIRK_OK);
-            // The tone of 0.5 has the gain sqrt(1/2) in each speaker. A block may already begin with a fade.
+            // The tone has the level 0.5, and the gain sqrt(1/2) in each speaker. If a block begins with a fade, its
+            // peak may be a little lower than the tone.
             EXPECT_NEAR(peak(event.runtime.renderBlocks(c.steps[i].blocks).left()) / (0.5f * std::sqrt(0.5f)),
                         c.steps[i].expectedPeak, c.steps[i].expectedPeak > 0 ? 1.0f / 64 : 1e-4f)
                 << "in step " << i + 1;
@@ -176,6 +178,7 @@ TEST(Pause, AnEventStartedDuringAPauseBeginsAfterItAndAStoppedEventStaysSilent)
 // pause.
 TEST(Pause, BeginsAndEndsWithoutAClick)
 {
+    // Where the reverb or the send is.
     enum EffectPlace
     {
         Nowhere,
@@ -230,6 +233,7 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
             Instance *const instance = runtime.create(100);
             ZIRK::Quorin::Bus *bus = nullptr;
             EXPECT_EQ(instance->start(), ZIRK_OK);
+            // If the event itself is paused, no such bus is found, and `bus` stays null.
             EXPECT_EQ(runtime->getBus(pausedPath, &bus), pausedPath[0] == 'b' ? ZIRK_OK : ZIRK_ERR_NOT_FOUND);
             float lastSample = runtime.renderBlocks(300).left().back();
             EXPECT_GT(std::fabs(lastSample), 0.3f);
@@ -239,7 +243,7 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
                 float largestStep = 0;
                 for (const float sample : runtime.renderBlocks(isPaused ? 300 : 2).left())
                     largestStep = std::max(largestStep, std::fabs(sample - std::exchange(lastSample, sample)));
-                // The steepest step of a smooth fade over 64 samples, from the level 1.
+                // A fade is an S-curve over 64 samples. Its steepest step is 1.5 / 64 of the level, which is at most 1.
                 EXPECT_LT(largestStep, 1.6f / 64) << (isPaused ? "paused" : "resumed");
             }
         }
@@ -275,8 +279,10 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
     {
         const char *what;
         std::vector<Step> steps;
-        uint32_t schedulingMode = 0;
-        float expectedPosition = 24200; // the seek goes to 500 ms, and the test looks 200 frames after the start
+        uint32_t schedulingMode = 0; // 2: the event always starts late enough for streams to load
+        // In the sound, in frames. The seek goes to 500 ms = 24000 frames, and the test reads frame 200 after the
+        // pause.
+        float expectedPosition = 24200;
     } cases[] = {
         {"event paused", {{kPause, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}}},
         {"bus paused", {{kPauseBus, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResumeBus, 0, 0}}},
@@ -323,6 +329,7 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
 // last level or fade out.
 TEST(Pause, AddsNoClickToTheInputOfAnEcho)
 {
+    // Where the echo is.
     enum EchoPlace
     {
         OnBus,
@@ -386,8 +393,8 @@ TEST(Pause, AddsNoClickToTheInputOfAnEcho)
             }
 }
 
-// A return bus still holds the last block that it was sent before the pause, and plays it after the pause. But if the
-// sender was paused, muted or stopped in the meantime, it must not be heard any more.
+// A return bus stores the last block that it received before the pause, and plays this block after the pause. But if
+// the sending event or bus was paused, muted or stopped in the meantime, the block must not be heard.
 TEST(Pause, AReturnBusStaysSilentIfItsSenderWasSilencedDuringThePause)
 {
     const struct
