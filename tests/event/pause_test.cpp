@@ -50,7 +50,7 @@ struct EventOnBus
 struct Step
 {
     std::function<ZIRK_RESULT(EventOnBus &)> call;
-    int blocks;         // to render before the next step
+    int blocks;         // how many blocks are rendered after the call
     float expectedPeak; // in these blocks; 1 is the level of the tone
 };
 
@@ -279,7 +279,7 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
     {
         const char *what;
         std::vector<Step> steps;
-        uint32_t schedulingMode = 0; // 2: the event always starts late enough for streams to load
+        uint32_t schedulingMode = 0; // 2: sounds start later, so that streams can load
         // In the sound, in frames. The seek goes to 500 ms = 24000 frames, and the test reads frame 200 after the
         // pause.
         float expectedPosition = 24200;
