@@ -13,106 +13,111 @@ constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93;
 inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
-    const auto isChanged = [&](int oneIn = 3) { return seed && random() % uint32_t(oneIn) == 0; };
-    const auto level = [&] { return isChanged() ? -float(random() % 20) : 0.0f; };
-    const auto keepSome = [&](auto items)
+    const auto mustChange = [&](int oneIn = 3) { return seed && random() % uint32_t(oneIn) == 0; };
+    const auto randomLevel = [&] { return mustChange() ? -float(random() % 20) : 0.0f; };
+    const auto removeSome = [&](auto items)
     {
-        std::erase_if(items, [&](const auto &) { return isChanged(6); });
-        if (isChanged())
+        std::erase_if(items, [&](const auto &) { return mustChange(6); });
+        if (mustChange())
             std::reverse(items.begin(), items.end());
         return items;
     };
-    const auto move = [&](std::vector<TriggerItem> items)
+    const auto moveSome = [&](std::vector<TriggerItem> clips)
     {
-        for (TriggerItem &item : items)
-            if (isChanged())
-                item = {item.instrument, uint32_t(random() % 24000), uint32_t(random() % 24000)};
-        return keepSome(items);
+        for (TriggerItem &clip : clips)
+            if (mustChange())
+                clip = {clip.instrument, uint32_t(random() % 24000), uint32_t(random() % 24000)};
+        return removeSome(clips);
     };
 
     EventBank bank(version);
     const bool isOld = version < 130; // without silence and command instruments, and without transitions
     bank.bankID = number;
-    const uint32_t all = bank.vca("vca:/All"), music = bank.vca("vca:/Some");
-    const uint32_t echo = bank.returnBus("bus:/Echo", {});
-    const std::vector<uint32_t> effects = {bank.send(echo, level() - 10), bank.effect(3, {}), bank.effect(6, {}),
-                                           bank.effect(17, {})};
-    const uint32_t other = bank.groupBus("bus:/Other", EventBank::kMasterBus, level(), keepSome(effects), {music});
-    const uint32_t group = bank.groupBus("bus:/Group", {.output = isChanged() ? other : EventBank::kMasterBus,
-                                                        .volume = level(),
-                                                        .vcas = keepSome(std::vector{all, music}),
-                                                        .maxPolyphony = isChanged() ? 1 : 6,
-                                                        .stealingMode = isChanged() ? 3u : 2u,
-                                                        .properties = {{.index = 0, .type = 1}}});
-    bank.inputBus(10, isChanged() ? other : group);
-    EventItem loop{.number = 200, .trackVolume = level(), .inputBus = 10};
-    const uint32_t curve = bank.curve(loop.masterTrack(), 0, {{0, -20 + level()}, {1, 0}});
-    const uint32_t envelope = bank.envelope(loop.masterTrack(), 0, -80, 0, -6 + level(), 20, 0, 20, 60, -80);
-    const uint32_t wave = bank.oscillator(loop.masterTrack(), 0, 0, 3, 6);
-    loop.trackProperties = {
-        {.index = 0, .curves = keepSome(std::vector{curve}), .modulators = keepSome(std::vector{envelope, wave})}};
-    loop.parameters = keepSome(std::vector{
-        bank.parameter({.name = "Power", .number = kPower}, {curve}),
+    const uint32_t allVCA = bank.vca("vca:/All"), someVCA = bank.vca("vca:/Some");
+    const uint32_t echoBus = bank.returnBus("bus:/Echo", {});
+    const std::vector<uint32_t> effects = {bank.send(echoBus, randomLevel() - 10), bank.effect(3, {}),
+                                           bank.effect(6, {}), bank.effect(17, {})};
+    const uint32_t otherBus =
+        bank.groupBus("bus:/Other", EventBank::kMasterBus, randomLevel(), removeSome(effects), {someVCA});
+    const uint32_t groupBus = bank.groupBus("bus:/Group", {.output = mustChange() ? otherBus : EventBank::kMasterBus,
+                                                           .volume = randomLevel(),
+                                                           .vcas = removeSome(std::vector{allVCA, someVCA}),
+                                                           .maxPolyphony = mustChange() ? 1 : 6,
+                                                           .stealingMode = mustChange() ? 3u : 2u,
+                                                           .properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, mustChange() ? otherBus : groupBus);
+    EventItem loopEvent{.number = 200, .trackVolume = randomLevel(), .inputBus = 10};
+    const uint32_t volumeCurve = bank.curve(loopEvent.masterTrack(), 0, {{0, -20 + randomLevel()}, {1, 0}});
+    const uint32_t volumeEnvelope =
+        bank.envelope(loopEvent.masterTrack(), 0, -80, 0, -6 + randomLevel(), 20, 0, 20, 60, -80);
+    const uint32_t volumeOscillator = bank.oscillator(loopEvent.masterTrack(), 0, 0, 3, 6);
+    loopEvent.trackProperties = {{.index = 0,
+                                  .curves = removeSome(std::vector{volumeCurve}),
+                                  .modulators = removeSome(std::vector{volumeEnvelope, volumeOscillator})}};
+    loopEvent.parameters = removeSome(std::vector{
+        bank.parameter({.name = "Power", .number = kPower}, {volumeCurve}),
         bank.parameter({.name = "Season", .flags = 0x28, .labels = {"Summer", "Winter"}, .number = kSeason}),
         bank.parameter({.name = "Night", .flags = 1, .number = kNight})});
     const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f)),
                    stream = bank.waveform(sine(220, 48000, 48000, 0.1f), 2);
-    loop.effects = keepSome(std::vector{bank.effect(3, {}), bank.effect(17, {})});
-    const uint32_t track = bank.track(loop, {.volume = level()});
-    loop.triggered =
-        move({{bank.instrument(tone, loop, {.volume = level(), .loopCount = -1}), 0, 48000},
-              {bank.instrument(tone, loop, {.loopCount = -1, .track = isChanged() ? 0 : track}), 0, 48000}});
-    if (isChanged())
-        loop.tracks.clear();
-    loop.sustainPoints = keepSome(std::vector<SustainItem>{9600});
-    loop.maxInstances = isChanged() ? 1 : 3;
-    loop.stealingMode = isChanged() ? 2 : 1;
-    bank.add(loop);
+    loopEvent.effects = removeSome(std::vector{bank.effect(3, {}), bank.effect(17, {})});
+    const uint32_t track = bank.track(loopEvent, {.volume = randomLevel()});
+    loopEvent.triggered =
+        moveSome({{bank.instrument(tone, loopEvent, {.volume = randomLevel(), .loopCount = -1}), 0, 48000},
+                  {bank.instrument(tone, loopEvent, {.loopCount = -1, .track = mustChange() ? 0 : track}), 0, 48000}});
+    if (mustChange())
+        loopEvent.tracks.clear();
+    loopEvent.sustainPoints = removeSome(std::vector<SustainItem>{9600});
+    loopEvent.maxInstances = mustChange() ? 1 : 3;
+    loopEvent.stealingMode = mustChange() ? 2 : 1;
+    bank.add(loopEvent);
 
-    EventItem mix{.number = 300, .inputBus = 10};
-    const InstrumentItem entry{.isEntry = true};
+    EventItem mixEvent{.number = 300, .inputBus = 10};
+    const InstrumentItem playlistEntry{.isEntry = true};
     // Banks of old versions create these instruments, too, but do not play them, so that all items have the same
     // numbers in all banks.
-    const uint32_t beat = bank.instrument(tone, mix, entry), rest = bank.silence(20, mix, entry),
-                   start = bank.command(4, 200, 0, mix); // starts event 200
-    mix.triggered =
-        move({{bank.multi(keepSome(std::vector{beat, isOld ? beat : rest, bank.instrument(tone, mix, entry)}), mix, 2,
-                          {.loopCount = 3}),
-               0, 9600},
-              {bank.scatterer({bank.instrument(tone, mix, entry)}, 0.03f, 5, mix), 2400, 9600},
-              {bank.nested(isChanged() ? 1000 + number : 200, mix), 4800, 9600},
-              {bank.programmer("line", mix), 4800, 4800},
-              {isOld ? bank.instrument(tone, mix) : start, 7200, 480},
-              {bank.instrument(isChanged() ? tone : stream, mix), 9600, 4800}});
-    mix.timeLocked = move({{bank.instrument(tone, mix), 0, 4800}});
-    mix.markers = keepSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
+    const uint32_t toneEntry = bank.instrument(tone, mixEvent, playlistEntry),
+                   silenceEntry = bank.silence(20, mixEvent, playlistEntry),
+                   startCommand = bank.command(4, 200, 0, mixEvent); // starts event 200
+    mixEvent.triggered =
+        moveSome({{bank.multi(removeSome(std::vector{toneEntry, isOld ? toneEntry : silenceEntry,
+                                                     bank.instrument(tone, mixEvent, playlistEntry)}),
+                              mixEvent, 2, {.loopCount = 3}),
+                   0, 9600},
+                  {bank.scatterer({bank.instrument(tone, mixEvent, playlistEntry)}, 0.03f, 5, mixEvent), 2400, 9600},
+                  {bank.nested(mustChange() ? 1000 + number : 200, mixEvent), 4800, 9600},
+                  {bank.programmer("line", mixEvent), 4800, 4800},
+                  {isOld ? bank.instrument(tone, mixEvent) : startCommand, 7200, 480},
+                  {bank.instrument(mustChange() ? tone : stream, mixEvent), 9600, 4800}});
+    mixEvent.timeLocked = moveSome({{bank.instrument(tone, mixEvent), 0, 4800}});
+    mixEvent.markers = removeSome(std::vector<MarkerItem>{{50, 12000, "mark"}, {52, 2400, "back"}});
     if (!isOld)
-        mix.transitions = keepSome(std::vector<TransitionItem>{
+        mixEvent.transitions = removeSome(std::vector<TransitionItem>{
             {51, 52, 14400, 14400, ::bytes(0u), 0, 0, 0, 50, {.length = 4800, .leadIn = 2400, .leadOut = 1200}}});
-    mix.tempos = {{0}};
-    bank.add(mix);
+    mixEvent.tempos = {{0}};
+    bank.add(mixEvent);
 
-    EventItem calm{.number = 400, .flags = 3, .inputBus = 0};
-    calm.snapshot = bank.snapshot({.entries = {{group, 0, -18 + level()}}});
-    bank.add(calm);
+    EventItem snapshotEvent{.number = 400, .flags = 3, .inputBus = 0};
+    snapshotEvent.snapshot = bank.snapshot({.entries = {{groupBus, 0, -18 + randomLevel()}}});
+    bank.add(snapshotEvent);
     bank.names["event:/Loop"] = 200;
     bank.names["event:/Mix"] = 300;
 
     bank.section("only in " + std::to_string(number));
-    EventItem own{.number = 1000 + number};
-    own.triggered = {{bank.instrument(tone, own), 0, 480}};
-    bank.add(own);
+    EventItem ownEvent{.number = 1000 + number};
+    ownEvent.triggered = {{bank.instrument(tone, ownEvent), 0, 480}};
+    bank.add(ownEvent);
     if (!seed)
         return bank;
     constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
     bank.flags = BankBytes::kHasLiveUpdate;
-    bank.muted = array(isChanged() ? std::vector{id(group)} : std::vector<std::string>()) + array({id(other)});
-    const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(other), kGroupBus),
-                                              ::bytes(id(music), kVCA), ::bytes(id(1000 + number), kEvent)};
-    bank.deleted = array(isChanged(2) ? keepSome(deleted) : std::vector<std::string>());
+    bank.muted = array(mustChange() ? std::vector{id(groupBus)} : std::vector<std::string>()) + array({id(otherBus)});
+    const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(otherBus), kGroupBus),
+                                              ::bytes(id(someVCA), kVCA), ::bytes(id(1000 + number), kEvent)};
+    bank.deleted = array(mustChange(2) ? removeSome(deleted) : std::vector<std::string>());
     for (const char *list :
          {"GBSS", "EVTS", "VCAS"}) // a bank that still contained the deleted items would add them again
-        if (isChanged() && !bank.lists[list].empty())
+        if (mustChange() && !bank.lists[list].empty())
             bank.lists[list].pop_back();
     return bank;
 }

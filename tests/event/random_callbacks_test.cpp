@@ -9,11 +9,11 @@
 
 namespace
 {
-constexpr uint32_t kDanger = 91, kEvents = 5, kFirstEvent = 100;
-const std::string kLongName(200, 'n');
+constexpr uint32_t kDanger = 91, kEventCount = 5, kFirstEvent = 100;
+const std::string kProgrammerName(200, 'n');
 
 std::mt19937 gRandom;
-uint32_t oneOf(uint32_t count)
+uint32_t randomBelow(uint32_t count)
 {
     return gRandom() % count;
 }
@@ -22,22 +22,25 @@ uint32_t oneOf(uint32_t count)
 // depend.
 uint32_t makeRandomInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
 {
-    const uint32_t other = kFirstEvent + oneOf(kEvents);
-    const uint32_t inner = std::min(event.number + 1, kFirstEvent + kEvents); // so that no event contains itself
+    const uint32_t anyEvent = kFirstEvent + randomBelow(kEventCount);
+    const uint32_t innerEvent =
+        std::min(event.number + 1, kFirstEvent + kEventCount); // so that no event contains itself
     const InstrumentItem entry{.isEntry = true};
-    switch (oneOf(5))
+    switch (randomBelow(5))
     {
     case 0:
         return bank.instrument(tone, event, item);
     case 1:
-        return bank.programmer(kLongName, event, item);
+        return bank.programmer(kProgrammerName, event, item);
     case 2:
-        return bank.nested(inner, event, item);
+        return bank.nested(innerEvent, event, item);
     case 3:
-        return bank.multi({bank.programmer("entry", event, entry), bank.nested(inner, event, entry)}, event, 0, item);
+        return bank.multi({bank.programmer("entry", event, entry), bank.nested(innerEvent, event, entry)}, event, 0,
+                          item);
     default:
-        const uint32_t what = oneOf(5);
-        return bank.command(what, what == 2 || what == 3 ? kDanger : other, float(oneOf(4)), event, item);
+        const uint32_t commandKind = randomBelow(5);
+        return bank.command(commandKind, commandKind == 2 || commandKind == 3 ? kDanger : anyEvent,
+                            float(randomBelow(4)), event, item);
     }
 }
 
@@ -46,25 +49,26 @@ EventBank makeRandomEvents()
     EventBank bank;
     const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f));
     bank.parameter({.name = "Danger", .maximum = 4, .flags = 1, .number = kDanger});
-    for (uint32_t i = 0; i < kEvents; ++i)
+    for (uint32_t i = 0; i < kEventCount; ++i)
     {
-        EventItem event{.number = kFirstEvent + i, .maxInstances = 1 + int(oneOf(3)), .stealingMode = oneOf(6)};
-        std::vector<uint32_t> conditional; // instruments that depend on the parameter
+        EventItem event{
+            .number = kFirstEvent + i, .maxInstances = 1 + int(randomBelow(3)), .stealingMode = randomBelow(6)};
+        std::vector<uint32_t> conditionalInstruments; // instruments that depend on the parameter
         for (int n = 0; n < 3; ++n)
         {
-            const float from = float(oneOf(4));
-            const std::string conditions = EventBank::within(kDanger, from, from + 1);
-            conditional.push_back(makeRandomInstrument(bank, event, tone, {.conditions = conditions}));
-            event.triggered.push_back({makeRandomInstrument(bank, event, tone, {}), oneOf(4800), 9600});
+            const float minimum = float(randomBelow(4));
+            const std::string conditions = EventBank::within(kDanger, minimum, minimum + 1);
+            conditionalInstruments.push_back(makeRandomInstrument(bank, event, tone, {.conditions = conditions}));
+            event.triggered.push_back({makeRandomInstrument(bank, event, tone, {}), randomBelow(4800), 9600});
         }
-        event.parameters = {bank.use(kDanger, {}, conditional)};
-        if (oneOf(2))
+        event.parameters = {bank.use(kDanger, {}, conditionalInstruments)};
+        if (randomBelow(2))
             event.sustainPoints = {9600};
         bank.add(event);
     }
-    EventItem last{.number = kFirstEvent + kEvents};
-    last.triggered = {{bank.programmer("last", last), 0, 9600}};
-    bank.add(last);
+    EventItem lastEvent{.number = kFirstEvent + kEventCount};
+    lastEvent.triggered = {{bank.programmer("last", lastEvent), 0, 9600}};
+    bank.add(lastEvent);
     return bank;
 }
 
@@ -73,80 +77,81 @@ struct Host
     explicit Host(EventRuntime &eventRuntime) : runtime(eventRuntime)
     {
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        for (ZIRK::Quorin::EventInstance *&place : instances)
-            place = create();
+        for (ZIRK::Quorin::EventInstance *&instance : instances)
+            instance = createRandomInstance();
     }
 
-    ZIRK::Quorin::EventInstance *create()
+    ZIRK::Quorin::EventInstance *createRandomInstance()
     {
-        ZIRK::Quorin::EventInstance *instance = runtime.create(kFirstEvent + oneOf(kEvents));
+        ZIRK::Quorin::EventInstance *instance = runtime.create(kFirstEvent + randomBelow(kEventCount));
         EXPECT_EQ(instance->setUserData(this), ZIRK_OK);
         EXPECT_EQ(instance->setCallback(onCallback), ZIRK_OK);
         return instance;
     }
 
     // Makes a random call. `self` is the instance whose callback this is, or null.
-    void makeCall(ZIRK::Quorin::EventInstance *self)
+    void makeRandomCall(ZIRK::Quorin::EventInstance *self)
     {
-        ZIRK::Quorin::EventInstance *any = self && oneOf(2) ? self : instances[oneOf(std::size(instances))];
-        switch (oneOf(8))
+        ZIRK::Quorin::EventInstance *anyInstance =
+            self && randomBelow(2) ? self : instances[randomBelow(std::size(instances))];
+        switch (randomBelow(8))
         {
         case 0:
         case 1:
         {
-            ZIRK::Quorin::EventInstance *&place = instances[oneOf(std::size(instances))];
-            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // otherwise the instance might play for ever
-            place->release();
-            place = create();
-            place->start();
+            ZIRK::Quorin::EventInstance *&replacedInstance = instances[randomBelow(std::size(instances))];
+            replacedInstance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // otherwise the instance might play for ever
+            replacedInstance->release();
+            replacedInstance = createRandomInstance();
+            replacedInstance->start();
             break;
         }
         case 2:
-            runtime->setParameterByName("Danger", float(oneOf(5)));
+            runtime->setParameterByName("Danger", float(randomBelow(5)));
             break;
         case 3:
-            any->start();
+            anyInstance->start();
             break;
         case 4:
-            any->setTimelinePosition(int(oneOf(200)));
+            anyInstance->setTimelinePosition(int(randomBelow(200)));
             break;
         case 5:
-            any->release();
+            anyInstance->release();
             break;
         default:
-            any->stop(oneOf(2) ? ZIRK_QUORIN_STOP_IMMEDIATE : ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+            anyInstance->stop(randomBelow(2) ? ZIRK_QUORIN_STOP_IMMEDIATE : ZIRK_QUORIN_STOP_ALLOWFADEOUT);
         }
     }
 
     static ZIRK_RESULT onCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *data)
     {
         auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
-        void *self = nullptr;
-        instance->getUserData(&self);
-        static_cast<Host *>(self)->handleCallback(type, instance, data);
+        void *host = nullptr;
+        instance->getUserData(&host);
+        static_cast<Host *>(host)->handleCallback(type, instance, data);
         return ZIRK_OK;
     }
     void handleCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance, void *data)
     {
-        auto *record = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
+        auto *hostSound = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
         {
-            record->sound = makeSound(engine, tone, ZIRK_DEFAULT);
-            providedSounds[record->sound] = {instance, record->name};
+            hostSound->sound = makeSound(engine, tone, ZIRK_DEFAULT);
+            providedSounds[hostSound->sound] = {instance, hostSound->name};
         }
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND)
         {
-            EXPECT_EQ(providedSounds[record->sound], std::pair(instance, std::string(record->name)));
-            providedSounds.erase(record->sound);
-            EXPECT_EQ(record->sound->release(), ZIRK_OK);
+            EXPECT_EQ(providedSounds[hostSound->sound], std::pair(instance, std::string(hostSound->name)));
+            providedSounds.erase(hostSound->sound);
+            EXPECT_EQ(hostSound->sound->release(), ZIRK_OK);
         }
-        for (const auto &[sound, request] : providedSounds)
-            EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && request.first == instance) << request.second;
-        if (depth > 3 || ++calls > 20) // limits the calls in one update
+        for (const auto &[sound, origin] : providedSounds)
+            EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && origin.first == instance) << origin.second;
+        if (callbackDepth > 3 || ++callsInBlock > 20) // limits the calls in one update
             return;
-        ++depth;
-        makeCall(instance);
-        --depth;
+        ++callbackDepth;
+        makeRandomCall(instance);
+        --callbackDepth;
     }
 
     EventRuntime &runtime;
@@ -155,11 +160,11 @@ struct Host
     ZIRK::Quorin::EventInstance *instances[8] = {};
     // The sounds that the host has provided and not got back, with the instance and the name of the instrument.
     std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> providedSounds;
-    int depth = 0, calls = 0;
+    int callbackDepth = 0, callsInBlock = 0;
 };
 } // namespace
 
-TEST(RandomCallbacks, BreakNothingAndReturnEverySoundOfTheHost)
+TEST(RandomCallbacks, ReturnEverySoundThatTheHostHasProvided)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     for (const int seed : Seeds(4))
@@ -171,11 +176,11 @@ TEST(RandomCallbacks, BreakNothingAndReturnEverySoundOfTheHost)
         Host host(runtime);
         for (int block = 0; block < 150; ++block)
         {
-            host.calls = 0;
-            host.makeCall(nullptr);
+            host.callsInBlock = 0;
+            host.makeRandomCall(nullptr);
             runtime.renderBlocks(1);
         }
-        host.depth = 99; // from now on, the host makes no calls in callbacks
+        host.callbackDepth = 99; // from now on, the host makes no calls in callbacks
         EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         EXPECT_TRUE(host.providedSounds.empty());
