@@ -4,17 +4,20 @@
 
 #include <random>
 
-constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93;
+constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93; // model numbers of the parameters
 
 // Makes the bank with this number. All these banks contain the same events, and each has one more of its own. They use
-// every kind of instrument, except for the kinds that old bank versions lack. A seed other than 0 makes a live update
-// of the bank: it contains random changes that a sound designer has made, who has also deleted some items and muted a
-// bus.
+// every kind of instrument, except for the kinds that old bank versions lack. With a seed other than 0, the function
+// makes a live update of the bank: levels, clips and settings have changed at random, some items are deleted, and a bus
+// may be muted.
 inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
+    // Decides at random whether the live update changes something: once in `oneIn` calls. Without a seed, nothing
+    // changes.
     const auto mustChange = [&](int oneIn = 3) { return seed && random() % uint32_t(oneIn) == 0; };
-    const auto randomLevel = [&] { return mustChange() ? -float(random() % 20) : 0.0f; };
+    const auto randomLevel = [&] { return mustChange() ? -float(random() % 20) : 0.0f; }; // in decibels
+    // Removes some of the items, and may reverse the order of the others.
     const auto removeSome = [&](auto items)
     {
         std::erase_if(items, [&](const auto &) { return mustChange(6); });
@@ -22,6 +25,7 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
             std::reverse(items.begin(), items.end());
         return items;
     };
+    // Gives some of the clips another position and length, and removes some.
     const auto moveSome = [&](std::vector<TriggerItem> clips)
     {
         for (TriggerItem &clip : clips)
@@ -35,6 +39,7 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     bank.bankID = number;
     const uint32_t allVCA = bank.vca("vca:/All"), someVCA = bank.vca("vca:/Some");
     const uint32_t echoBus = bank.returnBus("bus:/Echo", {});
+    // Effect types, as banks number them: 3 is a low-pass filter, 6 an echo, 17 the echo of IT music modules.
     const std::vector<uint32_t> effects = {bank.send(echoBus, randomLevel() - 10), bank.effect(3, {}),
                                            bank.effect(6, {}), bank.effect(17, {})};
     const uint32_t otherBus =
@@ -74,8 +79,8 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
 
     EventItem mixEvent{.number = 300, .inputBus = 10};
     const InstrumentItem playlistEntry{.isEntry = true};
-    // Banks of old versions create these instruments, too, but do not play them, so that all items have the same
-    // numbers in all banks.
+    // Old banks do not play the silence and the command. They contain both all the same, so that each model has the
+    // same number in all banks.
     const uint32_t toneEntry = bank.instrument(tone, mixEvent, playlistEntry),
                    silenceEntry = bank.silence(20, mixEvent, playlistEntry),
                    startCommand = bank.command(4, 200, 0, mixEvent); // starts event 200
@@ -109,14 +114,17 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     bank.add(ownEvent);
     if (!seed)
         return bank;
+    // types of models in the list of deleted models
     constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
     bank.flags = BankBytes::kHasLiveUpdate;
+    // Two lists: the muted buses, and the unmuted ones.
     bank.muted = array(mustChange() ? std::vector{id(groupBus)} : std::vector<std::string>()) + array({id(otherBus)});
     const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(otherBus), kGroupBus),
                                               ::bytes(id(someVCA), kVCA), ::bytes(id(1000 + number), kEvent)};
     bank.deleted = array(mustChange(2) ? removeSome(deleted) : std::vector<std::string>());
-    for (const char *list :
-         {"GBSS", "EVTS", "VCAS"}) // a bank that still contained the deleted items would add them again
+    // A live update adds all models that it contains, also deleted ones. So some updates lack the last track and the
+    // last event, which may be in the list of deleted models.
+    for (const char *list : {"GBSS", "EVTS", "VCAS"})
         if (mustChange() && !bank.lists[list].empty())
             bank.lists[list].pop_back();
     return bank;

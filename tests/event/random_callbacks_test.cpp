@@ -9,8 +9,9 @@
 
 namespace
 {
+// Model numbers: `kDanger` of the parameter, `kFirstEvent` of the first event. The others follow.
 constexpr uint32_t kDanger = 91, kEventCount = 5, kFirstEvent = 100;
-const std::string kProgrammerName(200, 'n');
+const std::string kProgrammerName(200, 'n'); // name of a programmer instrument, which the host gets in callbacks
 
 std::mt19937 gRandom;
 uint32_t randomBelow(uint32_t count)
@@ -18,8 +19,8 @@ uint32_t randomBelow(uint32_t count)
     return gRandom() % count;
 }
 
-// Makes a random instrument. It may play, start or stop any event, or change the parameter on which other instruments
-// depend.
+// Adds a random instrument. It plays a tone, a sound of the host or an inner event, or it is a command, which starts or
+// stops any event, or changes the parameter on which other instruments depend.
 uint32_t makeRandomInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
 {
     const uint32_t anyEvent = kFirstEvent + randomBelow(kEventCount);
@@ -66,12 +67,14 @@ EventBank makeRandomEvents()
             event.sustainPoints = {9600};
         bank.add(event);
     }
+    // This event contains no inner event, so the nesting ends here.
     EventItem lastEvent{.number = kFirstEvent + kEventCount};
     lastEvent.triggered = {{bank.programmer("last", lastEvent), 0, 9600}};
     bank.add(lastEvent);
     return bank;
 }
 
+// Owns some instances, makes random calls, and checks that each sound is returned by the instance that asked for it.
 struct Host
 {
     explicit Host(EventRuntime &eventRuntime) : runtime(eventRuntime)
@@ -89,7 +92,7 @@ struct Host
         return instance;
     }
 
-    // Makes a random call. `self` is the instance whose callback this is, or null.
+    // Makes a random call. In a callback, `self` is the instance that the callback is for; otherwise it is null.
     void makeRandomCall(ZIRK::Quorin::EventInstance *self)
     {
         ZIRK::Quorin::EventInstance *anyInstance =
@@ -145,9 +148,10 @@ struct Host
             providedSounds.erase(hostSound->sound);
             EXPECT_EQ(hostSound->sound->release(), ZIRK_OK);
         }
+        // An instance must return all its sounds before it is destroyed.
         for (const auto &[sound, origin] : providedSounds)
             EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && origin.first == instance) << origin.second;
-        if (callbackDepth > 3 || ++callsInBlock > 20) // limits the calls in one update
+        if (callbackDepth > 3 || ++callsInBlock > 20) // so that callbacks do not cause each other for ever
             return;
         ++callbackDepth;
         makeRandomCall(instance);
@@ -158,8 +162,9 @@ struct Host
     ZIRK::System *engine = nullptr;
     const Signal tone = mono(sine(330, 48000, 4800, 0.1f));
     ZIRK::Quorin::EventInstance *instances[8] = {};
-    // The sounds that the host has provided and not got back, with the instance and the name of the instrument.
+    // The sounds that were not returned yet, with the instance and the name of the instrument that use them.
     std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> providedSounds;
+    // How many callbacks are running, one inside the other, and how many there were since the last block.
     int callbackDepth = 0, callsInBlock = 0;
 };
 } // namespace
