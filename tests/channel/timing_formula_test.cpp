@@ -1,5 +1,5 @@
-// Delays, fades, pauses, mutes and pitches are planned at random on the mixer's clock. Each sample must have the level
-// that a formula gives.
+// Random calls set delays, fades, pauses, mutes and pitches. Each sample of the output must have the level that a
+// formula computes from these settings and the clocks.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -10,28 +10,30 @@
 
 namespace
 {
-constexpr int64_t kSample = 1 << 20; // clocks count in steps of 2^-20 samples
+constexpr int64_t kSample = 1 << 20; // one sample: the times in this file count steps of 2^-20 samples
 
-// A channel or group, and the state that it should have in the mixer.
+// A channel or group, with the timing that it should have in the mixer.
 struct Timed
 {
     ZIRK::ChannelControl *control;
-    Timed *parent; // null for the master group, whose times are on its own clock
-    std::map<int64_t, double> points = {};
-    bool isReset = false; // the fade points were removed: the next block returns to full volume
-    int64_t pitch = kSample, delayStart = 0, delayEnd = 0;
+    Timed *parent;                         // null for the master group, whose times are on its own clock
+    std::map<int64_t, double> points = {}; // the fade points: volumes by time
+    bool isReset = false;                  // all fade points were removed, so the volume returns to 1 in the next block
+    int64_t pitch = kSample, delayStart = 0, delayEnd = 0; // pitch 1 is kSample; delay 0 is no limit
     bool isPaused = false, isMuted = false;
 
     int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the last block
-    double volume = 1;                      // of the envelope, at the end of the last block
+    double volume = 1;                      // volume of the fades, at the end of the last block
 
-    // In the current block, the frames from `first` to `last` - 1 are heard; `time` is the parent's clock at `first`.
+    // In the current block, the frames from `first` to `end` - 1 are heard; `time` is the parent's clock at `first`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
     int returnFrames = 0; // frames at the start of this block in which the volume returns to 1
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
-    int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
+    // Returns the number of frames from `first` until the parent's clock reaches `when`, rounded towards 0. It is
+    // negative for times in the past.
+    int framesTo(int64_t when) const { return int((when - time) / timeStep); }
     // Like framesTo, but rounded up.
     int framesBefore(int64_t when) const { return int((when - time + timeStep - 1) / timeStep); }
 
@@ -61,7 +63,8 @@ struct Timed
             removePassedPoints();
     }
 
-    // The last point in the past stays while another one follows, as the volume moves between the two.
+    // Deletes fade points in the past. The last of them is kept if a later point follows, because the volume then moves
+    // from one to the other.
     void removePassedPoints()
     {
         if (std::exchange(isReset, false))
@@ -79,6 +82,7 @@ struct Timed
         }
     }
 
+    // Returns the volume of the fades at a frame, counted from `first`.
     double envelope(int frame) const
     {
         const auto isLater = [&](const auto &point) { return framesTo(point.first) > frame; };
@@ -92,6 +96,7 @@ struct Timed
         return std::lerp(before->second, after->second, (frame - start) / (end - start));
     }
 
+    // Returns the gain at a frame of the current block.
     double gain(int frame) const { return isMuted || frame < first || frame >= last ? 0 : envelope(frame - first); }
     void endBlock()
     {
@@ -101,7 +106,7 @@ struct Timed
 };
 
 // Makes random calls that change the timing of a channel, its group and the master group, and compares each block of
-// the mix with the formula.
+// the output with the formula.
 class RandomTimes
 {
 public:
@@ -165,6 +170,7 @@ public:
         for (Timed &timed : mControls)
             timed.beginBlock(kBlock);
         const Samples heard = mEngine.renderBlocks(1).left();
+        // While the volume returns to 1 after fade points were removed, nothing is compared.
         int frame = 0;
         for (const Timed &timed : mControls)
             frame = std::max(frame, timed.returnFrames);
@@ -190,7 +196,6 @@ private:
 };
 } // namespace
 
-// After each random call, the levels in the mix must match the formula.
 TEST(TimingFormula, LevelsMatchItAfterRandomCalls)
 {
     for (const int seed : Seeds(20))

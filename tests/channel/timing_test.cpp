@@ -19,6 +19,7 @@ uint64_t parentClockOf(ZIRK::ChannelControl *control)
 class Timing : public testing::Test
 {
 protected:
+    // Returns a paused channel with a constant signal of 1.
     ZIRK::Channel *playOnes()
     {
         const Samples one = constant(1.0f, 40 * kBlock);
@@ -67,7 +68,7 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
     ZIRK::Channel *channel = playOnes();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    // No delay end is set, so that the stop has no effect.
+    // `stopchannels` is true here. It has no effect, because no end is set.
     EXPECT_EQ(group->setDelay(parentClockOf(group) + 100, 0, true), ZIRK_OK);
     EXPECT_EQ(render(1).back(), 1);
     EXPECT_EQ(group->setDelay(0, parentClockOf(group) + 200, false), ZIRK_OK);
@@ -129,7 +130,7 @@ TEST_F(Timing, ADelayThatEndsBeforeItStartsIsRefused)
     ZIRK::Channel *channel = playOnes();
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(channel->setDelay(1000, 500, false), ZIRK_ERR_BAD_ARGUMENT);
-    uint64_t start = 0, end = 0;
+    uint64_t start = 0, end = 0; // getDelay returns the last values, although they were refused
     EXPECT_EQ(channel->getDelay(&start, &end), ZIRK_OK);
     EXPECT_EQ(start, 1000u);
     EXPECT_EQ(end, 500u);
@@ -154,7 +155,7 @@ TEST_F(Timing, ADelayEndCutsTheTailOfEffects)
             EXPECT_EQ(control->setDelay(0, parentClockOf(control) + 100, stops), ZIRK_OK);
             const Samples out = render(4);
             EXPECT_GT(out[99], 1);
-            // The sound ends exactly on its sample, and its echo within 64 more.
+            // The sound ends exactly at sample 100. Its echo fades out over the next 64 samples.
             EXPECT_NEAR(out[100], 1, 0.01f) << onGroup << stops;
             EXPECT_EQ(Samples(out.begin() + 164, out.end()), silence(int(out.size()) - 164)) << onGroup << stops;
             EXPECT_EQ(group->stop(), ZIRK_OK);
@@ -163,7 +164,8 @@ TEST_F(Timing, ADelayEndCutsTheTailOfEffects)
         }
 }
 
-// Volume at a frame: straight lines between the points, constant after the last one.
+// Returns the volume at a frame when these points (frame and volume) are set. The volume moves linearly from point to
+// point, and stays the same after the last one.
 float envelope(const std::vector<std::pair<int, float>> &points, int frame)
 {
     for (size_t i = 1; i < points.size(); ++i)
@@ -232,7 +234,7 @@ TEST_F(Timing, AFadePointRampTakes64SamplesAndRemovesLaterPoints)
     float volumes[8];
     ASSERT_EQ(channel->getFadePoints(&count, clocks, volumes), ZIRK_OK);
     ASSERT_EQ(count, 3u);
-    EXPECT_EQ(clocks[1], now + 936);
+    EXPECT_EQ(clocks[1], now + 936); // the ramp begins 64 samples before its end at 1000
     EXPECT_EQ(clocks[2], now + 1000);
     EXPECT_EQ(volumes[2], 0);
     count = 1;
@@ -253,6 +255,7 @@ TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
     engine->getMasterChannelGroup(&master);
     for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{master, channel})
     {
+        // Usually a ramp takes 64 samples, but here only 20 are left.
         EXPECT_EQ(control->setFadePointRamp(parentClockOf(control) + 20, 0), ZIRK_OK);
         const Samples out = render(1);
         for (int i = 0; i < kBlock; ++i)
@@ -276,7 +279,7 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
         ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
 }
 
-// A fade over 20 blocks is cancelled half-way.
+// A fade over 20 blocks is cancelled in its middle. What the host does next must start from the current volume.
 TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
 {
     using Control = ZIRK::ChannelControl;
@@ -284,7 +287,7 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
     {
         const char *what;
         std::function<void(Control *, uint64_t now)> change;
-        float middle, end; // volume 2 and 6 blocks later
+        float middle, end;
     };
     const Case cases[] = {
         {"no further call", [](Control *, uint64_t) {}, 0.5f, 0.5f},
@@ -294,6 +297,7 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
         {"another fade", [](Control *control, uint64_t now) { control->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
     };
     for (const bool isGroup : {false, true})
+        // If `isAudible` is false, the volume of the channel is 0 during the fade.
         for (const bool isAudible : {true, false})
             for (const Case &test : cases)
             {
@@ -325,7 +329,8 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
             }
 }
 
-// The clock of the old group runs faster, and is ahead of the clock of the new one.
+// A channel moves to another group during a fade. The clock of its old group runs faster, and is ahead of the clock of
+// the new group.
 TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
 {
     ZIRK::ChannelGroup *fast = nullptr;
@@ -425,8 +430,8 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
     }
 }
 
-// The group has faded out, and is released or reused before the next block. The sound that ended with it must not be
-// heard again.
+// A group has faded out and stopped its sound. Before the next block, the group is released, or its fade is removed.
+// The sound must not be heard again.
 TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
 {
     using Change = void (*)(ZIRK::ChannelGroup *);
@@ -438,7 +443,7 @@ TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
              group->removeFadePoints(0, UINT64_MAX);
          }}};
     for (const auto &[name, change] : changes)
-        for (const int last : {100, kBlock}) // frames of the last block
+        for (const int last : {100, kBlock}) // number of frames that the sound plays in its last block
         {
             ZIRK::ChannelGroup *group = nullptr;
             ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
@@ -465,7 +470,7 @@ TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
         [&](bool isPaused) { outer->setDelay(isPaused ? parentClockOf(outer) + 1000 * kBlock : 0, 0, false); }};
     for (const auto &setGroupPaused : waysToPause)
         for (const bool isPlannedForGroup : {false, true})
-            for (const int last : {100, kBlock}) // frames of the last block
+            for (const int last : {100, kBlock}) // number of frames that the sound plays in its last block
             {
                 SCOPED_TRACE(testing::Message()
                              << &setGroupPaused - waysToPause << " " << isPlannedForGroup << " " << last);
@@ -565,7 +570,7 @@ TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
         ASSERT_EQ(sample, 0);
 }
 
-// Speech is joined from short pieces, and a replay changes its speed.
+// A game joins short pieces of speech. A replay then changes their speed while they play.
 TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
 {
     constexpr int kLength = 1000;
