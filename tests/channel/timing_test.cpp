@@ -11,19 +11,19 @@ constexpr int kBlock = 512;
 
 uint64_t parentClockOf(ZIRK::ChannelControl *control)
 {
-    uint64_t clock = 0, parent = 0;
-    EXPECT_EQ(control->getDSPClock(&clock, &parent), ZIRK_OK);
-    return parent;
+    uint64_t clock = 0, parentClock = 0;
+    EXPECT_EQ(control->getDSPClock(&clock, &parentClock), ZIRK_OK);
+    return parentClock;
 }
 
 class Timing : public testing::Test
 {
 protected:
     // Returns a paused channel with a constant signal of 1.
-    ZIRK::Channel *playOnes()
+    ZIRK::Channel *createPausedChannel()
     {
-        const Samples one = constant(1.0f, 40 * kBlock);
-        return engine.playPaused(engine.sound(stereo(one, one)));
+        const Samples fullScale = constant(1.0f, 40 * kBlock);
+        return engine.playPaused(engine.sound(stereo(fullScale, fullScale)));
     }
     Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
 
@@ -32,40 +32,40 @@ protected:
 
 TEST_F(Timing, ADelayStartsAndStopsOnItsSamples)
 {
-    for (const auto &[from, to] : std::vector<std::pair<int, int>>{{100, 300}, {511, 513}, {512, 1024}, {1500, 1501}})
+    for (const auto &[start, end] : std::vector<std::pair<int, int>>{{100, 300}, {511, 513}, {512, 1024}, {1500, 1501}})
     {
-        ZIRK::Channel *channel = playOnes();
+        ZIRK::Channel *channel = createPausedChannel();
         const uint64_t now = parentClockOf(channel);
-        EXPECT_EQ(channel->setDelay(now + from, now + to, true), ZIRK_OK);
+        EXPECT_EQ(channel->setDelay(now + start, now + end, true), ZIRK_OK);
         channel->setPaused(false);
         Samples expected = silence(4 * kBlock);
-        std::fill(expected.begin() + from, expected.begin() + to, 1.0f);
-        EXPECT_EQ(render(4), expected) << from << " to " << to;
+        std::fill(expected.begin() + start, expected.begin() + end, 1.0f);
+        EXPECT_EQ(render(4), expected) << start << " to " << end;
         render(2);
-        bool playing = true;
-        channel->isPlaying(&playing);
-        EXPECT_FALSE(playing) << from;
+        bool isPlaying = true;
+        channel->isPlaying(&isPlaying);
+        EXPECT_FALSE(isPlaying) << start;
     }
 }
 
-TEST_F(Timing, ADelayKeepsTheSoundWaitingAtItsBeginning)
+TEST_F(Timing, ADelayedSoundStartsFromItsFirstSample)
 {
-    Samples count;
+    Samples risingSignal;
     for (int i = 0; i < 2 * kBlock; ++i)
-        count.push_back(float(i + 1) / 4096);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
+        risingSignal.push_back(float(i + 1) / 4096);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(risingSignal, risingSignal)));
     channel->setDelay(parentClockOf(channel) + 700, 0, false);
     channel->setPaused(false);
     const Samples out = render(4);
     EXPECT_EQ(Samples(out.begin(), out.begin() + 700), silence(700));
-    EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), count);
+    EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), risingSignal);
 }
 
 TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("scene", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
     // `stopchannels` is true here. It has no effect, because no end is set.
@@ -81,21 +81,21 @@ TEST_F(Timing, ADelayEndWithoutAStopActsAsAPause)
 
 TEST_F(Timing, AVolumeSetBeforeADelayedStartAppliesFromTheFirstSample)
 {
-    for (const bool onGroup : {false, true})
-        for (const int gap : {100, kBlock, kBlock + 100})
+    for (const bool isOnGroup : {false, true})
+        for (const int delay : {100, kBlock, kBlock + 100})
         {
             ZIRK::ChannelGroup *group = nullptr;
             ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-            ZIRK::Channel *channel = playOnes();
+            ZIRK::Channel *channel = createPausedChannel();
             channel->setChannelGroup(group);
             channel->setPaused(false);
             EXPECT_EQ(render(1), constant(1, kBlock));
-            ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
-            EXPECT_EQ(control->setDelay(parentClockOf(control) + uint64_t(gap), 0, false), ZIRK_OK);
+            ZIRK::ChannelControl *control = isOnGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            EXPECT_EQ(control->setDelay(parentClockOf(control) + uint64_t(delay), 0, false), ZIRK_OK);
             EXPECT_EQ(control->setVolume(0.5f), ZIRK_OK);
-            Samples expected = silence(gap);
+            Samples expected = silence(delay);
             expected.resize(3 * kBlock, 0.5f);
-            EXPECT_EQ(render(3), expected) << onGroup << " " << gap;
+            EXPECT_EQ(render(3), expected) << isOnGroup << " " << delay;
             EXPECT_EQ(channel->stop(), ZIRK_OK);
             EXPECT_EQ(group->release(), ZIRK_OK);
             render(1); // the group fades out in this block
@@ -106,7 +106,7 @@ TEST_F(Timing, AVolumeRaisedFrom0AtTheEndOfAPauseIsRamped)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
     render(1);
@@ -127,7 +127,7 @@ TEST_F(Timing, AVolumeRaisedFrom0AtTheEndOfAPauseIsRamped)
 
 TEST_F(Timing, ADelayThatEndsBeforeItStartsIsRefused)
 {
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(channel->setDelay(1000, 500, false), ZIRK_ERR_BAD_ARGUMENT);
     uint64_t start = 0, end = 0; // getDelay returns the last values, although they were refused
@@ -138,26 +138,27 @@ TEST_F(Timing, ADelayThatEndsBeforeItStartsIsRefused)
 
 TEST_F(Timing, ADelayEndCutsTheTailOfEffects)
 {
-    for (const bool onGroup : {false, true})
-        for (const bool stops : {false, true})
+    for (const bool isOnGroup : {false, true})
+        for (const bool stopsChannels : {false, true})
         {
             ZIRK::ChannelGroup *group = nullptr;
             ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
             ZIRK::DSP *echo = nullptr;
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
-            ZIRK::Channel *channel = playOnes();
+            ZIRK::Channel *channel = createPausedChannel();
             channel->setChannelGroup(group);
             channel->setPaused(false);
-            ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            ZIRK::ChannelControl *control = isOnGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
             EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo), ZIRK_OK);
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10), ZIRK_OK);
             render(4);
-            EXPECT_EQ(control->setDelay(0, parentClockOf(control) + 100, stops), ZIRK_OK);
+            EXPECT_EQ(control->setDelay(0, parentClockOf(control) + 100, stopsChannels), ZIRK_OK);
             const Samples out = render(4);
             EXPECT_GT(out[99], 1);
             // The sound ends exactly at sample 100. Its echo fades out over the next 64 samples.
-            EXPECT_NEAR(out[100], 1, 0.01f) << onGroup << stops;
-            EXPECT_EQ(Samples(out.begin() + 164, out.end()), silence(int(out.size()) - 164)) << onGroup << stops;
+            EXPECT_NEAR(out[100], 1, 0.01f) << isOnGroup << stopsChannels;
+            EXPECT_EQ(Samples(out.begin() + 164, out.end()), silence(int(out.size()) - 164))
+                << isOnGroup << stopsChannels;
             EXPECT_EQ(group->stop(), ZIRK_OK);
             EXPECT_EQ(group->release(), ZIRK_OK);
             EXPECT_EQ(echo->release(), ZIRK_OK);
@@ -171,8 +172,9 @@ float envelope(const std::vector<std::pair<int, float>> &points, int frame)
     for (size_t i = 1; i < points.size(); ++i)
         if (frame < points[i].first)
         {
-            const auto &[from, volume] = points[i - 1];
-            return volume + (points[i].second - volume) * float(frame - from) / float(points[i].first - from);
+            const auto &[previousFrame, previousVolume] = points[i - 1];
+            return previousVolume + (points[i].second - previousVolume) * float(frame - previousFrame) /
+                                        float(points[i].first - previousFrame);
         }
     return points.back().second;
 }
@@ -183,30 +185,30 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
                                                        {1000, 0.25f}, {9000, 1.0f}, {9800, 0.0f}};
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("fades", &group), ZIRK_OK);
-    for (const bool onGroup : {false, true})
+    for (const bool isOnGroup : {false, true})
     {
-        ZIRK::Channel *channel = playOnes();
+        ZIRK::Channel *channel = createPausedChannel();
         channel->setChannelGroup(group);
-        ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+        ZIRK::ChannelControl *control = isOnGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
         const uint64_t now = parentClockOf(control);
-        for (const auto &[clock, volume] : points)
-            EXPECT_EQ(control->addFadePoint(now + clock, volume), ZIRK_OK);
+        for (const auto &[frame, volume] : points)
+            EXPECT_EQ(control->addFadePoint(now + frame, volume), ZIRK_OK);
         channel->setPaused(false);
         const Samples out = render(20);
         for (int i = 0; i < int(out.size()); ++i)
-            ASSERT_NEAR(out[i], envelope(points, i), 1e-6f) << i << (onGroup ? " on the group" : "");
+            ASSERT_NEAR(out[i], envelope(points, i), 1e-6f) << i << (isOnGroup ? " on the group" : "");
         channel->stop();
         render(1);
     }
 }
 
-TEST_F(Timing, AFadeStartsWithTheDelayAlsoWithAUnitAtTheHead)
+TEST_F(Timing, AFadeInFromADelayedStartIsExactEvenWithAUnitAtTheHead)
 {
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
     for (const bool hasHeadUnit : {false, true})
     {
-        ZIRK::Channel *channel = playOnes();
+        ZIRK::Channel *channel = createPausedChannel();
         EXPECT_EQ(hasHeadUnit ? channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit) : ZIRK_OK, ZIRK_OK);
         const uint64_t start = parentClockOf(channel) + 700;
         EXPECT_EQ(channel->setDelay(start, 0), ZIRK_OK);
@@ -224,7 +226,7 @@ TEST_F(Timing, AFadeStartsWithTheDelayAlsoWithAUnitAtTheHead)
 
 TEST_F(Timing, AFadePointRampTakes64SamplesAndRemovesLaterPoints)
 {
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     const uint64_t now = parentClockOf(channel);
     channel->addFadePoint(now + 100, 1);
     channel->addFadePoint(now + 5000, 0.5f);
@@ -246,9 +248,9 @@ TEST_F(Timing, AFadePointRampTakes64SamplesAndRemovesLaterPoints)
     EXPECT_EQ(count, 0u);
 }
 
-TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
+TEST_F(Timing, AFadePointRampWithLittleTimeLeftStartsAtTheCurrentVolume)
 {
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setPaused(false);
     render(2);
     ZIRK::ChannelGroup *master = nullptr;
@@ -267,7 +269,7 @@ TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
 
 TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
 {
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->addFadePoint(parentClockOf(channel), 0.25f);
     channel->setPaused(false);
     EXPECT_EQ(render(2).back(), 0.25f);
@@ -285,9 +287,9 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
     using Control = ZIRK::ChannelControl;
     struct Case
     {
-        const char *what;
-        std::function<void(Control *, uint64_t now)> change;
-        float middle, end;
+        const char *nextCall;
+        std::function<void(Control *, uint64_t now)> makeNextCall;
+        float volumeAfter2Blocks, volumeAfter6Blocks;
     };
     const Case cases[] = {
         {"no further call", [](Control *, uint64_t) {}, 0.5f, 0.5f},
@@ -301,10 +303,10 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
         for (const bool isAudible : {true, false})
             for (const Case &test : cases)
             {
-                SCOPED_TRACE(testing::Message() << test.what << isGroup << isAudible);
+                SCOPED_TRACE(testing::Message() << test.nextCall << isGroup << isAudible);
                 ZIRK::ChannelGroup *group = nullptr;
                 ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-                ZIRK::Channel *channel = playOnes();
+                ZIRK::Channel *channel = createPausedChannel();
                 channel->setChannelGroup(group);
                 channel->setPaused(false);
                 Control *const control = isGroup ? static_cast<Control *>(group) : channel;
@@ -316,14 +318,14 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
                 render(10);
                 channel->setVolume(1);
                 EXPECT_EQ(control->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
-                test.change(control, now);
+                test.makeNextCall(control, now);
                 const Samples out = render(7);
                 if (isAudible) // otherwise the channel's own volume ramps up here
                 {
                     EXPECT_NEAR(out[0], 0.5f, 1e-4f);
                 }
-                EXPECT_NEAR(out[2 * kBlock], test.middle, 1e-4f);
-                EXPECT_NEAR(out[6 * kBlock], test.end, 1e-4f);
+                EXPECT_NEAR(out[2 * kBlock], test.volumeAfter2Blocks, 1e-4f);
+                EXPECT_NEAR(out[6 * kBlock], test.volumeAfter6Blocks, 1e-4f);
                 channel->stop();
                 group->release();
             }
@@ -331,13 +333,13 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
 
 // A channel moves to another group during a fade. The clock of its old group runs faster, and is ahead of the clock of
 // the new group.
-TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
+TEST_F(Timing, AFadeSetAfterAChangeOfGroupReplacesTheOldFade)
 {
-    ZIRK::ChannelGroup *fast = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("", &fast), ZIRK_OK);
-    fast->setPitch(2);
-    ZIRK::Channel *channel = playOnes();
-    channel->setChannelGroup(fast);
+    ZIRK::ChannelGroup *fastGroup = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &fastGroup), ZIRK_OK);
+    fastGroup->setPitch(2);
+    ZIRK::Channel *channel = createPausedChannel();
+    channel->setChannelGroup(fastGroup);
     channel->addFadePoint(parentClockOf(channel), 1);
     channel->addFadePoint(parentClockOf(channel) + 40 * kBlock, 0.5f);
     channel->setPaused(false);
@@ -352,80 +354,80 @@ TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
     EXPECT_EQ(peak(render(8)), 0);
 }
 
-TEST_F(Timing, AFadeOutDuringSilenceStaysSilentAfterwards)
+TEST_F(Timing, ASoundStaysSilentAfterAFadeOutDuringSilence)
 {
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
     channel->setChannelGroup(group);
     channel->setPaused(false);
     const struct
     {
-        const char *what;
-        ZIRK::ChannelControl *fading;
+        const char *reasonForSilence;
+        ZIRK::ChannelControl *fadingControl;
         std::function<void(bool)> setSilent;
     } cases[] = {{"muted", channel, [&](bool on) { channel->setMute(on); }},
                  {"paused", channel, [&](bool on) { channel->setPaused(on); }},
                  {"nothing plays", group, [&](bool on) { channel->setPaused(on); }}};
-    for (const auto &[what, fading, setSilent] : cases)
+    for (const auto &[reasonForSilence, fadingControl, setSilent] : cases)
     {
-        EXPECT_EQ(render(2).back(), 1) << what;
+        EXPECT_EQ(render(2).back(), 1) << reasonForSilence;
         setSilent(true);
         render(2);
-        const uint64_t now = parentClockOf(fading);
-        fading->addFadePoint(now, 1);
-        fading->addFadePoint(now + kBlock - 1, 0);
+        const uint64_t now = parentClockOf(fadingControl);
+        fadingControl->addFadePoint(now, 1);
+        fadingControl->addFadePoint(now + kBlock - 1, 0);
         render(1);
         setSilent(false);
-        EXPECT_EQ(peak(render(2)), 0) << what;
-        fading->removeFadePoints(0, UINT64_MAX);
+        EXPECT_EQ(peak(render(2)), 0) << reasonForSilence;
+        fadingControl->removeFadePoints(0, UINT64_MAX);
     }
 }
 
 TEST_F(Timing, TheAudibilityOfAFadeInIsItsFinalVolume)
 {
-    ZIRK::Channel *channel = playOnes();
-    const auto audibility = [&]
+    ZIRK::Channel *channel = createPausedChannel();
+    const auto renderAndGetAudibility = [&]
     {
-        float audible = -1;
+        float audibility = -1;
         render(2);
-        EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
-        return audible;
+        EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+        return audibility;
     };
     const uint64_t now = parentClockOf(channel);
     channel->addFadePoint(now, 0.1f);
     channel->addFadePoint(now + 4 * kBlock, 1);
     channel->addFadePoint(now + 4 * kBlock, 0.2f); // replaces the point at the same time
     channel->setPaused(false);
-    EXPECT_EQ(audibility(), 0.2f);
+    EXPECT_EQ(renderAndGetAudibility(), 0.2f);
     render(4);
     channel->addFadePoint(now + 100 * kBlock, 0.5f);
-    EXPECT_EQ(audibility(), 0.5f);
+    EXPECT_EQ(renderAndGetAudibility(), 0.5f);
     channel->removeFadePoints(now + 100 * kBlock, UINT64_MAX);
-    EXPECT_EQ(audibility(), 0.2f);
+    EXPECT_EQ(renderAndGetAudibility(), 0.2f);
 }
 
 TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    for (ZIRK::ChannelControl *fading : {static_cast<ZIRK::ChannelControl *>(channel), //
-                                         static_cast<ZIRK::ChannelControl *>(group)})
+    for (ZIRK::ChannelControl *fadingControl : {static_cast<ZIRK::ChannelControl *>(channel), //
+                                                static_cast<ZIRK::ChannelControl *>(group)})
     {
-        const uint64_t now = parentClockOf(fading);
-        fading->addFadePoint(now, 1);
-        fading->addFadePoint(now + 10 * kBlock, 0);
+        const uint64_t now = parentClockOf(fadingControl);
+        fadingControl->addFadePoint(now, 1);
+        fadingControl->addFadePoint(now + 10 * kBlock, 0);
         for (int block = 0; block < 10; ++block)
         {
-            float audible = -1;
+            float audibility = -1;
             render(1); // audibility changes with an update
-            EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
-            EXPECT_NEAR(audible, 1 - float(block) / 10, 1e-6f);
+            EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
+            EXPECT_NEAR(audibility, 1 - float(block) / 10, 1e-6f);
         }
-        fading->removeFadePoints(0, UINT64_MAX);
+        fadingControl->removeFadePoints(0, UINT64_MAX);
         render(2);
     }
 }
@@ -434,56 +436,58 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
 // The sound must not be heard again.
 TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
 {
-    using Change = void (*)(ZIRK::ChannelGroup *);
-    const std::pair<const char *, Change> changes[] = {
+    using ChangeGroup = void (*)(ZIRK::ChannelGroup *);
+    const std::pair<const char *, ChangeGroup> groupChanges[] = {
         {"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
         {"used again", [](ZIRK::ChannelGroup *group)
          {
              group->setDelay(0, 0);
              group->removeFadePoints(0, UINT64_MAX);
          }}};
-    for (const auto &[name, change] : changes)
-        for (const int last : {100, kBlock}) // number of frames that the sound plays in its last block
+    for (const auto &[name, changeGroup] : groupChanges)
+        for (const int lastBlockFrames : {100, kBlock}) // number of frames that the sound plays in its last block
         {
             ZIRK::ChannelGroup *group = nullptr;
             ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-            ZIRK::Channel *channel = playOnes();
+            ZIRK::Channel *channel = createPausedChannel();
             channel->setChannelGroup(group);
             channel->setPaused(false);
-            const uint64_t end = parentClockOf(group) + uint64_t(kBlock + last);
+            const uint64_t end = parentClockOf(group) + uint64_t(kBlock + lastBlockFrames);
             group->addFadePoint(end - kBlock, 1);
             group->addFadePoint(end, 0);
             EXPECT_EQ(group->setDelay(0, end, true), ZIRK_OK);
             render(2);
-            change(group);
-            EXPECT_LT(peak(render(4)), 0.01f) << name << " " << last;
+            changeGroup(group);
+            EXPECT_LT(peak(render(4)), 0.01f) << name << " " << lastBlockFrames;
             group->release();
         }
 }
 
 TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
 {
-    ZIRK::ChannelGroup *outer = nullptr, *group = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("", &outer), ZIRK_OK);
+    ZIRK::ChannelGroup *outerGroup = nullptr, *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &outerGroup), ZIRK_OK);
     const std::function<void(bool)> waysToPause[] = {
-        [&](bool isPaused) { outer->setPaused(isPaused); },
-        [&](bool isPaused) { outer->setDelay(isPaused ? parentClockOf(outer) + 1000 * kBlock : 0, 0, false); }};
+        [&](bool isPaused) { outerGroup->setPaused(isPaused); }, [&](bool isPaused)
+        { outerGroup->setDelay(isPaused ? parentClockOf(outerGroup) + 1000 * kBlock : 0, 0, false); }};
     for (const auto &setGroupPaused : waysToPause)
-        for (const bool isPlannedForGroup : {false, true})
-            for (const int last : {100, kBlock}) // number of frames that the sound plays in its last block
+        for (const bool endsWithGroup : {false, true})
+            for (const int lastBlockFrames : {100, kBlock}) // number of frames that the sound plays in its last block
             {
                 SCOPED_TRACE(testing::Message()
-                             << &setGroupPaused - waysToPause << " " << isPlannedForGroup << " " << last);
+                             << &setGroupPaused - waysToPause << " " << endsWithGroup << " " << lastBlockFrames);
                 ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-                EXPECT_EQ(outer->addGroup(group), ZIRK_OK);
-                ZIRK::Channel *channel = playOnes();
+                EXPECT_EQ(outerGroup->addGroup(group), ZIRK_OK);
+                ZIRK::Channel *channel = createPausedChannel();
                 channel->setChannelGroup(group);
-                ZIRK::ChannelControl *ending = channel;
-                if (isPlannedForGroup)
-                    ending = group;
-                EXPECT_EQ(ending->setDelay(0, parentClockOf(ending) + uint64_t(kBlock + last), true), ZIRK_OK);
+                ZIRK::ChannelControl *endingControl = channel;
+                if (endsWithGroup)
+                    endingControl = group;
+                EXPECT_EQ(
+                    endingControl->setDelay(0, parentClockOf(endingControl) + uint64_t(kBlock + lastBlockFrames), true),
+                    ZIRK_OK);
                 channel->setPaused(false);
-                EXPECT_EQ(render(2)[kBlock + last - 1], 1);
+                EXPECT_EQ(render(2)[kBlock + lastBlockFrames - 1], 1);
                 setGroupPaused(true);
                 render(2);
                 bool isPlaying = false;
@@ -498,7 +502,7 @@ TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
     ZIRK::ChannelControl *const controls[] = {channel, group};
@@ -512,15 +516,15 @@ TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
         render(5);
         EXPECT_TRUE(control == channel || parentClockOf(channel) == clock) << "the group's clock is stopped";
         control->setPitch(1);
-        const Samples again = render(3);
-        heard.insert(heard.end(), again.begin(), again.end());
+        const Samples resumed = render(3);
+        heard.insert(heard.end(), resumed.begin(), resumed.end());
         EXPECT_EQ(heard.back(), 1);
         for (size_t i = 1; i < heard.size(); ++i)
             ASSERT_NEAR(heard[i], heard[i - 1], 1.5f / 64 + 1e-5f) << i;
     }
 }
 
-TEST(ShortBlocks, APitchOf0LeavesNoClick)
+TEST(ShortBlocks, APitchOf0DoesNotClick)
 {
     for (const unsigned int length : {64u, 32u})
     {
@@ -542,7 +546,7 @@ TEST_F(Timing, ASoundStartedInAGroupAtPitch0PlaysItsAttackLater)
     ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
     render(2);
     EXPECT_EQ(group->setPitch(0), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(group);
     channel->setPaused(false);
     EXPECT_EQ(peak(render(2)), 0);
@@ -557,7 +561,7 @@ TEST_F(Timing, ASoundWhosePitchBecomes0DuringAPauseStaysSilent)
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
     ASSERT_EQ(game->addGroup(music), ZIRK_OK);
-    ZIRK::Channel *channel = playOnes();
+    ZIRK::Channel *channel = createPausedChannel();
     channel->setChannelGroup(music);
     channel->setPaused(false);
     EXPECT_EQ(render(2).back(), 1);
@@ -580,14 +584,14 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
         SCOPED_TRACE(backwards ? "backwards" : "forwards");
         ZIRK::ChannelGroup *group = nullptr;
         ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        const Samples one = constant(1.0f, kLength);
-        ZIRK::Sound *piece = engine.sound(stereo(one, one), rate);
-        uint64_t start = 0, parent = 0;
-        EXPECT_EQ(group->getDSPClock(&start, &parent), ZIRK_OK);
+        const Samples fullScale = constant(1.0f, kLength);
+        ZIRK::Sound *piece = engine.sound(stereo(fullScale, fullScale), rate);
+        uint64_t start = 0, parentClock = 0;
+        EXPECT_EQ(group->getDSPClock(&start, &parentClock), ZIRK_OK);
         for (int i = 0; i < 30; ++i)
         {
-            const uint64_t from = start + uint64_t(i * kLength) * 48000 / rate;
-            const uint64_t to = start + uint64_t((i + 1) * kLength) * 48000 / rate;
+            const uint64_t pieceStart = start + uint64_t(i * kLength) * 48000 / rate;
+            const uint64_t pieceEnd = start + uint64_t((i + 1) * kLength) * 48000 / rate;
             ZIRK::Channel *channel = engine.playPaused(piece);
             EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
             if (backwards)
@@ -597,7 +601,7 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
             }
             else // 1/16 of a frame, as for a piece that starts between two samples of the output
                 EXPECT_EQ(channel->setPosition(1 << 28, ZIRK_TIMEUNIT_PCMFRACTION), ZIRK_OK);
-            EXPECT_EQ(channel->setDelay(from, to, true), ZIRK_OK);
+            EXPECT_EQ(channel->setDelay(pieceStart, pieceEnd, true), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         }
         constexpr float kPitches[] = {1, 0.31f, 0.87f, 0.2f, 1.7f, 0.5f};
@@ -617,14 +621,14 @@ TEST_F(Timing, AGroupsPitchScalesTheClockOfItsChannels)
     ASSERT_EQ(engine->createChannelGroup("slow", &group), ZIRK_OK);
     group->setPitch(0.5f);
     render(1);
-    const Samples count = []
+    const Samples risingSignal = []
     {
         Samples samples;
         for (int i = 0; i < 4 * kBlock; ++i)
             samples.push_back(float(i) / 4096);
         return samples;
     }();
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(count, count)));
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(risingSignal, risingSignal)));
     channel->setChannelGroup(group);
     const uint64_t now = parentClockOf(channel);
     channel->setDelay(now + 100, 0, false); // 100 samples of the group's time are 200 of the output's
