@@ -773,12 +773,15 @@ TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
         Loop firstLoop, secondLoop; // the loop in the first ten blocks, and in the ten blocks after them
         std::vector<int> expected;  // indexes of the sync points that are reported in all of these blocks
     } cases[] = {
-        {"after the end of the loop", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
-        {"after the end of a bidirectional loop",
+        {"the sound has passed the end of the new loop",
+         {ZIRK_LOOP_OFF, 0, 40},
+         {ZIRK_LOOP_NORMAL, 1, 8},
+         {0, 1, 2, 1, 0, 1}},
+        {"the sound has passed the end of the new bidirectional loop",
          {ZIRK_LOOP_OFF, 0, 40},
          {ZIRK_LOOP_BIDIRECTIONAL, 1, 9},
          {0, 1, 2, 1, 0, 0}},
-        {"while playing backwards",
+        {"the sound plays backwards",
          {ZIRK_LOOP_BIDIRECTIONAL, 0, 9},
          {ZIRK_LOOP_NORMAL, 0, 9},
          {0, 1, 2, 2, 2, 0, 1, 2}},

@@ -293,8 +293,8 @@ TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
     };
     const Case cases[] = {
         {"no further call", [](Control *, uint64_t) {}, 0.5f, 0.5f},
-        {"the same again", [](Control *control, uint64_t now) { control->removeFadePoints(now, UINT64_MAX); }, 0.5f,
-         0.5f},
+        {"the fade is cancelled again",
+         [](Control *control, uint64_t now) { control->removeFadePoints(now, UINT64_MAX); }, 0.5f, 0.5f},
         {"a fade-out", [](Control *control, uint64_t now) { control->setFadePointRamp(now + 64, 0); }, 0, 0},
         {"another fade", [](Control *control, uint64_t now) { control->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
     };
