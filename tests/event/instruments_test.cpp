@@ -15,19 +15,19 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // Returns the levels that are heard one after another, without the silence between them.
 std::vector<float> levelsIn(const Samples &samples)
 {
     std::vector<float> levels;
-    float last = 0;
+    float previousLevel = 0;
     for (float sample : samples)
     {
-        const float level = std::round(sample / kSide * 100) / 100;
-        if (level != last && level != 0)
+        const float level = std::round(sample / kSpeakerGain * 100) / 100;
+        if (level != previousLevel && level != 0)
             levels.push_back(level);
-        last = level;
+        previousLevel = level;
     }
     return levels;
 }
@@ -42,9 +42,9 @@ std::vector<int> soundStarts(const Samples &samples)
     return starts;
 }
 
-float peakOf(const Samples &samples)
+float peakBeforeMixer(const Samples &samples)
 {
-    return *std::max_element(samples.begin(), samples.end()) / kSide;
+    return *std::max_element(samples.begin(), samples.end()) / kSpeakerGain;
 }
 
 // A bank with one event, to which each test adds instruments.
@@ -53,7 +53,7 @@ struct Rig
     EventBank bank;
     EventItem event{.number = 100};
     // Makes an entry for a playlist: 50 ms of sound with this level.
-    uint32_t blip(float level)
+    uint32_t addBlip(float level)
     {
         return bank.instrument(bank.waveform(constant(level, 2400)), event, {.isEntry = true});
     }
@@ -84,9 +84,10 @@ void serveSoundLate(HttpConnection &client)
 TEST(Instruments, APlaylistPlaysItsEntriesInOrder)
 {
     Rig rig;
-    const uint32_t kGlobal = 3; // play mode: all instances of the event share the position in the playlist
+    const uint32_t kSharedPosition = 3; // play mode: all instances of the event share the position in the playlist
     rig.event.triggered = {
-        {rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kGlobal), 0, 480}};
+        {rig.bank.multi({rig.addBlip(0.1f), rig.addBlip(0.2f), rig.addBlip(0.3f)}, rig.event, kSharedPosition), 0,
+         480}};
     EventRuntime runtime;
     rig.load(runtime);
     std::vector<float> heard;
@@ -97,22 +98,22 @@ TEST(Instruments, APlaylistPlaysItsEntriesInOrder)
 }
 
 // In the callback that reports the start of an entry, the host pauses, releases and stops the event.
-TEST(Instruments, APlaylistSurvivesTheReleaseOfItsEventInACallback)
+TEST(Instruments, APlaylistEndsWhenItsEventIsReleasedInACallback)
 {
     Rig rig;
-    rig.event.triggered = {{rig.bank.multi({rig.blip(0.1f)}, rig.event, 0, {.loopCount = 9}), 0, 48000}};
+    rig.event.triggered = {{rig.bank.multi({rig.addBlip(0.1f)}, rig.event, 0, {.loopCount = 9}), 0, 48000}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    const auto end = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
+    const auto endEvent = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *playingInstance, void *)
     {
-        itself->setPaused(true);
-        itself->release();
-        return itself->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+        playingInstance->setPaused(true);
+        playingInstance->release();
+        return playingInstance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     };
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(1);
-    EXPECT_EQ(instance->setCallback(end, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(endEvent, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     runtime.renderBlocks(20);
     EXPECT_FALSE(instance->isValid());
 }
@@ -124,11 +125,11 @@ TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
         SCOPED_TRACE(weight);
         Rig rig;
         const uint32_t kShuffle = 2;
-        const uint32_t first = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event,
-                                                   {.isEntry = true, .weight = weight});
-        const uint32_t list =
-            rig.bank.multi({first, rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
-        rig.event.triggered = {{list, 0, 960000}};
+        const uint32_t firstEntry = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event,
+                                                        {.isEntry = true, .weight = weight});
+        const uint32_t playlist =
+            rig.bank.multi({firstEntry, rig.addBlip(0.2f), rig.addBlip(0.3f)}, rig.event, kShuffle, {.loopCount = -1});
+        rig.event.triggered = {{playlist, 0, 960000}};
         EventRuntime runtime;
         rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -144,16 +145,17 @@ TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
 
 TEST(Instruments, AScattererPlaysAtItsIntervals)
 {
-    for (const int interval : {48, 4800, 6000})
+    for (const int intervalFrames : {48, 4800, 6000})
     {
         Rig rig;
-        const uint32_t blip =
-            rig.bank.instrument(rig.bank.waveform(constant(0.1f, interval / 2)), rig.event, {.isEntry = true});
-        rig.event.triggered = {{rig.bank.scatterer({blip}, float(interval) / 48000, 4, rig.event), 0, 48000}};
+        const uint32_t entry =
+            rig.bank.instrument(rig.bank.waveform(constant(0.1f, intervalFrames / 2)), rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.scatterer({entry}, float(intervalFrames) / 48000, 4, rig.event), 0, 48000}};
         EventRuntime runtime;
         rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_EQ(soundStarts(runtime.renderBlocks(80).left()), (std::vector{0, interval, 2 * interval, 3 * interval}));
+        EXPECT_EQ(soundStarts(runtime.renderBlocks(80).left()),
+                  (std::vector{0, intervalFrames, 2 * intervalFrames, 3 * intervalFrames}));
     }
 }
 
@@ -161,28 +163,28 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
 // burst must continue with the next shot.
 TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
 {
-    constexpr int kShot = 1440, kShots = 5;
+    constexpr int kShotFrames = 1440, kShotCount = 5;
     constexpr uint32_t kContinuesSequence = 4; // play mode: continue where the last burst ended
     for (const bool isScatterer : {false, true})
     {
         SCOPED_TRACE(isScatterer);
         Rig rig;
-        const uint32_t fire = rig.bank.parameter({.name = "Fire"});
+        const uint32_t fireLayout = rig.bank.parameter({.name = "Fire"});
         const InstrumentItem whileFiring = {.loopCount = isScatterer ? 0 : -1,
-                                            .conditions = EventBank::within(rig.bank.parameterOf(fire), 0.5f, 1)};
+                                            .conditions = EventBank::within(rig.bank.parameterOf(fireLayout), 0.5f, 1)};
         std::vector<uint32_t> shots;
-        for (int i = 1; i <= kShots; ++i)
+        for (int i = 1; i <= kShotCount; ++i)
         {
-            Samples shot = constant(0.1f * float(i), kShot);
+            Samples shot = constant(0.1f * float(i), kShotFrames);
             shot.back() = 0;
             shots.push_back(rig.bank.instrument(rig.bank.waveform(shot), rig.event, {.isEntry = true}));
         }
-        constexpr float kInterval = float(kShot) / 48000;
+        constexpr float kInterval = float(kShotFrames) / 48000;
         const ScattererItem spawn = {
             .minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kContinuesSequence};
         const uint32_t gun = isScatterer ? rig.bank.scatterer(shots, spawn, rig.event, whileFiring)
                                          : rig.bank.multi(shots, rig.event, kContinuesSequence, whileFiring);
-        rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
+        rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fireLayout), {}, {gun})};
         rig.event.sustainPoints = {480};
         EventRuntime runtime;
         rig.load(runtime);
@@ -192,51 +194,53 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
         for (int burst = 0; burst < 3; ++burst)
         {
             EXPECT_EQ(instance->setParameterByName("Fire", 1), ZIRK_OK);
-            const Samples firing = runtime.renderBlocks(20).left();
+            const Samples duringBurst = runtime.renderBlocks(20).left();
             EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
             const Samples afterBurst = runtime.renderBlocks(20).left();
             // The parameter takes effect after two blocks, and then the sound fades out.
             constexpr int kLastStart = 2 * 512 + 64;
             const std::vector<int> starts = soundStarts(afterBurst);
             EXPECT_LE(starts.empty() ? 0 : starts.back(), kLastStart);
-            for (const Samples *samples : {&firing, &afterBurst})
+            for (const Samples *samples : {&duringBurst, &afterBurst})
                 for (const float level : levelsIn(*samples))
                     if (heard.empty() || level != heard.back())
                         heard.push_back(level);
         }
         ASSERT_GT(heard.size(), 15u);
         for (size_t i = 0; i < heard.size(); ++i)
-            EXPECT_NEAR(heard[i], 0.1f * float(1 + i % kShots), 1e-3f) << i;
+            EXPECT_NEAR(heard[i], 0.1f * float(1 + i % kShotCount), 1e-3f) << i;
     }
 }
 
 // An entry that begins before the end of the playlist's clip plays in full, however little of the clip is left.
 TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
 {
-    constexpr uint32_t kInner = 200, kLength = 24000;
-    for (uint32_t end = kLength + 100; end < kLength + 1500; end += 100)
+    constexpr uint32_t kInnerEvent = 200, kInnerTicks = 24000;
+    for (uint32_t clipEnd = kInnerTicks + 100; clipEnd < kInnerTicks + 1500; clipEnd += 100)
     {
         Rig rig;
-        EventItem inner{.number = kInner};
-        inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, int(kLength))), inner), 0, kLength}};
+        EventItem inner{.number = kInnerEvent};
+        inner.triggered = {
+            {rig.bank.instrument(rig.bank.waveform(constant(0.1f, int(kInnerTicks))), inner), 0, kInnerTicks}};
         rig.bank.add(inner);
-        const uint32_t entry = rig.bank.nested(kInner, rig.event, {.isEntry = true});
-        rig.event.triggered = {{rig.bank.multi({entry, rig.blip(0.3f)}, rig.event, 0, {.loopCount = -1}), 0, end}};
+        const uint32_t entry = rig.bank.nested(kInnerEvent, rig.event, {.isEntry = true});
+        rig.event.triggered = {
+            {rig.bank.multi({entry, rig.addBlip(0.3f)}, rig.event, 0, {.loopCount = -1}), 0, clipEnd}};
         EventRuntime runtime;
         rig.load(runtime);
-        EXPECT_EQ(levelsOfNewInstance(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << end;
+        EXPECT_EQ(levelsOfNewInstance(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << clipEnd;
     }
 }
 
 // The scatterer's pitch follows a parameter: at 0 the scatterer stands still, at 1 it runs at normal speed. It must not
 // play the missed sounds later.
-TEST(Instruments, AScattererSkipsTheSoundsOfATimeAtPitch0)
+TEST(Instruments, AScattererSkipsTheSoundsThatItMissesAtPitch0)
 {
     Rig rig;
-    const uint32_t speed = rig.bank.parameter({.name = "Speed"});
-    rig.event.parameters = {speed};
-    const InstrumentItem item = {.pitchParameter = rig.bank.parameterOf(speed)};
-    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, 0.1f, 4, rig.event, item), 0, 480000}};
+    const uint32_t speedLayout = rig.bank.parameter({.name = "Speed"});
+    rig.event.parameters = {speedLayout};
+    const InstrumentItem item = {.pitchParameter = rig.bank.parameterOf(speedLayout)};
+    rig.event.triggered = {{rig.bank.scatterer({rig.addBlip(0.1f)}, 0.1f, 4, rig.event, item), 0, 480000}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -251,35 +255,36 @@ TEST(Instruments, AScattererSkipsTheSoundsOfATimeAtPitch0)
 TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
 {
     constexpr float kLevel = 0.01f;
-    constexpr int kBlocksBefore = 6;
+    constexpr int kBlocksBeforeHang = 6;
     struct
     {
-        int shots, hang; // number of sounds, 0.1 s apart; length of the hang in blocks
-        float most;      // at most this many sounds are heard together
+        int soundCount, hangBlocks; // number of sounds, 0.1 s apart; length of the hang in blocks
+        float maxTogether;          // at most this many sounds are heard together
     } cases[] = {{1, 25, 1}, {30, 300, 6}};
-    for (const auto &[shots, hang, most] : cases)
+    for (const auto &[soundCount, hangBlocks, maxTogether] : cases)
         for (const std::string kind : {"sound", "multi", "scatterer", "nested"})
         {
-            SCOPED_TRACE(testing::Message() << shots << " times a " << kind);
+            SCOPED_TRACE(testing::Message() << soundCount << " times a " << kind);
             Rig rig;
             EventItem inner{.number = 200};
             inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
             rig.bank.add(inner);
-            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // later than anything that is scheduled before the hang
+            for (uint32_t i = 2; i < uint32_t(soundCount) + 2;
+                 ++i) // later than anything that is scheduled before the hang
                 rig.event.triggered.push_back(
                     {kind == "nested"      ? rig.bank.nested(200, rig.event)
-                     : kind == "multi"     ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
-                     : kind == "scatterer" ? rig.bank.scatterer({rig.blip(kLevel)}, 60, 1, rig.event)
+                     : kind == "multi"     ? rig.bank.multi({rig.addBlip(kLevel)}, rig.event)
+                     : kind == "scatterer" ? rig.bank.scatterer({rig.addBlip(kLevel)}, 60, 1, rig.event)
                                            : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
                      4800 * i, 480});
             EventRuntime runtime;
             rig.load(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            runtime.renderBlocks(kBlocksBefore);
-            simulateHang(runtime, hang);
-            const float level = peakOf(runtime.renderBlocks(30).left()) / kLevel;
+            runtime.renderBlocks(kBlocksBeforeHang);
+            simulateHang(runtime, hangBlocks);
+            const float level = peakBeforeMixer(runtime.renderBlocks(30).left()) / kLevel;
             EXPECT_GT(level, 0.99f);
-            EXPECT_LT(level, most + 0.01f);
+            EXPECT_LT(level, maxTogether + 0.01f);
         }
 }
 
@@ -287,41 +292,42 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
 TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
 {
     Rig rig;
-    constexpr int kLength = 9600;
-    rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, kLength)), rig.event), 9600, 480}};
+    constexpr int kSoundFrames = 9600;
+    rig.event.triggered = {
+        {rig.bank.instrument(rig.bank.waveform(constant(0.1f, kSoundFrames)), rig.event), 9600, 480}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    static EventRuntime *blocked;
-    blocked = &runtime;
+    static EventRuntime *hangingRuntime;
+    hangingRuntime = &runtime;
     const auto hang = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        simulateHang(*blocked, 20);
+        simulateHang(*hangingRuntime, 20);
         return ZIRK_OK;
     };
     EXPECT_EQ(instance->setCallback(hang, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(60).left();
-    EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kLength);
+    EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kSoundFrames);
 }
 
 // The scatterer must not play the sounds of the hang later: the longer the hang, the louder they would be together.
 TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
 {
     Rig rig;
-    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
+    rig.event.triggered = {{rig.bank.scatterer({rig.addBlip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    for (const int hang : {0, 100, 300})
+    for (const int hangBlocks : {0, 100, 300})
     {
-        simulateHang(runtime, hang);
+        simulateHang(runtime, hangBlocks);
         // At most one late sound plays together with the next one.
-        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f) << hang;
+        EXPECT_LT(peakBeforeMixer(runtime.renderBlocks(30).left()), 0.021f) << hangBlocks;
     }
 }
 
-TEST(Instruments, AnEventPlaysWithinAnother)
+TEST(Instruments, AnEventPlaysWithinAnotherEvent)
 {
     Rig rig;
     EventItem inner{.number = 200, .trackVolume = -6.0206f, .flags = 0};
@@ -342,32 +348,34 @@ TEST(Instruments, AnEventPlaysWithinAnother)
 // exactly at the end of the siren's clip.
 TEST(Instruments, AnInnerEventPlaysItsEndingAtTheEndOfItsClip)
 {
-    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kSampleAccurate = 1;
-    const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
+    constexpr uint32_t kStopsByConditions = 16, kWhileStopping = 3, kUnlessStopping = 0x103, kSampleAccurate = 1;
+    const auto makeCondition = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
         for (const char *kind : {"triggered", "time-locked", "playlist"})
         {
             EventBank bank;
             EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kSampleAccurate};
-            EventItem scene{.number = 100, .schedulingMode = kSampleAccurate};
-            const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
+            EventItem outer{.number = 100, .schedulingMode = kSampleAccurate};
+            const uint32_t sirenWaveform = bank.waveform(constant(0.1f, 4800)),
+                           endingWaveform = bank.waveform(constant(0.2f, 9600));
             siren.instruments = {
-                bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
-                bank.instrument(end, siren, {.conditions = when(kStopping)})};
+                bank.instrument(sirenWaveform, siren,
+                                {.loopCount = -1, .flags = 1, .conditions = makeCondition(kUnlessStopping)}),
+                bank.instrument(endingWaveform, siren, {.conditions = makeCondition(kWhileStopping)})};
             bank.add(siren);
-            const uint32_t alone = bank.nested(200, scene);
-            const uint32_t playlist = bank.multi({bank.nested(200, scene, {.isEntry = true})}, scene);
-            std::vector<TriggerItem> &clips = kind == std::string("time-locked") ? scene.timeLocked : scene.triggered;
-            clips = {{kind == std::string("playlist") ? playlist : alone, 0, uint32_t(length)}};
-            bank.add(scene);
+            const uint32_t innerEvent = bank.nested(200, outer);
+            const uint32_t playlist = bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer);
+            std::vector<TriggerItem> &clips = kind == std::string("time-locked") ? outer.timeLocked : outer.triggered;
+            clips = {{kind == std::string("playlist") ? playlist : innerEvent, 0, uint32_t(length)}};
+            bank.add(outer);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
             const int start = soundStarts(out).at(0);
-            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length << kind;
-            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length << kind;
-            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length << kind;
+            EXPECT_NEAR(out[start + length - 100], 0.1f * kSpeakerGain, 1e-4f) << length << kind;
+            EXPECT_NEAR(out[start + length + 100], 0.2f * kSpeakerGain, 1e-4f) << length << kind;
+            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSpeakerGain, 1e-4f) << length << kind;
             EXPECT_EQ(out[start + length + 9600], 0) << length << kind;
         }
 }
@@ -378,14 +386,14 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 {
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
-    const uint32_t volume = bank.curve(inner.masterTrack(), 0, {{0, -20}, {1, 0}});
-    inner.trackProperties = {{.index = 0, .curves = {volume}}};
-    inner.parameters = {bank.parameter({.name = "Speed"}, {volume})};
+    const uint32_t volumeCurve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {1, 0}});
+    inner.trackProperties = {{.index = 0, .curves = {volumeCurve}}};
+    inner.parameters = {bank.parameter({.name = "Speed"}, {volumeCurve})};
     inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 480000}};
     bank.add(inner);
-    const uint32_t speed = bank.parameterOf(inner.parameters[0]);
-    outer.parameters = {bank.use(speed, {}, {})};
-    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{speed, 0.25f}}), 0, 480000}};
+    const uint32_t speedParameter = bank.parameterOf(inner.parameters[0]);
+    outer.parameters = {bank.use(speedParameter, {}, {})};
+    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{speedParameter, 0.25f}}), 0, 480000}};
     bank.add(outer);
     EventRuntime runtime;
     runtime.load(bank);
@@ -394,7 +402,7 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     for (const float value : {0.0f, 0.5f, 1.0f})
     {
         EXPECT_EQ(instance->setParameterByName("Speed", value), ZIRK_OK);
-        const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
+        const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSpeakerGain);
         EXPECT_NEAR(20 * std::log10(heard), 20 * value - 20, 0.01f);
     }
 }
@@ -403,19 +411,20 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 // during the pause must be heard from the first note on.
 TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
 {
-    constexpr uint32_t kStreams = 2;
+    constexpr uint32_t kStreamed = 2;
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
-    const uint32_t music = bank.next(), volume = bank.curve(music, 0, {{0, 0}, {1, -20}});
-    inner.parameters = {bank.parameter({.name = "Mood"}, {volume})};
+    const uint32_t instrument = bank.next(), volumeCurve = bank.curve(instrument, 0, {{0, 0}, {1, -20}});
+    inner.parameters = {bank.parameter({.name = "Mood"}, {volumeCurve})};
     inner.triggered = {
-        {bank.instrument(bank.waveform(constant(0.5f, 4800), kStreams), inner,
-                         {.loopCount = -1, .properties = {{.index = 0, .curves = {volume}}}, .number = music}),
+        {bank.instrument(
+             bank.waveform(constant(0.5f, 4800), kStreamed), inner,
+             {.loopCount = -1, .properties = {{.index = 0, .curves = {volumeCurve}}}, .number = instrument}),
          0, 480000}};
     bank.add(inner);
-    const uint32_t mood = bank.parameterOf(inner.parameters[0]);
-    outer.parameters = {bank.use(mood, {}, {})};
-    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{mood, 0.0f}}), 0, 480000}};
+    const uint32_t moodParameter = bank.parameterOf(inner.parameters[0]);
+    outer.parameters = {bank.use(moodParameter, {}, {})};
+    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{moodParameter, 0.0f}}), 0, 480000}};
     bank.add(outer);
     EventRuntime runtime;
     runtime.load(bank);
@@ -426,28 +435,28 @@ TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
     EXPECT_EQ(instance->setParameterByName("Mood", 1), ZIRK_OK);
     runtime.renderBlocks(5);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-    EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSide, 1e-4f);
+    EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSpeakerGain, 1e-4f);
 }
 
 // The release may belong to the outer event itself, or to the instrument or playlist that plays the inner event. The
 // inner event also has a sound with a shorter release of its own.
 TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
 {
-    for (const std::string releaseOf : {"event", "instrument", "playlist"})
+    for (const std::string releaseOwner : {"event", "instrument", "playlist"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
-        const auto release = [&](uint32_t owner, float ms) -> std::vector<PropertyItem>
-        { return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, -20)}}}; };
+        const auto makeRelease = [&](uint32_t owner, float milliseconds) -> std::vector<PropertyItem>
+        { return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, milliseconds, -20)}}}; };
         const uint32_t chime = bank.next(), instrument = bank.next();
         inner.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), inner, {.loopCount = -1}),
                              bank.instrument(bank.waveform(constant(0.5f, 48000)), inner,
-                                             {.properties = release(chime, 50), .number = chime})};
+                                             {.properties = makeRelease(chime, 50), .number = chime})};
         bank.add(inner);
         InstrumentItem item{.number = instrument};
-        (releaseOf == "event" ? outer.trackProperties : item.properties) =
-            release(releaseOf == "event" ? outer.masterTrack() : instrument, 200);
-        outer.instruments = {releaseOf == "playlist"
+        (releaseOwner == "event" ? outer.trackProperties : item.properties) =
+            makeRelease(releaseOwner == "event" ? outer.masterTrack() : instrument, 200);
+        outer.instruments = {releaseOwner == "playlist"
                                  ? bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer, 0, item)
                                  : bank.nested(200, outer, item)};
         outer.sustainPoints = {4800};
@@ -459,9 +468,9 @@ TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
-        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << releaseOf;
-        EXPECT_EQ(out[9600 + 2000], 0) << releaseOf;
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << releaseOf;
+        EXPECT_NEAR(out[9600 / 2], 0.25f * kSpeakerGain * std::pow(10.0f, -0.5f), 0.01f) << releaseOwner;
+        EXPECT_EQ(out[9600 + 2000], 0) << releaseOwner;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << releaseOwner;
     }
 }
 
@@ -469,31 +478,31 @@ TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
 // event without an outer event.
 TEST(Instruments, TheEchoOfAnInnerEventPlaysItsTailAfterAStop)
 {
-    constexpr uint32_t kEcho = 6;
+    constexpr uint32_t kEchoEffect = 6;
     EventBank bank;
     EventItem inner{.number = 100}, outer{.number = 200};
-    inner.effects = {bank.effect(kEcho, {})};
+    inner.effects = {bank.effect(kEchoEffect, {})};
     inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
     outer.triggered = {{bank.nested(100, outer), 0, 480000}};
     bank.add(inner);
     bank.add(outer);
-    const auto tailLevel = [&](uint32_t event)
+    const auto measureTail = [&](uint32_t eventNumber)
     {
         EventRuntime runtime;
         runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(eventNumber);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(50);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         runtime.renderBlocks(10);
-        const float level = peakOf(runtime.renderBlocks(40).left());
+        const float level = peakBeforeMixer(runtime.renderBlocks(40).left());
         runtime.renderBlocks(3000);
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
         return level;
     };
-    const float alone = tailLevel(100);
-    EXPECT_GT(alone, 0.1f);
-    EXPECT_NEAR(tailLevel(200), alone, 1e-3f);
+    const float levelWithoutOuterEvent = measureTail(100);
+    EXPECT_GT(levelWithoutOuterEvent, 0.1f);
+    EXPECT_NEAR(measureTail(200), levelWithoutOuterEvent, 1e-3f);
 }
 
 TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
@@ -503,8 +512,8 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     EventRuntime runtime;
     rig.load(runtime);
     static ZIRK::Sound *sound;
-    static int given, returned;
-    given = returned = 0;
+    static int providedSounds, returnedSounds;
+    providedSounds = returnedSounds = 0;
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     sound = makeSound(engine, mono(constant(0.3f, 2400)), ZIRK_3D);
@@ -512,36 +521,36 @@ TEST(Instruments, AProgrammerInstrumentPlaysTheHostsSoundAndReturnsIt)
     ZIRK_MODE modeBefore = 0;
     EXPECT_EQ(sound->getMode(&modeBefore), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    const auto provideSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
         EXPECT_STREQ(record.name, "line");
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
         {
             record.sound = sound;
-            ++given;
+            ++providedSounds;
         }
         else
-            ++returned;
+            ++returnedSounds;
         return ZIRK_OK;
     };
-    EXPECT_EQ(
-        instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
-        ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(provideSound,
+                                    ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+              ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(40).left()), (std::vector{0.3f}));
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(10);
-    EXPECT_EQ(given, 2);
-    EXPECT_EQ(returned, 2); // although the instance is not released yet
+    EXPECT_EQ(providedSounds, 2);
+    EXPECT_EQ(returnedSounds, 2); // although the instance is not released yet
     ZIRK_MODE mode = 0;
     EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
     EXPECT_EQ(mode, modeBefore); // the event has not changed the mode of the host's sound
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(10);
-    EXPECT_EQ(returned, 2);
+    EXPECT_EQ(returnedSounds, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -572,12 +581,12 @@ TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
     ZIRK::Quorin::EventInstance *instance = nullptr;
     ASSERT_EQ(event->createInstance(&instance), ZIRK_OK);
 
-    static int played;
-    played = 0;
-    const auto listen = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    static int startedSounds;
+    startedSounds = 0;
+    const auto handleSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED)
-            return ++played, ZIRK_OK;
+            return ++startedSounds, ZIRK_OK;
         auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
         auto *sound = static_cast<ZIRK::Sound *>(record.sound);
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND)
@@ -586,14 +595,14 @@ TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
         record.sound = sound;
         return result;
     };
-    EXPECT_EQ(instance->setCallback(listen, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND |
-                                                ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND |
-                                                ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED),
+    EXPECT_EQ(instance->setCallback(handleSound, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND |
+                                                     ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND |
+                                                     ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED),
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(runtime->update(), ZIRK_OK);
-    EXPECT_EQ(played, 1);
+    EXPECT_EQ(startedSounds, 1);
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
@@ -610,47 +619,47 @@ TEST(Instruments, AHostSoundThatIsStillOpeningIsReturnedWithoutErrors)
     rig.load(runtime);
     static ZIRK::System *engine;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    static int returned, errors;
-    returned = errors = 0;
-    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
-    { return ++errors, ZIRK_OK; };
-    ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
-    const auto lend = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    static int returnedSounds, errorCount;
+    returnedSounds = errorCount = 0;
+    const auto countError = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    { return ++errorCount, ZIRK_OK; };
+    ASSERT_EQ(engine->setCallback(countError, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    const auto provideSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
             return engine->createSound(url.c_str(), ZIRK_NONBLOCKING, nullptr, &record.sound);
-        ++returned;
+        ++returnedSounds;
         return record.sound->release();
     };
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(
-        instance->setCallback(lend, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
-        ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(provideSound,
+                                    ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+              ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(returned, 0);
-    EXPECT_TRUE(waitUntil([&] { return runtime.renderBlocks(1), returned == 1; }));
-    EXPECT_EQ(errors, 0);
+    EXPECT_EQ(returnedSounds, 0);
+    EXPECT_TRUE(waitUntil([&] { return runtime.renderBlocks(1), returnedSounds == 1; }));
+    EXPECT_EQ(errorCount, 0);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
 TEST(Instruments, AnEffectInstrumentPlaysTheToneOfItsOscillator)
 {
-    constexpr uint32_t kOscillator = 2;
+    constexpr uint32_t kOscillatorEffect = 2;
     constexpr double kHertz = 375, kTwoPi = 6.283185307179586;
     Rig rig;
-    const uint32_t tone = rig.bank.effect(kOscillator, {bytes(1u, 0), bytes(0u, float(kHertz))}); // a sine
-    rig.event.triggered = {{rig.bank.effectInstrument(tone, rig.event, {.volume = -6.0206f}), 700, 48000}};
+    const uint32_t oscillator = rig.bank.effect(kOscillatorEffect, {bytes(1u, 0), bytes(0u, float(kHertz))}); // a sine
+    rig.event.triggered = {{rig.bank.effectInstrument(oscillator, rig.event, {.volume = -6.0206f}), 700, 48000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left();
     for (int i = 0; i < int(out.size()); ++i)
     {
-        const double expected = i < 700 ? 0 : 0.5 * kSide * std::sin(kTwoPi * kHertz / 48000 * (i - 700));
+        const double expected = i < 700 ? 0 : 0.5 * kSpeakerGain * std::sin(kTwoPi * kHertz / 48000 * (i - 700));
         ASSERT_NEAR(out[i], expected, 1e-3) << i;
     }
 }
@@ -659,23 +668,23 @@ TEST(Instruments, AnEffectInstrumentPlaysTheToneOfItsOscillator)
 // release begins at the end of the sound's clip.
 TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
 {
-    constexpr uint32_t kOscillator = 2, kFrequency = 1001, kUnit = 5000;
+    constexpr uint32_t kOscillatorEffect = 2, kFrequencyProperty = 1001, kEffectNumber = 5000;
     constexpr int kStart = 24000, kLength = 24000;
     Rig rig;
-    const uint32_t envelope = rig.bank.envelope(kUnit, kFrequency, 0, 2000, 2000, 400, 0, 0, 500, 0);
-    rig.bank.effect(kOscillator, {bytes(1u, 0), bytes(0u, 400.0f)},
-                    {.properties = {{.index = kFrequency, .modulators = {envelope}}}, .number = kUnit});
-    rig.event.triggered = {{rig.bank.effectInstrument(kUnit, rig.event), kStart, kLength},
+    const uint32_t envelope = rig.bank.envelope(kEffectNumber, kFrequencyProperty, 0, 2000, 2000, 400, 0, 0, 500, 0);
+    rig.bank.effect(kOscillatorEffect, {bytes(1u, 0), bytes(0u, 400.0f)},
+                    {.properties = {{.index = kFrequencyProperty, .modulators = {envelope}}}, .number = kEffectNumber});
+    rig.event.triggered = {{rig.bank.effectInstrument(kEffectNumber, rig.event), kStart, kLength},
                            {rig.bank.silence(4000, rig.event), 0, 192000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(170).left();
-    const auto hertz = [&](int from, int to)
+    const auto measureHertz = [&](int from, int to)
     { return periods(Samples(out.begin() + from, out.begin() + to)) * 48000.0 / (to - from); };
-    EXPECT_NEAR(hertz(kStart, kStart + 2400), 525, 100); // 400 Hz, rising by 250 Hz in this time
-    EXPECT_NEAR(hertz(kStart + 21600, kStart + kLength), 2400, 60);
-    EXPECT_NEAR(hertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400,
+    EXPECT_NEAR(measureHertz(kStart, kStart + 2400), 525, 100); // 400 Hz, rising by 250 Hz in this time
+    EXPECT_NEAR(measureHertz(kStart + 21600, kStart + kLength), 2400, 60);
+    EXPECT_NEAR(measureHertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400,
                 200); // about half of the release has passed
     EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
 }
@@ -683,27 +692,27 @@ TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
 // A plugin that declares a finite length plays to its end: here one second, although its clip lasts only 0.2 seconds.
 TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
 {
-    static constexpr int kFrames = 48000;
+    static constexpr int kPluginFrames = 48000;
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA, .name = "finite"};
     parameter.datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH;
     static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
-    static int played;
-    played = 0;
-    ZIRK_DSP_DESCRIPTION shot = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Shot", .numoutputbuffers = 1};
-    shot.numparameters = 1;
-    shot.paramdesc = parameters;
-    shot.process = [](ZIRK_DSP_STATE *, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
-                      bool, ZIRK_DSP_PROCESS_OPERATION operation)
+    static int playedFrames;
+    playedFrames = 0;
+    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Shot", .numoutputbuffers = 1};
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    description.process = [](ZIRK_DSP_STATE *, unsigned int frames, const ZIRK_DSP_BUFFER_ARRAY *,
+                             ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
     {
         out->buffernumchannels[0] = 1;
         if (operation == ZIRK_DSP_PROCESS_QUERY)
-            return played < kFrames ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+            return playedFrames < kPluginFrames ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
         for (unsigned int i = 0; i < frames; ++i)
-            out->buffers[0][i] = played++ < kFrames ? 0.5f : 0;
+            out->buffers[0][i] = playedFrames++ < kPluginFrames ? 0.5f : 0;
         return ZIRK_OK;
     };
-    shot.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
-    shot.getparameterdata = [](ZIRK_DSP_STATE *, int, void **data, unsigned int *length, char *)
+    description.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
+    description.getparameterdata = [](ZIRK_DSP_STATE *, int, void **data, unsigned int *length, char *)
     {
         static ZIRK_DSP_PARAMETER_FINITE_LENGTH isFinite = {1};
         *data = &isFinite;
@@ -714,13 +723,13 @@ TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
     rig.event.triggered = {
         {rig.bank.effectInstrument(rig.bank.plugin("Shot", {bytes(3u, uint16_t(0))}), rig.event), 0, 9600}};
     EventRuntime runtime;
-    EXPECT_EQ(runtime->registerPlugin(&shot), ZIRK_OK);
+    EXPECT_EQ(runtime->registerPlugin(&description), ZIRK_OK);
     runtime.renderBlocks(1);
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(110).left();
-    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample != 0; }), kFrames);
+    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample != 0; }), kPluginFrames);
     ZIRK_QUORIN_PLAYBACK_STATE state;
     EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
@@ -748,7 +757,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4;
-    const auto play = [](const char *where)
+    const auto findHits = [](const char *where)
     {
         Rig rig;
         EventItem hit{.number = 200}, inner{.number = 300};
@@ -767,27 +776,28 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         return soundStarts(runtime.renderBlocks(80).left());
     };
-    const std::vector<int> alone = play("track");
-    ASSERT_EQ(alone.size(), 1u);
-    EXPECT_GE(alone[0], 24000);
+    const std::vector<int> hitsOfTrack = findHits("track");
+    ASSERT_EQ(hitsOfTrack.size(), 1u);
+    EXPECT_GE(hitsOfTrack[0], 24000);
     for (const char *where : {"playlist", "inner event"})
-        EXPECT_EQ(play(where), alone) << where;
+        EXPECT_EQ(findHits(where), hitsOfTrack) << where;
 }
 
-TEST(Instruments, AnInstanceLimitStealsTheOldestOrRefusesTheNewOne)
+TEST(Instruments, AnInstanceLimitStopsTheOldestInstanceOrRefusesTheNewOne)
 {
-    for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // 2 steals the oldest, 0 refuses the new one
+    for (const auto &[stealingMode, expectedLevel] :
+         {std::pair{2u, 0.2f}, {0u, 0.1f}}) // 2 steals the oldest, 0 refuses the new one
     {
         Rig rig;
         rig.event.maxInstances = 1;
-        rig.event.stealingMode = mode;
+        rig.event.stealingMode = stealingMode;
         rig.event.parameters = {};
-        const uint32_t kGlobal = 3;
-        const uint32_t first =
+        const uint32_t kSharedPosition = 3;
+        const uint32_t firstEntry =
             rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, {.isEntry = true});
-        const uint32_t second =
+        const uint32_t secondEntry =
             rig.bank.instrument(rig.bank.waveform(constant(0.2f, 48000)), rig.event, {.isEntry = true});
-        rig.event.triggered = {{rig.bank.multi({first, second}, rig.event, kGlobal), 0, 480}};
+        rig.event.triggered = {{rig.bank.multi({firstEntry, secondEntry}, rig.event, kSharedPosition), 0, 480}};
         EventRuntime runtime;
         rig.load(runtime);
         for (int i = 0; i < 2; ++i)
@@ -795,15 +805,15 @@ TEST(Instruments, AnInstanceLimitStealsTheOldestOrRefusesTheNewOne)
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(10);
         }
-        EXPECT_NEAR(runtime.renderBlocks(1).left()[0], expected * kSide, 1e-4f) << mode;
+        EXPECT_NEAR(runtime.renderBlocks(1).left()[0], expectedLevel * kSpeakerGain, 1e-4f) << stealingMode;
     }
 }
 
 // An instrument plays one bar of music in a loop, and only one instance of it may play at a time. The next bar must
 // follow without a gap.
-TEST(Instruments, ALoopedInstrumentWithALimitOf1LeavesNoGap)
+TEST(Instruments, ALoopedInstrumentWithALimitOf1PlaysWithoutAGap)
 {
-    enum Kind
+    enum Content
     {
         Inner,
         Playlist,
@@ -811,61 +821,62 @@ TEST(Instruments, ALoopedInstrumentWithALimitOf1LeavesNoGap)
         LimitedInner, // the limit is set in the inner event, not in the instrument
         LimitedInnerOfInner
     };
-    constexpr uint32_t kInner = 200, kInnermost = 300, kBar = 12000;
-    for (const Kind kind : {Inner, Playlist, PlaylistOfInner, LimitedInner, LimitedInnerOfInner})
+    constexpr uint32_t kInnerEvent = 200, kInnermostEvent = 300, kBarTicks = 12000;
+    for (const Content content : {Inner, Playlist, PlaylistOfInner, LimitedInner, LimitedInnerOfInner})
     {
         Rig rig;
-        EventItem inner{.number = kInner};
-        const uint32_t tone = rig.bank.waveform(constant(0.1f, int(kBar)));
-        EventItem innermost{.number = kInnermost};
-        innermost.triggered = {{rig.bank.instrument(tone, innermost), 0, kBar}};
+        EventItem inner{.number = kInnerEvent};
+        const uint32_t barWaveform = rig.bank.waveform(constant(0.1f, int(kBarTicks)));
+        EventItem innermost{.number = kInnermostEvent};
+        innermost.triggered = {{rig.bank.instrument(barWaveform, innermost), 0, kBarTicks}};
         rig.bank.add(innermost);
-        const bool isLimitedItself = kind >= LimitedInner;
-        if (isLimitedItself)
+        const bool isInnerEventLimited = content >= LimitedInner;
+        if (isInnerEventLimited)
         {
             inner.maxInstances = 1;
             inner.stealingMode = 0;
         }
-        inner.triggered = {
-            {kind == LimitedInnerOfInner ? rig.bank.nested(kInnermost, inner) : rig.bank.instrument(tone, inner), 0,
-             kBar}};
+        inner.triggered = {{content == LimitedInnerOfInner ? rig.bank.nested(kInnermostEvent, inner)
+                                                           : rig.bank.instrument(barWaveform, inner),
+                            0, kBarTicks}};
         rig.bank.add(inner);
         const InstrumentItem entry{.isEntry = true}, limited{.maxPolyphony = 1};
-        const uint32_t bar = isLimitedItself ? rig.bank.nested(kInner, rig.event)
-                             : kind == Inner ? rig.bank.nested(kInner, rig.event, limited)
-                             : kind == Playlist
-                                 ? rig.bank.multi({rig.bank.instrument(tone, rig.event, entry)}, rig.event, 0, limited)
-                                 : rig.bank.multi({rig.bank.nested(kInner, rig.event, entry)}, rig.event, 0, limited);
-        rig.event.triggered = {{bar, 0, kBar}};
+        const uint32_t instrument =
+            isInnerEventLimited ? rig.bank.nested(kInnerEvent, rig.event)
+            : content == Inner  ? rig.bank.nested(kInnerEvent, rig.event, limited)
+            : content == Playlist
+                ? rig.bank.multi({rig.bank.instrument(barWaveform, rig.event, entry)}, rig.event, 0, limited)
+                : rig.bank.multi({rig.bank.nested(kInnerEvent, rig.event, entry)}, rig.event, 0, limited);
+        rig.event.triggered = {{instrument, 0, kBarTicks}};
         rig.event.markers = {{50, 0, "again"}};
-        rig.event.transitions = {{51, 50, kBar, kBar}};
+        rig.event.transitions = {{51, 50, kBarTicks, kBarTicks}};
         EventRuntime runtime;
         rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         for (const float sample : runtime.renderBlocks(100).left())
-            ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f) << kind;
+            ASSERT_NEAR(sample, 0.1f * kSpeakerGain, 1e-4f) << content;
     }
 }
 
-TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
+TEST(Instruments, APlaylistPlaysItsEntriesWithoutGapOrOverlap)
 {
     Rig rig;
     const uint32_t pause = rig.bank.silence(12.5f, rig.event, {.isEntry = true}); // 600 samples
     rig.event.triggered = {
-        {rig.bank.multi({rig.blip(0.1f), pause, rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 100, 48000}};
+        {rig.bank.multi({rig.addBlip(0.1f), pause, rig.addBlip(0.2f)}, rig.event, 0, {.loopCount = 3}), 100, 48000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(30).left();
     const std::pair<int, float> steps[] = {{100, 0.1f}, {2500, 0}, {3100, 0.2f}, {5500, 0.1f}, {7900, 0}};
-    for (const auto &[at, level] : steps)
+    for (const auto &[frame, level] : steps)
     {
-        EXPECT_NEAR(out[at], level * kSide, 1e-4f) << at;
-        EXPECT_GT(std::fabs(out[at - 1] - out[at]), 0.05f) << at;
+        EXPECT_NEAR(out[frame], level * kSpeakerGain, 1e-4f) << frame;
+        EXPECT_GT(std::fabs(out[frame - 1] - out[frame]), 0.05f) << frame;
     }
 }
 
-TEST(Instruments, APlaylistPauseOfLength0LeavesNoGap)
+TEST(Instruments, APlaylistPauseOfLength0IsNotHeard)
 {
     Rig rig;
     const uint32_t shot = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 240)), rig.event, {.isEntry = true});
@@ -875,7 +886,7 @@ TEST(Instruments, APlaylistPauseOfLength0LeavesNoGap)
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     for (const float sample : runtime.renderBlocks(60).left())
-        ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f);
+        ASSERT_NEAR(sample, 0.1f * kSpeakerGain, 1e-4f);
 }
 
 // The inner playlists have a pitch of their own, so each ends between two samples of the outer playlist. No sample may
@@ -884,31 +895,31 @@ TEST(Instruments, ANestedPlaylistWithAPitchDoesNotOverlapTheNextSound)
 {
     Rig rig;
     std::vector<uint32_t> entries;
-    const auto sound = [&](int length)
+    const auto addSound = [&](int length)
     { return rig.bank.instrument(rig.bank.waveform(constant(0.25f, length)), rig.event, {.isEntry = true}); };
     for (int length = 1000; length < 2200; length += 77)
     {
-        entries.push_back(rig.bank.multi({sound(length)}, rig.event, 0, {.pitch = 5, .isEntry = true}));
-        entries.push_back(sound(length + 31));
+        entries.push_back(rig.bank.multi({addSound(length)}, rig.event, 0, {.pitch = 5, .isEntry = true}));
+        entries.push_back(addSound(length + 31));
     }
     rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = int(entries.size()) - 1}), 0, 480000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(80).left();
-    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSide, 1e-3f);
+    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSpeakerGain, 1e-3f);
 }
 
 // An entry seldom lasts a whole number of mixer samples. The rounding errors must neither add up nor leave gaps.
 TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
 {
-    constexpr int kFrames = 2411;
+    constexpr int kBarFrames = 2411;
     for (const int rate : {44100, 22050, 48000})
         for (const float pauseMs : {0.0f, 3.33f})
         {
             SCOPED_TRACE(testing::Message() << rate << " Hz, pauses of " << pauseMs << " ms");
             Rig rig;
-            Samples bar = constant(0.25f, kFrames);
+            Samples bar = constant(0.25f, kBarFrames);
             std::fill_n(bar.begin(), 40, 0.5f);
             std::vector<uint32_t> entries = {
                 rig.bank.instrument(rig.bank.waveform(mono(bar), 1, rate), rig.event, {.isEntry = true})};
@@ -919,17 +930,17 @@ TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
             rig.load(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(1600).left();
-            const double passLength = kFrames * 48000.0 / rate + double(pauseMs) * 48;
+            const double repetitionFrames = kBarFrames * 48000.0 / rate + double(pauseMs) * 48;
             int bars = 1;
             for (int i = 1; i < int(out.size()); ++i)
-                if (out[i] > 0.4f * kSide && out[i - 1] <= 0.4f * kSide)
+                if (out[i] > 0.4f * kSpeakerGain && out[i - 1] <= 0.4f * kSpeakerGain)
                 {
-                    ASSERT_NEAR(i, bars * passLength, 1) << "bar " << bars;
+                    ASSERT_NEAR(i, bars * repetitionFrames, 1) << "bar " << bars;
                     ++bars;
                 }
             EXPECT_GT(bars, 100);
             const float lowest = *std::min_element(out.begin(), out.end());
-            EXPECT_NEAR(lowest, pauseMs > 0 ? 0 : 0.25f * kSide, 1e-3f);
+            EXPECT_NEAR(lowest, pauseMs > 0 ? 0 : 0.25f * kSpeakerGain, 1e-3f);
         }
 }
 
@@ -937,32 +948,34 @@ TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
 // neither a gap nor an overlap between the entries.
 TEST(Instruments, PlaylistEntriesJoinOnTheExactSampleWhenTheirPitchChanges)
 {
-    constexpr int kLength = 24000, kBefore = 20 * 512;
-    for (const float pitch : {2.0f, 0.5f})
+    constexpr int kEntryFrames = 24000, kFramesBeforeHalt = 20 * 512;
+    for (const float newSpeed : {2.0f, 0.5f})
     {
         Rig rig;
-        const uint32_t speed = rig.bank.parameter({.name = "Speed", .maximum = 2});
-        rig.event.parameters = {speed};
+        const uint32_t speedLayout = rig.bank.parameter({.name = "Speed", .maximum = 2});
+        rig.event.parameters = {speedLayout};
         std::vector<uint32_t> entries;
         for (const float level : {0.1f, 0.3f})
-            entries.push_back(rig.bank.instrument(rig.bank.waveform(constant(level, kLength)), rig.event,
-                                                  {.isEntry = true, .pitchParameter = rig.bank.parameterOf(speed)}));
+            entries.push_back(
+                rig.bank.instrument(rig.bank.waveform(constant(level, kEntryFrames)), rig.event,
+                                    {.isEntry = true, .pitchParameter = rig.bank.parameterOf(speedLayout)}));
         rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = 1}), 0, 480000}};
         EventRuntime runtime;
         rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks(kBefore / 512);
+        runtime.renderBlocks(kFramesBeforeHalt / 512);
         EXPECT_EQ(instance->setParameterByName("Speed", 0), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(instance->setParameterByName("Speed", pitch), ZIRK_OK);
+        EXPECT_EQ(instance->setParameterByName("Speed", newSpeed), ZIRK_OK);
         const Samples out = runtime.renderBlocks(160).left();
-        const int second = int((kLength - kBefore) / pitch), end = second + int(kLength / pitch);
+        const int secondStart = int((kEntryFrames - kFramesBeforeHalt) / newSpeed),
+                  end = secondStart + int(kEntryFrames / newSpeed);
         const std::pair<int, float> expected[] = {
-            {second - 2, 0.1f}, {second + 2, 0.3f}, {end - 2, 0.3f}, {end + 2, 0}};
-        for (const auto &[at, level] : expected)
-            EXPECT_NEAR(out[at], level * kSide, 1e-3f) << at << " at " << pitch;
+            {secondStart - 2, 0.1f}, {secondStart + 2, 0.3f}, {end - 2, 0.3f}, {end + 2, 0}};
+        for (const auto &[frame, level] : expected)
+            EXPECT_NEAR(out[frame], level * kSpeakerGain, 1e-3f) << frame << " at " << newSpeed;
     }
 }
 
@@ -971,7 +984,7 @@ TEST(Instruments, APlaylistSkipsAnEntryThatCannotPlay)
     Rig rig;
     const uint32_t missing = rig.bank.instrument(rig.bank.looseWaveform("nowhere.wav"), rig.event, {.isEntry = true});
     rig.event.triggered = {
-        {rig.bank.multi({missing, rig.blip(0.1f), rig.blip(0.2f)}, rig.event, 0, {.loopCount = 3}), 0, 48000}};
+        {rig.bank.multi({missing, rig.addBlip(0.1f), rig.addBlip(0.2f)}, rig.event, 0, {.loopCount = 3}), 0, 48000}};
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(levelsOfNewInstance(runtime, 30), (std::vector{0.1f, 0.2f}));
@@ -987,9 +1000,9 @@ TEST(Instruments, AnEndlessPlaylistResumesAfterAMemoryShortage)
     for (const bool isScatterer : {false, true})
     {
         Rig rig;
-        const uint32_t blip = rig.blip(0.1f);
-        rig.event.triggered = {{isScatterer ? rig.bank.scatterer({blip}, 0.05f, 33, rig.event)
-                                            : rig.bank.multi({blip}, rig.event, 0, {.loopCount = -1}),
+        const uint32_t entry = rig.addBlip(0.1f);
+        rig.event.triggered = {{isScatterer ? rig.bank.scatterer({entry}, 0.05f, 33, rig.event)
+                                            : rig.bank.multi({entry}, rig.event, 0, {.loopCount = -1}),
                                 0, 480000}};
         EventRuntime runtime;
         rig.load(runtime);
@@ -1008,9 +1021,9 @@ TEST(Instruments, AnEndlessPlaylistResumesAfterAMemoryShortage)
 // The sound designer has chosen that the host must load the event's samples itself, and the host has not done so.
 TEST(Instruments, MissingSampleDataIsLoggedOnce)
 {
-    constexpr uint32_t kIsForHost = 1, kIsLoadedByHost = 4;
+    constexpr uint32_t kHostMayStart = 1, kHostLoadsSamples = 4;
     Rig rig;
-    rig.event.flags = kIsForHost | kIsLoadedByHost;
+    rig.event.flags = kHostMayStart | kHostLoadsSamples;
     rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 9600)), rig.event), 0, 9600}};
     EventRuntime runtime;
     rig.load(runtime);
@@ -1022,9 +1035,9 @@ TEST(Instruments, MissingSampleDataIsLoggedOnce)
     LogCapture log;
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
-    const std::string text = log.text(), line = "No samples loaded for event {";
-    ASSERT_NE(text.find(line), std::string::npos) << text;
-    EXPECT_EQ(text.find(line, text.find(line) + 1), std::string::npos) << text;
+    const std::string text = log.text(), message = "No samples loaded for event {";
+    ASSERT_NE(text.find(message), std::string::npos) << text;
+    EXPECT_EQ(text.find(message, text.find(message) + 1), std::string::npos) << text;
     // The error that the callback has returned must be in the log, too.
     EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text;
     EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
@@ -1054,10 +1067,10 @@ TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
 {
     Rig rig;
-    Samples ruler(48000);
-    for (size_t i = 0; i < ruler.size(); ++i)
-        ruler[i] = float(i) / 48000;
-    const uint32_t entry = rig.bank.instrument(rig.bank.waveform(ruler), rig.event, {.isEntry = true});
+    Samples ramp(48000);
+    for (size_t i = 0; i < ramp.size(); ++i)
+        ramp[i] = float(i) / 48000;
+    const uint32_t entry = rig.bank.instrument(rig.bank.waveform(ramp), rig.event, {.isEntry = true});
     rig.event.timeLocked = {
         {rig.bank.multi({entry}, rig.event, 0, {.startOffset = 1200, .startOffsetPercent = 10}), 0, 48000}};
     rig.event.sustainPoints = {4800, 9600, 14400};
@@ -1068,9 +1081,9 @@ TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
     for (const int sustainPoint : {0, 4800, 9600}) // at which the timeline has waited; 0: the start
     {
         const Samples out = runtime.renderBlocks(20).left();
-        const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-        ASSERT_GT(out.end() - begin, 4800);
-        EXPECT_NEAR(begin[1000] / kSide * 48000, 1200 + 4800 + sustainPoint + 1000, 2);
+        const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+        ASSERT_GT(out.end() - firstSound, 4800);
+        EXPECT_NEAR(firstSound[1000] / kSpeakerGain * 48000, 1200 + 4800 + sustainPoint + 1000, 2);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     }
 }
@@ -1084,11 +1097,11 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
         {
             Rig rig;
             const uint32_t track = rig.bank.track(rig.event, {.pitch = speed == 2 ? 12.0f : 0.0f});
-            const uint32_t inner =
-                rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f)}, rig.event, 0, {.loopCount = 1, .isEntry = true});
-            const uint32_t song =
-                rig.bank.multi({inner, rig.blip(0.3f)}, rig.event, 0, {.loopCount = 7, .track = track});
-            rig.event.timeLocked = {{song, 0, 48000}};
+            const uint32_t innerPlaylist =
+                rig.bank.multi({rig.addBlip(0.1f), rig.addBlip(0.2f)}, rig.event, 0, {.loopCount = 1, .isEntry = true});
+            const uint32_t outerPlaylist =
+                rig.bank.multi({innerPlaylist, rig.addBlip(0.3f)}, rig.event, 0, {.loopCount = 7, .track = track});
+            rig.event.timeLocked = {{outerPlaylist, 0, 48000}};
             rig.event.sustainPoints = {sustainPoint};
             EventRuntime runtime;
             rig.load(runtime);
@@ -1097,35 +1110,36 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
             runtime.renderBlocks(40);
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
-            const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+            const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
             for (uint32_t i = 0; i <= 12; ++i)
             {
                 const float level = i < 12 ? 0.1f * float(1 + i % 3) : 0;
                 const uint32_t middle = (i * 2400 + 1200) / speed;
-                const float heard = middle > sustainPoint + 100 ? begin[middle - sustainPoint] / kSide : level;
+                const float heard =
+                    middle > sustainPoint + 100 ? firstSound[middle - sustainPoint] / kSpeakerGain : level;
                 EXPECT_NEAR(heard, level, 1e-3f) << "entry " << i << ", halt " << sustainPoint << ", speed " << speed;
             }
         }
 }
 
 // The sustain point lies exactly where one entry ends and the next one begins.
-TEST(Instruments, APlaylistStaysInSyncWhenASustainPointLiesBetweenTwoEntries)
+TEST(Instruments, APlaylistStaysInSyncWithAnotherSoundWhenASustainPointLiesBetweenItsEntries)
 {
-    constexpr int kEntry = 4800;
+    constexpr int kEntryFrames = 4800;
     Rig rig;
     std::vector<uint32_t> entries;
-    Samples all;
+    Samples wholeSong;
     for (const float level : {0.1f, 0.2f, 0.3f, 0.4f})
     {
-        const Samples entry = constant(level, kEntry);
-        all.insert(all.end(), entry.begin(), entry.end());
+        const Samples entry = constant(level, kEntryFrames);
+        wholeSong.insert(wholeSong.end(), entry.begin(), entry.end());
         entries.push_back(
-            rig.bank.instrument(rig.bank.waveform(stereo(entry, silence(kEntry))), rig.event, {.isEntry = true}));
+            rig.bank.instrument(rig.bank.waveform(stereo(entry, silence(kEntryFrames))), rig.event, {.isEntry = true}));
     }
-    const uint32_t stem = rig.bank.waveform(stereo(silence(4 * kEntry), all));
-    rig.event.timeLocked = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4 * kEntry},
-                            {rig.bank.instrument(stem, rig.event), 0, 4 * kEntry}};
-    rig.event.sustainPoints = {kEntry};
+    const uint32_t longWaveform = rig.bank.waveform(stereo(silence(4 * kEntryFrames), wholeSong));
+    rig.event.timeLocked = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4 * kEntryFrames},
+                            {rig.bank.instrument(longWaveform, rig.event), 0, 4 * kEntryFrames}};
+    rig.event.sustainPoints = {kEntryFrames};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1142,9 +1156,9 @@ TEST(Instruments, AFinishedPlaylistIsNotHeardAgainAfterASustainPoint)
 {
     Rig rig;
     const InstrumentItem entry{.isEntry = true};
-    const uint32_t first = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event, entry),
-                   second = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, entry);
-    rig.event.timeLocked = {{rig.bank.multi({first, second}, rig.event), 0, 48000}};
+    const uint32_t firstEntry = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event, entry),
+                   secondEntry = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, entry);
+    rig.event.timeLocked = {{rig.bank.multi({firstEntry, secondEntry}, rig.event), 0, 48000}};
     rig.event.sustainPoints = {9600};
     EventRuntime runtime;
     rig.load(runtime);
@@ -1158,14 +1172,14 @@ TEST(Instruments, AFinishedPlaylistIsNotHeardAgainAfterASustainPoint)
 
 TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
 {
-    constexpr int kLength = 4800, kLoopStart = 1200, kHalt = 24000;
+    constexpr int kSoundFrames = 4800, kLoopStart = 1200, kSustainPoint = 24000;
     Rig rig;
-    const uint32_t sound = rig.bank.instrument(rig.bank.waveform(constant(0.1f, kLength)), rig.event),
-                   loop = rig.bank.next();
+    const uint32_t sound = rig.bank.instrument(rig.bank.waveform(constant(0.1f, kSoundFrames)), rig.event),
+                   loopMarker = rig.bank.next();
     rig.event.timeLocked = {{sound, 0, 48000}};
-    rig.event.sustainPoints = {kHalt};
-    rig.event.markers = {{loop, kLoopStart, "loop"}};
-    rig.event.transitions = {{rig.bank.next(), loop, kHalt, kHalt}};
+    rig.event.sustainPoints = {kSustainPoint};
+    rig.event.markers = {{loopMarker, kLoopStart, "loop"}};
+    rig.event.transitions = {{rig.bank.next(), loopMarker, kSustainPoint, kSustainPoint}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1175,19 +1189,20 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
         runtime.renderBlocks(60);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(30).left();
-        EXPECT_NEAR(out.size() - size_t(std::count(out.begin(), out.end(), 0.0f)), kLength - kLoopStart, 2) << round;
+        EXPECT_NEAR(out.size() - size_t(std::count(out.begin(), out.end(), 0.0f)), kSoundFrames - kLoopStart, 2)
+            << round;
     }
 }
 
 // The next pass of the outer playlist is scheduled together with the rest of its first pass, and must begin with the
 // first entry again.
-TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
+TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
     rig.event.schedulingMode = 1; // scheduled to the sample
-    const std::vector<uint32_t> blips = {rig.blip(0.1f), rig.blip(0.2f)};
-    const uint32_t inner = rig.bank.multi(blips, rig.event, 0, {.loopCount = 1, .isEntry = true});
-    rig.event.timeLocked = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
+    const std::vector<uint32_t> entries = {rig.addBlip(0.1f), rig.addBlip(0.2f)};
+    const uint32_t innerPlaylist = rig.bank.multi(entries, rig.event, 0, {.loopCount = 1, .isEntry = true});
+    rig.event.timeLocked = {{rig.bank.multi({innerPlaylist}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
     rig.event.sustainPoints = {8000}; // in the second blip
     EventRuntime runtime;
     rig.load(runtime);
@@ -1196,9 +1211,9 @@ TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
     runtime.renderBlocks(40);
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left();
-    const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-    EXPECT_NEAR(begin[800], 0.2f * kSide, 1e-4f);
-    EXPECT_NEAR(begin[1600 + 1200], 0.1f * kSide, 1e-4f);
+    const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    EXPECT_NEAR(firstSound[800], 0.2f * kSpeakerGain, 1e-4f);
+    EXPECT_NEAR(firstSound[1600 + 1200], 0.1f * kSpeakerGain, 1e-4f);
 }
 
 // The outer event starts in the middle of its timeline. The inner event must then play from the position that it would
@@ -1206,17 +1221,17 @@ TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
 // The value of each sample is its position in the sound.
 TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 {
-    constexpr int kLength = 24000, kLate = 700; // ms
-    Samples ruler(kLength);
-    for (size_t i = 0; i < ruler.size(); ++i)
-        ruler[i] = float(i + 1) / kLength;
+    constexpr int kSoundFrames = 24000, kStartMs = 700; // ms
+    Samples ramp(kSoundFrames);
+    for (size_t i = 0; i < ramp.size(); ++i)
+        ramp[i] = float(i + 1) / kSoundFrames;
     for (const char *kind : {"pitched", "looped", "playlist"})
     {
-        const auto play = [&](int position)
+        const auto playFrom = [&](int startMs)
         {
             Rig rig;
             EventItem inner{.number = 200, .trackPitch = kind == std::string("pitched") ? -12.0f : 0.0f};
-            inner.timeLocked = {{rig.bank.instrument(rig.bank.waveform(ruler), inner), 0, kLength}};
+            inner.timeLocked = {{rig.bank.instrument(rig.bank.waveform(ramp), inner), 0, kSoundFrames}};
             if (kind == std::string("looped"))
             {
                 inner.markers = {{50, 4800, "again"}};
@@ -1230,14 +1245,16 @@ TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
             EventRuntime runtime;
             rig.load(runtime);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
+            EXPECT_EQ(instance->setTimelinePosition(startMs), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             return runtime.renderBlocks(90).left();
         };
-        const Samples whole = play(0), late = play(kLate);
-        constexpr int kFrame = 2000; // after the fade-in
-        EXPECT_NEAR(late[kFrame] * kLength, whole[kLate * 48 + kFrame] * kLength, 2) << kind;
-        EXPECT_GT(late[kFrame], 0) << kind;
+        const Samples fromBeginning = playFrom(0), fromMiddle = playFrom(kStartMs);
+        constexpr int kComparedFrame = 2000; // after the fade-in
+        EXPECT_NEAR(fromMiddle[kComparedFrame] * kSoundFrames,
+                    fromBeginning[kStartMs * 48 + kComparedFrame] * kSoundFrames, 2)
+            << kind;
+        EXPECT_GT(fromMiddle[kComparedFrame], 0) << kind;
     }
 }
 
@@ -1245,27 +1262,28 @@ TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 // had played since the start of the clip. Each entry is a ramp, so that all its samples differ.
 TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
 {
-    const auto play = [](int startBlock, bool isNested)
+    const auto playFrom = [](int startBlock, bool isNested)
     {
         Rig rig;
-        const auto entry = [&](float level, int length, int loops, float pitch)
+        const auto addEntry = [&](float level, int length, int loops, float pitch)
         {
-            Samples rise(static_cast<size_t>(length));
+            Samples ramp(static_cast<size_t>(length));
             for (int i = 0; i < length; ++i)
-                rise[size_t(i)] = level + 0.1f * float(i) / float(length);
-            return rig.bank.instrument(rig.bank.waveform(rise), rig.event,
+                ramp[size_t(i)] = level + 0.1f * float(i) / float(length);
+            return rig.bank.instrument(rig.bank.waveform(ramp), rig.event,
                                        {.pitch = pitch, .loopCount = loops, .isEntry = true});
         };
-        std::vector<uint32_t> entries = {entry(0.1f, 3000, 0, 0), rig.bank.silence(40, rig.event, {.isEntry = true}),
-                                         entry(0.3f, 4100, 1, -3), entry(0.5f, 5200, 0, 0)};
+        std::vector<uint32_t> entries = {addEntry(0.1f, 3000, 0, 0), rig.bank.silence(40, rig.event, {.isEntry = true}),
+                                         addEntry(0.3f, 4100, 1, -3), addEntry(0.5f, 5200, 0, 0)};
         if (isNested)
             entries = {rig.bank.multi({entries[0], entries[1]}, rig.event, 0, {.loopCount = 1, .isEntry = true}),
                        rig.bank.multi({entries[2], entries[3]}, rig.event, 0, {.loopCount = 2, .isEntry = true})};
-        const uint32_t power = rig.bank.parameterOf(rig.bank.parameter({.name = "Power"}));
-        const InstrumentItem item{.pitch = 5, .loopCount = -1, .conditions = EventBank::within(power, 0.5f, 1)};
-        const uint32_t song = rig.bank.multi(entries, rig.event, 0, item);
-        rig.event.timeLocked = {{song, 0, 480000}};
-        rig.event.parameters = {rig.bank.use(power, {}, {song})};
+        const uint32_t powerParameter = rig.bank.parameterOf(rig.bank.parameter({.name = "Power"}));
+        const InstrumentItem item{
+            .pitch = 5, .loopCount = -1, .conditions = EventBank::within(powerParameter, 0.5f, 1)};
+        const uint32_t playlist = rig.bank.multi(entries, rig.event, 0, item);
+        rig.event.timeLocked = {{playlist, 0, 480000}};
+        rig.event.parameters = {rig.bank.use(powerParameter, {}, {playlist})};
         EventRuntime runtime;
         rig.load(runtime);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1278,13 +1296,13 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
     };
     for (const bool isNested : {false, true})
     {
-        const Samples whole = play(0, isNested);
+        const Samples expected = playFrom(0, isNested);
         for (const int startBlock : {5, 17, 40, 80})
         {
-            const Samples late = play(startBlock, isNested);
+            const Samples heard = playFrom(startBlock, isNested);
             long differences = 0; // only where an entry begins or ends, which may be a sample off
-            for (size_t i = 0; i < late.size(); ++i)
-                differences += std::fabs(late[i] - whole[i]) > 1e-3f;
+            for (size_t i = 0; i < heard.size(); ++i)
+                differences += std::fabs(heard[i] - expected[i]) > 1e-3f;
             EXPECT_LT(differences, 200) << "block " << startBlock << ", nested " << isNested;
         }
     }
@@ -1294,13 +1312,13 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
 // each.
 TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
 {
-    constexpr int kStep = 4800;
-    Samples ruler(kStep);
-    for (size_t i = 0; i < ruler.size(); ++i)
-        ruler[i] = float(i) / kStep;
+    constexpr int kEntryFrames = 4800;
+    Samples ramp(kEntryFrames);
+    for (size_t i = 0; i < ramp.size(); ++i)
+        ramp[i] = float(i) / kEntryFrames;
     Rig rig;
-    const uint32_t step = rig.bank.instrument(rig.bank.waveform(ruler), rig.event, {.isEntry = true});
-    rig.event.timeLocked = {{rig.bank.multi({step}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
+    const uint32_t entry = rig.bank.instrument(rig.bank.waveform(ramp), rig.event, {.isEntry = true});
+    rig.event.timeLocked = {{rig.bank.multi({entry}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1309,31 +1327,31 @@ TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
     EXPECT_EQ(instance->setTimelinePosition(600025), ZIRK_OK);
     const Samples out = runtime.renderBlocks(4).left();
     constexpr int kSeekDelay = 2 * 512, kFrameInEntry = 25 * 48; // 600025 ms is 25 ms after the start of an entry
-    EXPECT_NEAR(out.back() / kSide * kStep, kFrameInEntry + 4 * 512 - 1 - kSeekDelay, 2);
+    EXPECT_NEAR(out.back() / kSpeakerGain * kEntryFrames, kFrameInEntry + 4 * 512 - 1 - kSeekDelay, 2);
 }
 
 // The clip of the sound begins while the game hangs. The value of each sample is its position in the sound.
 TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
 {
-    Samples ruler(96000);
-    for (size_t i = 0; i < ruler.size(); ++i)
-        ruler[i] = float(i) / 96000;
+    Samples ramp(96000);
+    for (size_t i = 0; i < ramp.size(); ++i)
+        ramp[i] = float(i) / 96000;
     for (const char *kind : {"sound", "playlist", "inner event"})
     {
         Rig rig;
-        const uint32_t wave = rig.bank.waveform(ruler);
+        const uint32_t waveform = rig.bank.waveform(ramp);
         uint32_t instrument = 0;
         if (kind == std::string("playlist"))
-            instrument = rig.bank.multi({rig.bank.instrument(wave, rig.event, {.isEntry = true})}, rig.event);
+            instrument = rig.bank.multi({rig.bank.instrument(waveform, rig.event, {.isEntry = true})}, rig.event);
         else if (kind == std::string("inner event"))
         {
             EventItem inner{.number = 200};
-            inner.timeLocked = {{rig.bank.instrument(wave, inner), 0, 96000}};
+            inner.timeLocked = {{rig.bank.instrument(waveform, inner), 0, 96000}};
             rig.bank.add(inner);
             instrument = rig.bank.nested(200, rig.event);
         }
         else
-            instrument = rig.bank.instrument(wave, rig.event);
+            instrument = rig.bank.instrument(waveform, rig.event);
         rig.event.timeLocked = {{instrument, 12000, 96000}};
         EventRuntime runtime;
         rig.load(runtime);
@@ -1341,67 +1359,70 @@ TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
         runtime.renderBlocks(1);
         simulateHang(runtime, 60);
         const Samples out = runtime.renderBlocks(20).left();
-        EXPECT_NEAR(out.back() / kSide * 96000, 81 * 512 - 1 - 12000, 4) << kind;
+        EXPECT_NEAR(out.back() / kSpeakerGain * 96000, 81 * 512 - 1 - 12000, 4) << kind;
     }
 }
 
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     constexpr uint32_t kEighths = 2;
-    enum Place
+    enum Parent
     {
         OnTheMasterTrack,
         OnATrackWithAPitch,
         InAPlaylist,
         InAPlaylistWithAPitch
     };
-    for (const Place place : {OnTheMasterTrack, OnATrackWithAPitch, InAPlaylist, InAPlaylistWithAPitch})
+    for (const Parent parent : {OnTheMasterTrack, OnATrackWithAPitch, InAPlaylist, InAPlaylistWithAPitch})
     {
         Rig rig;
         rig.event.tempos = {{0, 100}}; // an eighth lasts 14400 samples
-        const bool isEntry = place >= InAPlaylist;
-        const uint32_t track = place == OnATrackWithAPitch ? rig.bank.track(rig.event, {.pitch = 12}) : 0;
-        uint32_t instrument = rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1},
-                                                 rig.event, {.isEntry = isEntry, .track = track});
+        const bool isEntry = parent >= InAPlaylist;
+        const uint32_t track = parent == OnATrackWithAPitch ? rig.bank.track(rig.event, {.pitch = 12}) : 0;
+        uint32_t instrument =
+            rig.bank.scatterer({rig.addBlip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1}, rig.event,
+                               {.isEntry = isEntry, .track = track});
         if (isEntry)
             instrument =
-                rig.bank.multi({instrument}, rig.event, 0, {.pitch = place == InAPlaylistWithAPitch ? 12.0f : 0});
+                rig.bank.multi({instrument}, rig.event, 0, {.pitch = parent == InAPlaylistWithAPitch ? 12.0f : 0});
         rig.event.triggered = {{instrument, 14400, 96000}};
         EventRuntime runtime;
         rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_EQ(soundStarts(runtime.renderBlocks(120).left()), (std::vector{14400, 28800, 43200})) << place;
+        EXPECT_EQ(soundStarts(runtime.renderBlocks(120).left()), (std::vector{14400, 28800, 43200})) << parent;
     }
 }
 
 TEST(Instruments, ARandomPlaylistPlaysTheSameSequenceInEachNewRuntime)
 {
     constexpr uint32_t kRandom = 1;
-    const auto sequence = []
+    const auto playSequence = []
     {
         Rig rig;
-        const std::vector<uint32_t> entries = {rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f), rig.blip(0.4f)};
+        const std::vector<uint32_t> entries = {rig.addBlip(0.1f), rig.addBlip(0.2f), rig.addBlip(0.3f),
+                                               rig.addBlip(0.4f)};
         rig.event.triggered = {{rig.bank.multi(entries, rig.event, kRandom, {.loopCount = 40}), 0, 96000}};
         EventRuntime runtime;
         rig.load(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         return levelsIn(runtime.renderBlocks(200).left());
     };
-    const std::vector<float> first = sequence();
-    EXPECT_GT(first.size(), 15u);
-    EXPECT_EQ(sequence(), first);
+    const std::vector<float> firstSequence = playSequence();
+    EXPECT_GT(firstSequence.size(), 15u);
+    EXPECT_EQ(playSequence(), firstSequence);
 }
 
 // The playlist contains itself and starts three copies of itself each time, and the event contains itself twice.
 TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
 {
     Rig rig;
-    const uint32_t list = rig.bank.next();
-    rig.bank.scatterer({list, rig.blip(0.1f)}, {.minimumInterval = 0.001f, .maximumInterval = 0.001f, .count = 3},
-                       rig.event, {.isEntry = true, .number = list});
-    const uint32_t outer = rig.bank.scatterer({list}, 0.001f, 3, rig.event);
+    const uint32_t innerScatterer = rig.bank.next();
+    rig.bank.scatterer({innerScatterer, rig.addBlip(0.1f)},
+                       {.minimumInterval = 0.001f, .maximumInterval = 0.001f, .count = 3}, rig.event,
+                       {.isEntry = true, .number = innerScatterer});
+    const uint32_t outerScatterer = rig.bank.scatterer({innerScatterer}, 0.001f, 3, rig.event);
     rig.event.triggered = {
-        {outer, 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}};
+        {outerScatterer, 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}, {rig.bank.nested(100, rig.event), 0, 480}};
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1418,7 +1439,7 @@ TEST(Instruments, TheInstanceLimitUsesAPositionSetRightAfterTheStart)
 {
     const ZIRK_3D_ATTRIBUTES listener = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
                              near = {{1001, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
-                             away = {{1030, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
+                             farAway = {{1030, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
     Rig rig;
     const uint32_t kQuietest = 3;
     rig.event.maxInstances = 1;
@@ -1428,13 +1449,13 @@ TEST(Instruments, TheInstanceLimitUsesAPositionSetRightAfterTheStart)
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime->setListenerAttributes(0, &listener), ZIRK_OK);
-    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
-    EXPECT_EQ(first->start(), ZIRK_OK);
-    EXPECT_EQ(first->set3DAttributes(&away), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *firstInstance = runtime.create(100), *secondInstance = runtime.create(100);
+    EXPECT_EQ(firstInstance->start(), ZIRK_OK);
+    EXPECT_EQ(firstInstance->set3DAttributes(&farAway), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(second->start(), ZIRK_OK);
-    EXPECT_EQ(second->set3DAttributes(&near), ZIRK_OK);
+    EXPECT_EQ(secondInstance->start(), ZIRK_OK);
+    EXPECT_EQ(secondInstance->set3DAttributes(&near), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_STOPPED);
-    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(firstInstance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(secondInstance), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
