@@ -1,5 +1,5 @@
 // What each kind of instrument plays, and when. Each instrument has a clip, the span of the event's timeline in which
-// it plays.
+// it plays. The loop count of a playlist counts entries: with `loopCount` = 3, the playlist plays four entries.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/http_server.h"
@@ -17,7 +17,7 @@ namespace
 {
 const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// Returns the levels that are heard one after another, without the silence between them.
+// Returns the levels of the sounds that are heard one after another, without the silence between them.
 std::vector<float> levelsIn(const Samples &samples)
 {
     std::vector<float> levels;
@@ -42,6 +42,7 @@ std::vector<int> soundStarts(const Samples &samples)
     return starts;
 }
 
+// Returns the highest value that a mono sound had before the mixer has placed it on the speakers.
 float peakBeforeMixer(const Samples &samples)
 {
     return *std::max_element(samples.begin(), samples.end()) / kSpeakerGain;
@@ -52,7 +53,7 @@ struct Rig
 {
     EventBank bank;
     EventItem event{.number = 100};
-    // Makes an entry for a playlist: 50 ms of sound with this level.
+    // Adds an entry for a playlist: 50 ms of sound with this level. Returns the number of the entry.
     uint32_t addBlip(float level)
     {
         return bank.instrument(bank.waveform(constant(level, 2400)), event, {.isEntry = true});
@@ -73,7 +74,7 @@ std::vector<float> levelsOfNewInstance(EventRuntime &runtime, int blocks = 20)
     return levelsIn(runtime.renderBlocks(blocks).left());
 }
 
-// Serves a sound as a slow server would.
+// Sends a sound to `client`, but only after 100 ms.
 void serveSoundLate(HttpConnection &client)
 {
     client.pause(100);
@@ -97,7 +98,7 @@ TEST(Instruments, APlaylistPlaysItsEntriesInOrder)
     EXPECT_EQ(heard, (std::vector{0.1f, 0.2f, 0.3f, 0.1f}));
 }
 
-// In the callback that reports the start of an entry, the host pauses, releases and stops the event.
+// In the callback that reports the start of an entry, the host pauses, releases and stops the event of the playlist.
 TEST(Instruments, APlaylistEndsWhenItsEventIsReleasedInACallback)
 {
     Rig rig;
@@ -212,7 +213,7 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
     }
 }
 
-// An entry that begins before the end of the playlist's clip plays in full, however little of the clip is left.
+// An entry that begins before the end of the playlist's clip plays in full, even if the clip ends soon afterwards.
 TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
 {
     constexpr uint32_t kInnerEvent = 200, kInnerTicks = 24000;
@@ -232,8 +233,8 @@ TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
     }
 }
 
-// The scatterer's pitch follows a parameter: at 0 the scatterer stands still, at 1 it runs at normal speed. It must not
-// play the missed sounds later.
+// The scatterer's pitch follows a parameter: at 0 its clock stops, at 1 it runs at normal speed. The sounds that the
+// scatterer would have started in the meantime must not be played later.
 TEST(Instruments, AScattererSkipsTheSoundsThatItMissesAtPitch0)
 {
     Rig rig;
@@ -258,8 +259,8 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
     constexpr int kBlocksBeforeHang = 6;
     struct
     {
-        int soundCount, hangBlocks; // number of sounds, 0.1 s apart; length of the hang in blocks
-        float maxTogether;          // at most this many sounds are heard together
+        int soundCount, hangBlocks; // the sounds begin 0.1 s after each other
+        float maxTogether;          // at most this many sounds are heard at the same time
     } cases[] = {{1, 25, 1}, {30, 300, 6}};
     for (const auto &[soundCount, hangBlocks, maxTogether] : cases)
         for (const std::string kind : {"sound", "multi", "scatterer", "nested"})
@@ -269,8 +270,8 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
             EventItem inner{.number = 200};
             inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
             rig.bank.add(inner);
-            for (uint32_t i = 2; i < uint32_t(soundCount) + 2;
-                 ++i) // later than anything that is scheduled before the hang
+            // The first sound begins too late to be scheduled before the hang.
+            for (uint32_t i = 2; i < uint32_t(soundCount) + 2; ++i)
                 rig.event.triggered.push_back(
                     {kind == "nested"      ? rig.bank.nested(200, rig.event)
                      : kind == "multi"     ? rig.bank.multi({rig.addBlip(kLevel)}, rig.event)
@@ -288,7 +289,8 @@ TEST(Instruments, SoundsMissedDuringAHangPlayLateButNotAllTogether)
         }
 }
 
-// The host's callback that reports the start of the sound blocks for 20 blocks. The sound must still play in full.
+// The host's callback that reports the start of the sound returns only after the mixer has run for 20 blocks. The sound
+// must still play in full.
 TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
 {
     Rig rig;
@@ -311,11 +313,13 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kSoundFrames);
 }
 
-// The scatterer must not play the sounds of the hang later: the longer the hang, the louder they would be together.
+// Sounds that the scatterer has missed during a hang must not be played later. They would all begin together, and be
+// louder after a longer hang.
 TEST(Instruments, AScattererSkipsTheSoundsMissedDuringAHang)
 {
     Rig rig;
-    rig.event.triggered = {{rig.bank.scatterer({rig.addBlip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
+    rig.event.triggered = {
+        {rig.bank.scatterer({rig.addBlip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}}; // 33: without end
     EventRuntime runtime;
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -344,10 +348,11 @@ TEST(Instruments, AnEventPlaysWithinAnotherEvent)
     EXPECT_NE(out[9600], 0);
 }
 
-// A siren plays until it is stopped, and then plays an ending. The stop is scheduled ahead of time, and must be heard
-// exactly at the end of the siren's clip.
+// A siren plays until it is stopped, and then plays an ending. The runtime schedules the stop ahead of time, but the
+// stop must be heard exactly at the end of the siren's clip.
 TEST(Instruments, AnInnerEventPlaysItsEndingAtTheEndOfItsClip)
 {
+    // An event flag, the conditions of two instruments, and a scheduling mode.
     constexpr uint32_t kStopsByConditions = 16, kWhileStopping = 3, kUnlessStopping = 0x103, kSampleAccurate = 1;
     const auto makeCondition = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
@@ -407,8 +412,8 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
-// The outer event is paused until a scene begins, and the inner one plays streamed music. A parameter that is set
-// during the pause must be heard from the first note on.
+// The host pauses the outer event right after its start. The inner event plays streamed music. A parameter that is set
+// during the pause must be heard from the first sample of the music on.
 TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
 {
     constexpr uint32_t kStreamed = 2;
@@ -438,8 +443,8 @@ TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
     EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSpeakerGain, 1e-4f);
 }
 
-// The release may belong to the outer event itself, or to the instrument or playlist that plays the inner event. The
-// inner event also has a sound with a shorter release of its own.
+// The release can belong to the outer event itself, or to the instrument or playlist that plays the inner event. One
+// sound of the inner event has a shorter release of its own.
 TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
 {
     for (const std::string releaseOwner : {"event", "instrument", "playlist"})
@@ -468,6 +473,7 @@ TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
+        // After half of the release of 200 ms, the level has fallen by 10 dB.
         EXPECT_NEAR(out[9600 / 2], 0.25f * kSpeakerGain * std::pow(10.0f, -0.5f), 0.01f) << releaseOwner;
         EXPECT_EQ(out[9600 + 2000], 0) << releaseOwner;
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << releaseOwner;
@@ -689,7 +695,8 @@ TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
     EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
 }
 
-// A plugin that declares a finite length plays to its end: here one second, although its clip lasts only 0.2 seconds.
+// A plugin that declares a finite length plays to its end. Here the plugin lasts one second, but its clip only 0.2
+// seconds.
 TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
 {
     static constexpr int kPluginFrames = 48000;
@@ -757,6 +764,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4;
+    // Plays an event with a command that starts another event, the hit. Returns the frames in which a hit begins.
     const auto findHits = [](const char *where)
     {
         Rig rig;
@@ -785,14 +793,14 @@ TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 
 TEST(Instruments, AnInstanceLimitStopsTheOldestInstanceOrRefusesTheNewOne)
 {
-    for (const auto &[stealingMode, expectedLevel] :
-         {std::pair{2u, 0.2f}, {0u, 0.1f}}) // 2 steals the oldest, 0 refuses the new one
+    // 2 stops the oldest instance, so the second one is heard. 0 refuses the new one.
+    for (const auto &[stealingMode, expectedLevel] : {std::pair{2u, 0.2f}, {0u, 0.1f}})
     {
         Rig rig;
         rig.event.maxInstances = 1;
         rig.event.stealingMode = stealingMode;
         rig.event.parameters = {};
-        const uint32_t kSharedPosition = 3;
+        const uint32_t kSharedPosition = 3; // play mode: the second instance plays the second entry
         const uint32_t firstEntry =
             rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, {.isEntry = true});
         const uint32_t secondEntry =
@@ -809,10 +817,11 @@ TEST(Instruments, AnInstanceLimitStopsTheOldestInstanceOrRefusesTheNewOne)
     }
 }
 
-// An instrument plays one bar of music in a loop, and only one instance of it may play at a time. The next bar must
-// follow without a gap.
+// An instrument plays one bar of music in a loop, and at most one instance of this instrument may play at a time. The
+// next bar must follow without a gap.
 TEST(Instruments, ALoopedInstrumentWithALimitOf1PlaysWithoutAGap)
 {
+    // What the instrument plays.
     enum Content
     {
         Inner,
@@ -944,7 +953,7 @@ TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
         }
 }
 
-// The first entry plays at normal speed, stands still for a while, and continues faster or slower. There must be
+// The first entry plays at normal speed, halts for a while at pitch 0, and continues faster or slower. There must be
 // neither a gap nor an overlap between the entries.
 TEST(Instruments, PlaylistEntriesJoinOnTheExactSampleWhenTheirPitchChanges)
 {
@@ -1046,7 +1055,7 @@ TEST(Instruments, MissingSampleDataIsLoggedOnce)
     EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
 }
 
-// Otherwise an endless playlist would try its entries for ever.
+// An endless playlist must not try to play its entries again and again if none of them can play.
 TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 {
     Rig rig;
@@ -1088,8 +1097,8 @@ TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
     }
 }
 
-// After the key-off, the inner playlist plays the rest of its entries, wherever the sustain point lies in an entry and
-// between two update passes.
+// After the key-off, the inner playlist plays the rest of its entries. The result must not depend on where the sustain
+// point lies in an entry, or on the time between the sustain point and the next update pass.
 TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
 {
     for (const uint32_t speed : {1u, 2u}) // speed of the playlist's track
@@ -1113,6 +1122,7 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
             const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
             for (uint32_t i = 0; i <= 12; ++i)
             {
+                // All entries last 2400 frames at normal speed. Those before the sustain point are not heard again.
                 const float level = i < 12 ? 0.1f * float(1 + i % 3) : 0;
                 const uint32_t middle = (i * 2400 + 1200) / speed;
                 const float heard =
@@ -1122,7 +1132,8 @@ TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
         }
 }
 
-// The sustain point lies exactly where one entry ends and the next one begins.
+// The left channel is the playlist. The right channel plays the same music as a single long sound, on a clip of its
+// own. The sustain point lies exactly where one entry ends and the next one begins.
 TEST(Instruments, APlaylistStaysInSyncWithAnotherSoundWhenASustainPointLiesBetweenItsEntries)
 {
     constexpr int kEntryFrames = 4800;
@@ -1146,7 +1157,7 @@ TEST(Instruments, APlaylistStaysInSyncWithAnotherSoundWhenASustainPointLiesBetwe
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(30);
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-    runtime.renderBlocks(4); // the stem fades in
+    runtime.renderBlocks(4); // the long sound fades in
     const Signal out = runtime.renderBlocks(26);
     EXPECT_GT(peak(out.left()), 0.3f);
     EXPECT_LT(difference(out.left(), out.right()), 1e-4f);
@@ -1194,8 +1205,8 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     }
 }
 
-// The next pass of the outer playlist is scheduled together with the rest of its first pass, and must begin with the
-// first entry again.
+// The next repetition of the outer playlist is scheduled together with the rest of its first repetition. The next one
+// must begin with the first entry again.
 TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
@@ -1203,7 +1214,7 @@ TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry
     const std::vector<uint32_t> entries = {rig.addBlip(0.1f), rig.addBlip(0.2f)};
     const uint32_t innerPlaylist = rig.bank.multi(entries, rig.event, 0, {.loopCount = 1, .isEntry = true});
     rig.event.timeLocked = {{rig.bank.multi({innerPlaylist}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
-    rig.event.sustainPoints = {8000}; // in the second blip
+    rig.event.sustainPoints = {8000}; // in the second entry
     EventRuntime runtime;
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
@@ -1221,7 +1232,7 @@ TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry
 // The value of each sample is its position in the sound.
 TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsAtTheRightPosition)
 {
-    constexpr int kSoundFrames = 24000, kStartMs = 700; // ms
+    constexpr int kSoundFrames = 24000, kStartMs = 700;
     Samples ramp(kSoundFrames);
     for (size_t i = 0; i < ramp.size(); ++i)
         ramp[i] = float(i + 1) / kSoundFrames;
@@ -1300,16 +1311,17 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
         for (const int startBlock : {5, 17, 40, 80})
         {
             const Samples heard = playFrom(startBlock, isNested);
-            long differences = 0; // only where an entry begins or ends, which may be a sample off
+            long differences = 0; // number of frames that differ
             for (size_t i = 0; i < heard.size(); ++i)
                 differences += std::fabs(heard[i] - expected[i]) > 1e-3f;
+            // An entry can begin or end one frame earlier or later. All other frames must be equal.
             EXPECT_LT(differences, 200) << "block " << startBlock << ", nested " << isNested;
         }
     }
 }
 
-// Ten minutes of short entries lie before the position of the seek. The playlist must skip them without scheduling
-// each.
+// Ten minutes of short entries lie before the position of the seek. The playlist must skip these entries without
+// scheduling each of them.
 TEST(Instruments, ATimeLockedPlaylistIsHeardImmediatelyAfterASeekFarAhead)
 {
     constexpr int kEntryFrames = 4800;
@@ -1366,6 +1378,7 @@ TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     constexpr uint32_t kEighths = 2;
+    // What the scatterer plays into.
     enum Parent
     {
         OnTheMasterTrack,
@@ -1412,7 +1425,7 @@ TEST(Instruments, ARandomPlaylistPlaysTheSameSequenceInEachNewRuntime)
     EXPECT_EQ(playSequence(), firstSequence);
 }
 
-// The playlist contains itself and starts three copies of itself each time, and the event contains itself twice.
+// A scatterer contains itself and starts three copies of itself each time, and the event contains itself twice.
 TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
 {
     Rig rig;
@@ -1433,8 +1446,8 @@ TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// All calls of one frame take effect together. So the instance limit must use the position that is set in the same
-// frame, after the start.
+// All calls between two updates take effect together. So the instance limit must use the position that the host sets
+// after the start, but before the next update.
 TEST(Instruments, TheInstanceLimitUsesAPositionSetRightAfterTheStart)
 {
     const ZIRK_3D_ATTRIBUTES listener = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
