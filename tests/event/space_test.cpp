@@ -18,22 +18,22 @@ ZIRK_3D_ATTRIBUTES at(float x, float y, float z)
 class Scene
 {
 public:
-    explicit Scene(ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_5POINT1, bool rightHanded = false)
+    explicit Scene(ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_5POINT1, bool isRightHanded = false)
         : runtime(
               ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
               {.speakermode = mode,
-               .flags = ZIRK_INITFLAGS(ZIRK_INIT_STREAM_FROM_UPDATE | (rightHanded ? ZIRK_INIT_3D_RIGHTHANDED : 0))})
+               .flags = ZIRK_INITFLAGS(ZIRK_INIT_STREAM_FROM_UPDATE | (isRightHanded ? ZIRK_INIT_3D_RIGHTHANDED : 0))})
     {
     }
 
     // Makes an instrument that plays an endless mono sound.
-    uint32_t drone(const EventItem &event, const InstrumentItem &item = {})
+    uint32_t addEndlessInstrument(const EventItem &event, const InstrumentItem &item = {})
     {
         InstrumentItem looped = item;
         looped.loopCount = -1;
         return bank.instrument(bank.waveform(constant(0.5f, 4800)), event, looped);
     }
-    void add(EventItem &event, uint32_t instrument)
+    void addToBank(EventItem &event, uint32_t instrument)
     {
         event.triggered = {{instrument, 0, 48000}};
         event.sustainPoints = {480};
@@ -47,7 +47,7 @@ public:
         return instance;
     }
     // Renders some blocks, and returns the level of each speaker at the end.
-    Samples levels(int blocks = 10)
+    Samples renderLevels(int blocks = 10)
     {
         const Signal out = runtime.renderBlocks(blocks);
         return {out.samples.end() - out.channels, out.samples.end()};
@@ -74,14 +74,14 @@ TEST(Space, TheLengthOfAListenersDirectionVectorsHasNoEffect)
     {
         Scene scene;
         EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
-        scene.add(event, scene.drone(event));
+        scene.addToBank(event, scene.addEndlessInstrument(event));
         scene.runtime.load(scene.bank);
         ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
         listener.forward = {0, 0, scale};
         listener.up = {0, scale, 0.2f * scale}; // not exactly at a right angle to `forward`, as in real games
         EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
         scene.start(at(7, 0, 7));
-        const Samples levels = scene.levels();
+        const Samples levels = scene.renderLevels();
         if (expected.empty())
             expected = levels;
         // The rolloff is the square of a straight line from 1 at distance 1 to 0 at distance 50.
@@ -97,27 +97,27 @@ TEST(Space, TheLengthOfAnEventsDirectionVectorsHasNoEffect)
     EventItem event{.number = kEvent};
     event.parameters = {
         scene.bank.parameter({.name = "Facing", .maximum = 180, .kind = ZIRK_QUORIN_PARAMETER_TYPE_FACING})};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK_3D_ATTRIBUTES attributes = at(0, -1, -1); // the listener is ahead of the event and above it, at 45 degrees
     attributes.forward = {0, 0, 10};
-    for (const bool isPlacedFirst : {true, false})
+    for (const bool isPlacedBeforeStart : {true, false})
     {
-        ZIRK::Quorin::EventInstance *instance = scene.start(isPlacedFirst ? attributes : at(0, 0, 0));
-        if (!isPlacedFirst)
+        ZIRK::Quorin::EventInstance *instance = scene.start(isPlacedBeforeStart ? attributes : at(0, 0, 0));
+        if (!isPlacedBeforeStart)
         {
-            scene.levels(2);
+            scene.renderLevels(2);
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
         }
-        scene.levels(2);
+        scene.renderLevels(2);
         float facing = 0;
         EXPECT_EQ(instance->getParameterByName("Facing", nullptr, &facing), ZIRK_OK);
-        EXPECT_NEAR(facing, 45, 0.01f) << isPlacedFirst;
+        EXPECT_NEAR(facing, 45, 0.01f) << isPlacedBeforeStart;
     }
 }
 
 // A global parameter has the same value for all events, so it depends on the listener only.
-TEST(Space, AGlobalParameterFollowsTheListenersHeading)
+TEST(Space, AGlobalParameterCanFollowTheListenersHeading)
 {
     constexpr uint32_t kGlobal = 1;
     Scene scene;
@@ -127,7 +127,7 @@ TEST(Space, AGlobalParameterFollowsTheListenersHeading)
                                               .maximum = 180,
                                               .kind = ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING,
                                               .flags = kGlobal})};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     for (const float degrees : {0.0f, 90.0f, -45.0f})
     {
@@ -135,7 +135,7 @@ TEST(Space, AGlobalParameterFollowsTheListenersHeading)
         ZIRK_3D_ATTRIBUTES listener = at(3, 0, 5);
         listener.forward = {std::sin(angle), 0, std::cos(angle)};
         EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
-        scene.levels(2);
+        scene.renderLevels(2);
         float heading = 0;
         EXPECT_EQ(scene.runtime->getParameterByName("Compass", nullptr, &heading), ZIRK_OK);
         EXPECT_NEAR(heading, degrees, 0.01f);
@@ -143,18 +143,18 @@ TEST(Space, AGlobalParameterFollowsTheListenersHeading)
 }
 
 // The host may set the maximum distance in the frame of the start or later.
-TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
+TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
 {
     Scene scene;
     EventItem event{.number = kEvent, .maximumDistance = 20};
     event.parameters = {scene.bank.parameter({.name = "Ratio", .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO})};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 11));
     for (const float maximum : {101.0f, 41.0f}) // the first one in the frame of the start
     {
         EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, maximum), ZIRK_OK);
-        scene.levels(2);
+        scene.renderLevels(2);
         float ratio = 0;
         EXPECT_EQ(instance->getParameterByName("Ratio", nullptr, &ratio), ZIRK_OK);
         EXPECT_NEAR(ratio, 10 / (maximum - 1), 1e-5f);
@@ -163,25 +163,25 @@ TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
 
 // The instance reports the range of its event, whether it plays or not, until the host sets another one. -1 removes the
 // host's value again.
-TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEvent)
+TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
 {
     Scene scene;
     EventItem event{.number = kEvent, .minimumDistance = 2, .maximumDistance = 20};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
     const auto expectRange = [&](float minimum, float maximum)
     {
-        float least = 0, most = 0;
-        EXPECT_EQ(instance->getMinMaxDistance(&least, &most), ZIRK_OK);
-        EXPECT_EQ(least, minimum);
-        EXPECT_EQ(most, maximum);
+        float reportedMinimum = 0, reportedMaximum = 0;
+        EXPECT_EQ(instance->getMinMaxDistance(&reportedMinimum, &reportedMaximum), ZIRK_OK);
+        EXPECT_EQ(reportedMinimum, minimum);
+        EXPECT_EQ(reportedMaximum, maximum);
     };
-    scene.levels(1);
+    scene.renderLevels(1);
     expectRange(2, 20);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, 40), ZIRK_OK);
-    scene.levels(2);
+    scene.renderLevels(2);
     expectRange(2, 40);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, -1), ZIRK_OK);
     expectRange(2, 20);
@@ -189,34 +189,34 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEvent)
 
 // All calls of one frame take effect together, whatever their order. A second listener stands next to the new event,
 // but the event's listener mask excludes this listener. So the new event is the furthest one and is refused.
-TEST(Space, TheLimitUsesThePositionSetInTheFrameOfTheStart)
+TEST(Space, TheInstanceLimitUsesThePositionSetInTheGameFrameOfTheStart)
 {
-    for (const bool startsFirst : {false, true})
+    for (const bool isStartedBeforePlaced : {false, true})
     {
         Scene scene;
         EventItem event{
             .number = kEvent, .maxInstances = 1, .stealingMode = 4}; // 4: the furthest instance is stolen or refused
-        scene.add(event, scene.drone(event));
+        scene.addToBank(event, scene.addEndlessInstrument(event));
         scene.runtime.load(scene.bank);
         EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
-        const ZIRK_3D_ATTRIBUTES attributes = at(100, 0, 0);
-        EXPECT_EQ(scene.runtime->setListenerAttributes(1, &attributes), ZIRK_OK);
-        ZIRK::Quorin::EventInstance *playing = scene.start(at(5, 0, 0));
-        scene.levels();
-        ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
-        if (startsFirst)
+        const ZIRK_3D_ATTRIBUTES farAttributes = at(100, 0, 0);
+        EXPECT_EQ(scene.runtime->setListenerAttributes(1, &farAttributes), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *nearInstance = scene.start(at(5, 0, 0));
+        scene.renderLevels();
+        ZIRK::Quorin::EventInstance *farInstance = scene.runtime.create(kEvent);
+        if (isStartedBeforePlaced)
         {
-            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_EQ(farInstance->start(), ZIRK_OK);
         }
-        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
-        EXPECT_EQ(instance->setListenerMask(1), ZIRK_OK);
-        if (!startsFirst)
+        EXPECT_EQ(farInstance->set3DAttributes(&farAttributes), ZIRK_OK);
+        EXPECT_EQ(farInstance->setListenerMask(1), ZIRK_OK);
+        if (!isStartedBeforePlaced)
         {
-            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_EQ(farInstance->start(), ZIRK_OK);
         }
-        scene.levels();
-        EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_SUSTAINING) << startsFirst;
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << startsFirst;
+        scene.renderLevels();
+        EXPECT_EQ(stateOf(nearInstance), ZIRK_QUORIN_PLAYBACK_SUSTAINING) << isStartedBeforePlaced;
+        EXPECT_EQ(stateOf(farInstance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isStartedBeforePlaced;
     }
 }
 
@@ -226,77 +226,80 @@ TEST(Space, AnEventAtTheLargestCoordinatesIsSilent)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
     EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
     listener.forward = {0.6f, 0, 0.8f};
     EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 1));
-    EXPECT_GT(totalLevel(scene.levels()), 0.4);
-    const ZIRK_3D_ATTRIBUTES nowhere = at(FLT_MAX, FLT_MAX, FLT_MAX);
-    EXPECT_EQ(instance->set3DAttributes(&nowhere), ZIRK_OK);
-    EXPECT_EQ(totalLevel(scene.levels()), 0); // levels() also checks that each update succeeds
-    scene.start(nowhere);
-    EXPECT_EQ(totalLevel(scene.levels()), 0);
+    EXPECT_GT(totalLevel(scene.renderLevels()), 0.4);
+    const ZIRK_3D_ATTRIBUTES largestCoordinates = at(FLT_MAX, FLT_MAX, FLT_MAX);
+    EXPECT_EQ(instance->set3DAttributes(&largestCoordinates), ZIRK_OK);
+    EXPECT_EQ(totalLevel(scene.renderLevels()), 0); // renderLevels() also checks that each update succeeds
+    scene.start(largestCoordinates);
+    EXPECT_EQ(totalLevel(scene.renderLevels()), 0);
 }
 
 TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
 {
     constexpr uint32_t kInner = 200;
-    for (const bool rightHanded : {false, true})
+    for (const bool isRightHanded : {false, true})
         for (const bool isNested : {false, true})
         {
-            Scene scene(ZIRK_SPEAKERMODE_STEREO, rightHanded);
+            Scene scene(ZIRK_SPEAKERMODE_STEREO, isRightHanded);
             EventItem inner{.number = kInner, .effects = {scene.bank.panner(1, 50)}};
-            scene.add(inner, scene.drone(inner));
+            scene.addToBank(inner, scene.addEndlessInstrument(inner));
             EventItem outer{.number = kEvent};
             constexpr uint32_t kStartEvent = 4;
-            scene.add(outer,
-                      isNested ? scene.bank.nested(kInner, outer) : scene.bank.command(kStartEvent, kInner, 0, outer));
+            scene.addToBank(outer, isNested ? scene.bank.nested(kInner, outer)
+                                            : scene.bank.command(kStartEvent, kInner, 0, outer));
             scene.runtime.load(scene.bank);
             EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
-            const ZIRK_3D_ATTRIBUTES first = at(1000, 0, 0), second = at(0, 0, 0);
-            EXPECT_EQ(scene.runtime->setListenerAttributes(0, &first), ZIRK_OK);
-            EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
-            for (const uint32_t mask : {1, 2}) // the event is at the second listener, and far from the first one
+            const ZIRK_3D_ATTRIBUTES farListener = at(1000, 0, 0), nearListener = at(0, 0, 0);
+            EXPECT_EQ(scene.runtime->setListenerAttributes(0, &farListener), ZIRK_OK);
+            EXPECT_EQ(scene.runtime->setListenerAttributes(1, &nearListener), ZIRK_OK);
+            for (const uint32_t listenerMask :
+                 {1, 2}) // the event is at the second listener, and far from the first one
             {
                 ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
-                EXPECT_EQ(instance->set3DAttributes(&second), ZIRK_OK);
-                EXPECT_EQ(instance->setListenerMask(mask), ZIRK_OK);
+                EXPECT_EQ(instance->set3DAttributes(&nearListener), ZIRK_OK);
+                EXPECT_EQ(instance->setListenerMask(listenerMask), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-                EXPECT_NEAR(totalLevel(scene.levels()), mask == 2 ? 0.5 : 0, 1e-3) << rightHanded << isNested;
+                EXPECT_NEAR(totalLevel(scene.renderLevels()), listenerMask == 2 ? 0.5 : 0, 1e-3)
+                    << isRightHanded << isNested;
             }
         }
 }
 
 // In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. If an event
 // plays a sound at a distance ahead of itself and faces the same way as the listener, the sound comes from the front.
-TEST(Space, LeftAndRightAreTheSameInLeftAndRightHandedWorlds)
+TEST(Space, LeftAndRightAreNotSwappedInRightHandedWorlds)
 {
-    for (const bool rightHanded : {false, true})
+    for (const bool isRightHanded : {false, true})
     {
-        Scene scene(ZIRK_SPEAKERMODE_5POINT1, rightHanded);
-        EventItem plain{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
-        scene.add(plain, scene.drone(plain));
-        EventItem inner{.number = 200, .effects = {scene.bank.panner(1, 50)}};
-        scene.add(inner, scene.drone(inner));
-        EventItem outer{.number = 300};
-        const uint32_t entry = scene.bank.nested(200, outer, {.isEntry = true});
-        scene.add(outer, scene.bank.multi({entry}, outer, 0, {.distance = 12}));
+        Scene scene(ZIRK_SPEAKERMODE_5POINT1, isRightHanded);
+        EventItem placedEvent{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
+        scene.addToBank(placedEvent, scene.addEndlessInstrument(placedEvent));
+        EventItem innerEvent{.number = 200, .effects = {scene.bank.panner(1, 50)}};
+        scene.addToBank(innerEvent, scene.addEndlessInstrument(innerEvent));
+        EventItem outerEvent{.number = 300};
+        const uint32_t entry = scene.bank.nested(200, outerEvent, {.isEntry = true});
+        scene.addToBank(outerEvent, scene.bank.multi({entry}, outerEvent, 0, {.distance = 12}));
         scene.runtime.load(scene.bank);
 
         ZIRK::Quorin::EventInstance *instance = scene.start(at(11, 0, 0));
-        const Samples right = scene.levels();
-        EXPECT_GT(right[1], 4 * right[0]) << rightHanded;
+        const Samples levelsFromRight = scene.renderLevels();
+        EXPECT_GT(levelsFromRight[1], 4 * levelsFromRight[0]) << isRightHanded;
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
-        scene.levels();
+        scene.renderLevels();
 
-        const ZIRK_3D_ATTRIBUTES here = at(0, 0, 0);
-        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &here), ZIRK_OK);
-        scene.start(here, 300);
-        const Samples ahead = scene.levels();
-        EXPECT_GT(ahead[2], 0.1f) << "the centre speaker, " << rightHanded;
-        EXPECT_NEAR(ahead[4] + ahead[5], 0, 1e-4f) << "the speakers behind the listener, " << rightHanded;
+        const ZIRK_3D_ATTRIBUTES origin = at(0, 0, 0);
+        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &origin), ZIRK_OK);
+        scene.start(origin, 300);
+        const Samples levelsFromFront = scene.renderLevels();
+        EXPECT_GT(levelsFromFront[2], 0.1f) << "the centre speaker, " << isRightHanded;
+        EXPECT_NEAR(levelsFromFront[4] + levelsFromFront[5], 0, 1e-4f)
+            << "the speakers behind the listener, " << isRightHanded;
     }
 }
 
@@ -304,7 +307,7 @@ TEST(Space, LeftAndRightAreTheSameInLeftAndRightHandedWorlds)
 // velocity can be far above the speed of sound. The pitch may then change by two octaves at most.
 TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
 {
-    for (const bool isListener : {false, true})
+    for (const bool movesListener : {false, true})
         for (const float speed : {-600.0f, -340.0f, -300.0f, 0.0f, 600.0f})
         {
             Scene scene(ZIRK_SPEAKERMODE_STEREO);
@@ -315,10 +318,10 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
             scene.bank.add(event);
             scene.runtime.load(scene.bank);
             ZIRK_3D_ATTRIBUTES attributes = at(0, 0, 100), listener = at(0, 0, 0);
-            (isListener ? listener : attributes).velocity.z = isListener ? -speed : speed;
+            (movesListener ? listener : attributes).velocity.z = movesListener ? -speed : speed;
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
             scene.start(attributes);
-            scene.levels();
+            scene.renderLevels();
             // Half a second: 500 periods at the normal pitch.
             const Samples heard = scene.runtime.renderBlocks(47).left();
             int heardPeriods = 0;
@@ -333,33 +336,34 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
         }
 }
 
-TEST(Space, AListenerWithWeight0OrARemovedOneHearsNothing)
+TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
     EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
-    scene.add(event, scene.drone(event));
+    scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
-    const ZIRK_3D_ATTRIBUTES second = at(100, 0, 0);
-    EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
-    scene.start(second);
-    EXPECT_NEAR(totalLevel(scene.levels()), 0.5, 1e-3);
+    const ZIRK_3D_ATTRIBUTES secondListener = at(100, 0, 0);
+    EXPECT_EQ(scene.runtime->setListenerAttributes(1, &secondListener), ZIRK_OK);
+    scene.start(secondListener);
+    EXPECT_NEAR(totalLevel(scene.renderLevels()), 0.5, 1e-3);
     EXPECT_EQ(scene.runtime->setListenerWeight(1, 0), ZIRK_OK);
-    EXPECT_EQ(totalLevel(scene.levels()), 0) << "a weight of 0";
+    EXPECT_EQ(totalLevel(scene.renderLevels()), 0) << "a weight of 0";
     EXPECT_EQ(scene.runtime->setListenerWeight(1, 1), ZIRK_OK);
-    EXPECT_NEAR(totalLevel(scene.levels()), 0.5, 1e-3);
+    EXPECT_NEAR(totalLevel(scene.renderLevels()), 0.5, 1e-3);
     EXPECT_EQ(scene.runtime->setNumListeners(1), ZIRK_OK);
-    EXPECT_EQ(totalLevel(scene.levels()), 0) << "the listener was removed";
+    EXPECT_EQ(totalLevel(scene.renderLevels()), 0) << "the listener was removed";
 }
 
 // Nothing moves after the start, so the plugin must get its position and distance range when it starts.
-TEST(Space, APluginInstrumentStartsWithItsPositionAndRange)
+TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)
 {
-    static float x, minimum;
-    static ZIRK_DSP_PARAMETER_DESC items[2] = {}, *parameters[] = {&items[0], &items[1]};
-    items[0].type = items[1].type = ZIRK_DSP_PARAMETER_TYPE_DATA;
-    items[0].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES;
-    items[1].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE;
+    static float receivedX, receivedMinimum;
+    static ZIRK_DSP_PARAMETER_DESC parameterDescriptions[2] = {},
+                                   *parameters[] = {&parameterDescriptions[0], &parameterDescriptions[1]};
+    parameterDescriptions[0].type = parameterDescriptions[1].type = ZIRK_DSP_PARAMETER_TYPE_DATA;
+    parameterDescriptions[0].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES;
+    parameterDescriptions[1].datadesc.datatype = ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE;
     ZIRK_DSP_DESCRIPTION unit = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Placed", .numoutputbuffers = 1};
     unit.numparameters = 2;
     unit.paramdesc = parameters;
@@ -371,12 +375,12 @@ TEST(Space, APluginInstrumentStartsWithItsPositionAndRange)
     unit.setparameterdata = [](ZIRK_DSP_STATE *, int index, void *data, unsigned size)
     {
         if (index == 0 && size == sizeof(ZIRK_DSP_PARAMETER_3DATTRIBUTES))
-            x = static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data)->relative.position.x;
+            receivedX = static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data)->relative.position.x;
         if (index == 1 && size == sizeof(ZIRK_DSP_PARAMETER_ATTENUATION_RANGE))
-            minimum = static_cast<ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data)->min;
+            receivedMinimum = static_cast<ZIRK_DSP_PARAMETER_ATTENUATION_RANGE *>(data)->min;
         return ZIRK_OK;
     };
-    for (const uint32_t start : {0u, 9600u})
+    for (const uint32_t clipStart : {0u, 9600u})
     {
         Scene scene(ZIRK_SPEAKERMODE_STEREO);
         ZIRK::System *engine = nullptr;
@@ -384,15 +388,15 @@ TEST(Space, APluginInstrumentStartsWithItsPositionAndRange)
         ASSERT_EQ(scene.runtime->getCoreSystem(&engine), ZIRK_OK);
         ASSERT_EQ(engine->registerDSP(&unit, &handle), ZIRK_OK);
         EventItem event{.number = kEvent, .minimumDistance = 3, .maximumDistance = 50};
-        const std::string none = bytes(3u, uint16_t(0));
-        event.triggered = {
-            {scene.bank.effectInstrument(scene.bank.plugin("Placed", {none, none}), event), start, 48000}};
+        const std::string emptyData = bytes(3u, uint16_t(0));
+        event.triggered = {{scene.bank.effectInstrument(scene.bank.plugin("Placed", {emptyData, emptyData}), event),
+                            clipStart, 48000}};
         scene.bank.add(event);
         scene.runtime.load(scene.bank);
-        x = minimum = -1;
+        receivedX = receivedMinimum = -1;
         scene.start(at(10, 0, 0));
-        scene.levels(40);
-        EXPECT_EQ(x, 10) << start;
-        EXPECT_EQ(minimum, 3) << start;
+        scene.renderLevels(40);
+        EXPECT_EQ(receivedX, 10) << clipStart;
+        EXPECT_EQ(receivedMinimum, 3) << clipStart;
     }
 }

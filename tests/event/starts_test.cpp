@@ -8,74 +8,74 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-int gStopped, gRefused;
+int gStoppedCallbacks, gRefusedCallbacks;
 
 ZIRK_RESULT countStoppedAndRefused(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
-    gStopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
-    gRefused += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED;
+    gStoppedCallbacks += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+    gRefusedCallbacks += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED;
     return ZIRK_OK;
 }
 
 // An event with an endless tone. At most two instances of the event may play.
-EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
+EventItem makeEndlessEvent(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 {
-    EventItem drone{.number = 100, .maxInstances = 2, .stealingMode = stealingMode, .cooldown = cooldown};
-    drone.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), drone, {.loopCount = -1}), 0, 48000}};
-    drone.sustainPoints = {4800};
-    return drone;
+    EventItem event{.number = 100, .maxInstances = 2, .stealingMode = stealingMode, .cooldown = cooldown};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+    event.sustainPoints = {4800};
+    return event;
 }
 } // namespace
 
 // The last instance starts in the frame in which the host stops all events. This instance must end, too, and the host
 // must get exactly one callback about that: stopped or refused.
-TEST(Starts, AnEventStartedInTheFrameOfStopAllEventsEndsToo)
+TEST(Starts, StopAllEventsAlsoStopsAnEventStartedInTheSameGameFrame)
 {
     for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
-        for (const int others : {0, 2})
+        for (const int otherInstances : {0, 2})
         {
             EventBank bank;
-            bank.add(drone(bank, stealingMode));
+            bank.add(makeEndlessEvent(bank, stealingMode));
             EventRuntime runtime;
             runtime.load(bank);
-            for (int i = 0; i < others; ++i)
+            for (int i = 0; i < otherInstances; ++i)
                 EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(4);
-            Quorin::EventInstance *last = runtime.create(100);
+            Quorin::EventInstance *lastInstance = runtime.create(100);
             Quorin::Bus *master = nullptr;
-            gStopped = gRefused = 0;
-            EXPECT_EQ(last->setCallback(countStoppedAndRefused), ZIRK_OK);
-            EXPECT_EQ(last->start(), ZIRK_OK);
+            gStoppedCallbacks = gRefusedCallbacks = 0;
+            EXPECT_EQ(lastInstance->setCallback(countStoppedAndRefused), ZIRK_OK);
+            EXPECT_EQ(lastInstance->start(), ZIRK_OK);
             EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
             EXPECT_EQ(master->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
             runtime.renderBlocks(4);
-            EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << stealingMode << ", " << others;
-            EXPECT_EQ(gStopped + gRefused, 1) << stealingMode << ", " << others;
-            EXPECT_EQ(stateOf(last), ZIRK_QUORIN_PLAYBACK_STOPPED);
+            EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << stealingMode << ", " << otherInstances;
+            EXPECT_EQ(gStoppedCallbacks + gRefusedCallbacks, 1) << stealingMode << ", " << otherInstances;
+            EXPECT_EQ(stateOf(lastInstance), ZIRK_QUORIN_PLAYBACK_STOPPED);
         }
 }
 
 // The mixer mixes a block between two starts in the same frame. Both sounds must still begin in the same block.
-TEST(Starts, EventsStartedInOneFrameBeginInTheSameBlock)
+TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
 {
-    for (const bool isLoaded : {true, false})
+    for (const bool loadsSamplesBefore : {true, false})
     {
         EventBank bank;
-        bank.add(drone(bank, 1));
+        bank.add(makeEndlessEvent(bank, 1));
         EventRuntime runtime;
-        Quorin::Bank *loaded = runtime.load(bank);
-        EXPECT_EQ(isLoaded ? loaded->loadSampleData() : ZIRK_OK, ZIRK_OK);
-        EXPECT_EQ(isLoaded ? runtime->flushSampleLoading() : ZIRK_OK, ZIRK_OK);
+        Quorin::Bank *loadedBank = runtime.load(bank);
+        EXPECT_EQ(loadsSamplesBefore ? loadedBank->loadSampleData() : ZIRK_OK, ZIRK_OK);
+        EXPECT_EQ(loadsSamplesBefore ? runtime->flushSampleLoading() : ZIRK_OK, ZIRK_OK);
         for (int i = 0; i < 2; ++i)
         {
-            Quorin::EventInstance *layer = runtime.create(100);
-            EXPECT_EQ(layer->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
-            EXPECT_EQ(layer->start(), ZIRK_OK);
+            Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
         }
         const Samples out = runtime.renderBlocks(8).left();
         const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-        ASSERT_NE(begin, out.end()) << isLoaded;
-        EXPECT_EQ(*begin, out.back()) << isLoaded;
+        ASSERT_NE(begin, out.end()) << loadsSamplesBefore;
+        EXPECT_EQ(*begin, out.back()) << loadsSamplesBefore;
     }
 }
 
@@ -90,18 +90,18 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
-            EventItem note{.number = 100, .schedulingMode = kSampleAccurate};
-            note.dopplerScale = changedBy == doppler ? 100 : 0;
+            EventItem event{.number = 100, .schedulingMode = kSampleAccurate};
+            event.dopplerScale = changedBy == doppler ? 100 : 0;
             PropertyItem pitch{.index = kPitch};
             if (changedBy == envelope || changedBy == attack)
-                pitch.modulators = {bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones,
+                pitch.modulators = {bank.envelope(event.masterTrack(), kPitch, 0, semitones, semitones,
                                                   changedBy == attack ? 50 : 0, 0, 0, 0, semitones)};
             else if (changedBy == curve)
-                pitch.curves =
-                    note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
-            note.trackProperties = {pitch};
-            note.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 24000)), note), 0, 24000}};
-            bank.add(note);
+                pitch.curves = event.curves = {
+                    bank.curve(event.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
+            event.trackProperties = {pitch};
+            event.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 24000)), event), 0, 24000}};
+            bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             Quorin::EventInstance *instance = runtime.create(100);
@@ -109,55 +109,55 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
             const float speedAway = kSpeedOfSound * (std::exp2(-semitones / 12) - 1); // shifts the pitch by `semitones`
             const ZIRK_3D_ATTRIBUTES attributes = {{1, 0, 0}, {speedAway, 0, 0}, {0, 0, 1}, {0, 1, 0}};
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
-            for (const bool isFirst : {true, false})
+            for (const bool isFirstStart : {true, false})
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
                 // Events are scheduled two blocks ahead.
-                EXPECT_EQ(begin - out.begin(), 2 * 512) << changedBy << ", " << semitones << ", " << isFirst;
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << changedBy << ", " << semitones << ", " << isFirstStart;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
         }
 }
 
-TEST(Starts, TheCooldownRunsWhileTheGameHangs)
+TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
 {
     EventBank bank;
-    bank.add(drone(bank, 1, 0.5f));
+    bank.add(makeEndlessEvent(bank, 1, 0.5f));
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     Quorin::EventInstance *instance = runtime.create(100);
-    for (const int blocksBetween : {0, 30, 60}) // the cooldown of half a second lasts 47 blocks
+    for (const int blocksBeforeStart : {0, 30, 60}) // the cooldown of half a second lasts 47 blocks
     {
-        gRefused = 0;
+        gRefusedCallbacks = 0;
         EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
-        for (int i = 0; i < blocksBetween; ++i) // the mixer continues without updates of the runtime
+        for (int i = 0; i < blocksBeforeStart; ++i) // the mixer continues without updates of the runtime
             EXPECT_EQ(engine->update(), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(1);
-        EXPECT_EQ(gRefused, blocksBetween == 30) << blocksBetween;
+        EXPECT_EQ(gRefusedCallbacks, blocksBeforeStart == 30) << blocksBeforeStart;
     }
 }
 
 // Music is scheduled ahead of time. A cooldown must run from the time at which an event plays, not from the time at
 // which it is scheduled.
-TEST(Starts, TheCooldownOfInnerEventsRunsInTimelineTime)
+TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
 {
     constexpr int kBar = 12000, kBars = 8;
     EventBank bank;
-    EventItem hit{.number = 200, .cooldown = 0.24f}, song{.number = 100};
+    EventItem innerEvent{.number = 200, .cooldown = 0.24f}, musicEvent{.number = 100};
     Samples click(64);
     click[0] = 0.5f;
-    hit.triggered = {{bank.instrument(bank.waveform(click), hit), 0, 100}};
-    bank.add(hit);
-    song.triggered = {{bank.nested(200, song), 0, 100}};
-    song.markers = {{50, 0, "again"}};
-    song.transitions = {{51, 50, kBar, kBar}}; // every 0.25 s, just longer than the cooldown
-    bank.add(song);
+    innerEvent.triggered = {{bank.instrument(bank.waveform(click), innerEvent), 0, 100}};
+    bank.add(innerEvent);
+    musicEvent.triggered = {{bank.nested(200, musicEvent), 0, 100}};
+    musicEvent.markers = {{50, 0, "again"}};
+    musicEvent.transitions = {{51, 50, kBar, kBar}}; // every 0.25 s, just longer than the cooldown
+    bank.add(musicEvent);
     EventRuntime runtime;
     runtime.load(bank);
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -169,10 +169,10 @@ TEST(Starts, TheCooldownOfInnerEventsRunsInTimelineTime)
 // meantime must already apply to the event's first sample.
 TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
-    constexpr uint32_t kPower = 91, kSampleAccurate = 1, kDelay = 2 * 512;
+    constexpr uint32_t kPower = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
-    const char *const changes[] = {"the listener", "the event", "the pitch", "a parameter"};
-    for (const char *change : changes)
+    const char *const allSettings[] = {"the listener", "the event", "the pitch", "a parameter"};
+    for (const char *lateSetting : allSettings)
     {
         EventBank banks[3];
         for (uint32_t i = 0; i < 3; ++i)
@@ -181,23 +181,23 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             banks[i].section(std::to_string(i));
             EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
-            const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
+            const uint32_t seekModulator = banks[i].seek(kPower, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};
-            event.parameters = {
-                banks[i].parameter({.name = "Power", .properties = {{2, {}, {slowly}}}, .number = kPower}, {curve})};
+            event.parameters = {banks[i].parameter(
+                {.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPower}, {curve})};
             event.effects = {banks[i].panner()};
             event.triggered = {
                 {banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
             banks[i].add(event);
         }
         EventRuntime runtime;
-        Quorin::Bank *const others[] = {runtime.load(banks[0]), runtime.load(banks[1])};
+        Quorin::Bank *const otherBanks[] = {runtime.load(banks[0]), runtime.load(banks[1])};
         runtime.load(banks[2]);
-        for (Quorin::Bank *other : others)
-            EXPECT_EQ(other->loadSampleData(), ZIRK_OK);
+        for (Quorin::Bank *otherBank : otherBanks)
+            EXPECT_EQ(otherBank->loadSampleData(), ZIRK_OK);
         Quorin::EventInstance *instance = runtime.create(300);
         // Sets one value so that the event is heard at full level, or is quieter or shorter.
-        const auto set = [&](const std::string &what, bool isHeard)
+        const auto applySetting = [&](const std::string &what, bool isHeard)
         {
             if (what == "the listener")
                 EXPECT_EQ(runtime->setListenerAttributes(0, isHeard ? &here : &far), ZIRK_OK);
@@ -209,17 +209,17 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
         };
         // At first, everything but `change` is set so that the event is heard. `change` follows while the samples load.
-        for (const char *each : changes)
-            set(each, each != change);
+        for (const char *setting : allSettings)
+            applySetting(setting, setting != lateSetting);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(1);
-        set(change, true);
+        applySetting(lateSetting, true);
         runtime.renderBlocks(1);
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING) << change;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING) << lateSetting;
         const Samples heard = runtime.renderBlocks(10).left();
-        EXPECT_GT(heard.back(), 0.2f) << change;
-        EXPECT_EQ(heard[kDelay - 1], 0) << change;
-        EXPECT_NEAR(heard[kDelay], heard.back(), 1e-3f) << change;
+        EXPECT_GT(heard.back(), 0.2f) << lateSetting;
+        EXPECT_EQ(heard[kSchedulingDelay - 1], 0) << lateSetting;
+        EXPECT_NEAR(heard[kSchedulingDelay], heard.back(), 1e-3f) << lateSetting;
     }
 }
 
@@ -227,16 +227,16 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
 {
     EventBank bank;
-    bank.add(drone(bank, 1));
-    std::vector<Quorin::EventInstance *> earlier;
-    for (int run = 0; run < 20; ++run)
+    bank.add(makeEndlessEvent(bank, 1));
+    std::vector<Quorin::EventInstance *> earlierInstances;
+    for (int runtimeNumber = 0; runtimeNumber < 20; ++runtimeNumber)
     {
         EventRuntime runtime;
         runtime.load(bank);
         Quorin::EventInstance *instance = runtime.create(100);
-        for (const Quorin::EventInstance *each : earlier)
-            EXPECT_FALSE(each->isValid()) << run;
-        earlier.push_back(instance);
+        for (const Quorin::EventInstance *earlierInstance : earlierInstances)
+            EXPECT_FALSE(earlierInstance->isValid()) << runtimeNumber;
+        earlierInstances.push_back(instance);
     }
 }
 
@@ -246,7 +246,7 @@ TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Music"));
-    EventItem item = drone(bank, 1);
+    EventItem item = makeEndlessEvent(bank, 1);
     item.inputBus = 10;
     bank.add(item);
     EventRuntime runtime;
@@ -260,19 +260,19 @@ TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
     EXPECT_EQ(group->setDelay(0, 1, true), ZIRK_OK);
     runtime.renderBlocks(2);
     Quorin::EventInstance *instance = runtime.create(100);
-    int played = 0;
-    EXPECT_EQ(instance->setUserData(&played), ZIRK_OK);
-    const auto count = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
+    int soundsPlayed = 0;
+    EXPECT_EQ(instance->setUserData(&soundsPlayed), ZIRK_OK);
+    const auto countPlayedSounds = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
     {
-        void *played = nullptr;
-        reinterpret_cast<Quorin::EventInstance *>(event)->getUserData(&played);
-        ++*static_cast<int *>(played);
+        void *soundsPlayed = nullptr;
+        reinterpret_cast<Quorin::EventInstance *>(event)->getUserData(&soundsPlayed);
+        ++*static_cast<int *>(soundsPlayed);
         return ZIRK_OK;
     };
-    EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(countPlayedSounds, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
-    EXPECT_LE(played, 1); // the loop isn't started again in each update
+    EXPECT_LE(soundsPlayed, 1); // the loop isn't started again in each update
     EXPECT_EQ(group->setDelay(0, 0), ZIRK_OK);
     EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.05f);
 }
