@@ -7,8 +7,9 @@
 
 namespace
 {
-constexpr uint32_t kEvent = 100;
+constexpr uint32_t kEvent = 100; // number of the tested event in the bank
 
+// Returns the attributes of an event or listener at this position. It does not move, and it faces forward (positive z).
 ZIRK_3D_ATTRIBUTES at(float x, float y, float z)
 {
     return {{x, y, z}, {}, {0, 0, 1}, {0, 1, 0}};
@@ -26,19 +27,21 @@ public:
     {
     }
 
-    // Makes an instrument that plays an endless mono sound.
+    // Adds an instrument to the bank that repeats a mono sound without end. Returns the number of the instrument.
     uint32_t addEndlessInstrument(const EventItem &event, const InstrumentItem &item = {})
     {
         InstrumentItem looped = item;
         looped.loopCount = -1;
         return bank.instrument(bank.waveform(constant(0.5f, 4800)), event, looped);
     }
+    // Puts the instrument at the start of the event's timeline, and adds the event to the bank.
     void addToBank(EventItem &event, uint32_t instrument)
     {
         event.triggered = {{instrument, 0, 48000}};
         event.sustainPoints = {480};
         bank.add(event);
     }
+    // Creates an instance of the event, places it and starts it.
     ZIRK::Quorin::EventInstance *start(const ZIRK_3D_ATTRIBUTES &attributes, uint32_t event = kEvent)
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(event);
@@ -46,7 +49,7 @@ public:
         EXPECT_EQ(instance->start(), ZIRK_OK);
         return instance;
     }
-    // Renders some blocks, and returns the level of each speaker at the end.
+    // Renders some blocks, and returns the level of each speaker in the last frame.
     Samples renderLevels(int blocks = 10)
     {
         const Signal out = runtime.renderBlocks(blocks);
@@ -116,10 +119,11 @@ TEST(Space, TheLengthOfAnEventsDirectionVectorsHasNoEffect)
     }
 }
 
-// A global parameter has the same value for all events, so it depends on the listener only.
+// A global parameter has the same value for all events. So it can depend on the direction of the listener, but not on
+// the position of an event.
 TEST(Space, AGlobalParameterCanFollowTheListenersHeading)
 {
-    constexpr uint32_t kGlobal = 1;
+    constexpr uint32_t kGlobal = 1; // flag of a parameter
     Scene scene;
     EventItem event{.number = kEvent};
     event.parameters = {scene.bank.parameter({.name = "Compass",
@@ -142,7 +146,8 @@ TEST(Space, AGlobalParameterCanFollowTheListenersHeading)
     }
 }
 
-// The host may set the maximum distance in the frame of the start or later.
+// The host can set the maximum distance in the same game frame in which it starts the event, or later. The parameter is
+// 0 at the minimum distance (1) and 1 at the maximum distance.
 TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
 {
     Scene scene;
@@ -151,7 +156,7 @@ TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
     scene.addToBank(event, scene.addEndlessInstrument(event));
     scene.runtime.load(scene.bank);
     ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 11));
-    for (const float maximum : {101.0f, 41.0f}) // the first one in the frame of the start
+    for (const float maximum : {101.0f, 41.0f}) // 101 before the first update, 41 after it
     {
         EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, maximum), ZIRK_OK);
         scene.renderLevels(2);
@@ -161,8 +166,8 @@ TEST(Space, TheDistanceRatioParameterUsesTheNewMaximumDistance)
     }
 }
 
-// The instance reports the range of its event, whether it plays or not, until the host sets another one. -1 removes the
-// host's value again.
+// An instance reports the minimum and maximum distance of its event, whether it plays or not, until the host sets other
+// distances. Setting -1 removes the host's value again.
 TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
 {
     Scene scene;
@@ -187,8 +192,9 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
     expectRange(2, 20);
 }
 
-// All calls of one frame take effect together, whatever their order. A second listener stands next to the new event,
-// but the event's listener mask excludes this listener. So the new event is the furthest one and is refused.
+// All calls in one game frame take effect together, whatever their order. Only one instance may play. The second
+// listener stands next to the new instance, but the instance's listener mask excludes this listener. So the new
+// instance is the furthest one from the first listener, and is refused.
 TEST(Space, TheInstanceLimitUsesThePositionSetInTheGameFrameOfTheStart)
 {
     for (const bool isStartedBeforePlaced : {false, true})
@@ -240,6 +246,8 @@ TEST(Space, AnEventAtTheLargestCoordinatesIsSilent)
     EXPECT_EQ(totalLevel(scene.renderLevels()), 0);
 }
 
+// One event can play another in two ways: as a nested event inside an instrument, or with a command that starts the
+// other event. In both cases only the listeners in the mask of the outer event hear the inner event.
 TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
 {
     constexpr uint32_t kInner = 200;
@@ -250,7 +258,7 @@ TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
             EventItem inner{.number = kInner, .effects = {scene.bank.panner(1, 50)}};
             scene.addToBank(inner, scene.addEndlessInstrument(inner));
             EventItem outer{.number = kEvent};
-            constexpr uint32_t kStartEvent = 4;
+            constexpr uint32_t kStartEvent = 4; // kind of a command
             scene.addToBank(outer, isNested ? scene.bank.nested(kInner, outer)
                                             : scene.bank.command(kStartEvent, kInner, 0, outer));
             scene.runtime.load(scene.bank);
@@ -259,7 +267,7 @@ TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &farListener), ZIRK_OK);
             EXPECT_EQ(scene.runtime->setListenerAttributes(1, &nearListener), ZIRK_OK);
             for (const uint32_t listenerMask :
-                 {1, 2}) // the event is at the second listener, and far from the first one
+                 {1, 2}) // bit n: listener n. The event is beside listener 1 and far from listener 0
             {
                 ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
                 EXPECT_EQ(instance->set3DAttributes(&nearListener), ZIRK_OK);
@@ -271,8 +279,9 @@ TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
         }
 }
 
-// In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. If an event
-// plays a sound at a distance ahead of itself and faces the same way as the listener, the sound comes from the front.
+// In left-handed and right-handed worlds, positive x is on the right of a listener whose direction was never set. An
+// instrument can have a 3D position at some distance in front of its event. If the event faces the same way as the
+// listener and both are at the same place, the sound comes from the front.
 TEST(Space, LeftAndRightAreNotSwappedInRightHandedWorlds)
 {
     for (const bool isRightHanded : {false, true})
@@ -322,7 +331,8 @@ TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
             scene.start(attributes);
             scene.renderLevels();
-            // Half a second: 500 periods at the normal pitch.
+            // 47 blocks are half a second: 501 periods at the normal pitch, a quarter or four times as many at the
+            // limits.
             const Samples heard = scene.runtime.renderBlocks(47).left();
             int heardPeriods = 0;
             for (size_t i = 1; i < heard.size(); ++i)
@@ -355,10 +365,12 @@ TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)
     EXPECT_EQ(totalLevel(scene.renderLevels()), 0) << "the listener was removed";
 }
 
-// Nothing moves after the start, so the plugin must get its position and distance range when it starts.
+// An instrument can be a plugin that makes the sound itself. Nothing moves after the start, so the plugin must get the
+// position and the distance range of its event when it starts.
 TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)
 {
-    static float receivedX, receivedMinimum;
+    static float receivedX,
+        receivedMinimum; // what the plugin got: the x coordinate relative to the listener, and the minimum distance
     static ZIRK_DSP_PARAMETER_DESC parameterDescriptions[2] = {},
                                    *parameters[] = {&parameterDescriptions[0], &parameterDescriptions[1]};
     parameterDescriptions[0].type = parameterDescriptions[1].type = ZIRK_DSP_PARAMETER_TYPE_DATA;
@@ -388,7 +400,7 @@ TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)
         ASSERT_EQ(scene.runtime->getCoreSystem(&engine), ZIRK_OK);
         ASSERT_EQ(engine->registerDSP(&unit, &handle), ZIRK_OK);
         EventItem event{.number = kEvent, .minimumDistance = 3, .maximumDistance = 50};
-        const std::string emptyData = bytes(3u, uint16_t(0));
+        const std::string emptyData = bytes(3u, uint16_t(0)); // 3: a parameter with data; 0 bytes of data
         event.triggered = {{scene.bank.effectInstrument(scene.bank.plugin("Placed", {emptyData, emptyData}), event),
                             clipStart, 48000}};
         scene.bank.add(event);

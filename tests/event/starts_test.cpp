@@ -1,4 +1,4 @@
-// How events start, and how calls in the same frame affect the start.
+// How events start, and how other calls in the same game frame affect the start.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 
@@ -8,7 +8,7 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-int gStoppedCallbacks, gRefusedCallbacks;
+int gStoppedCallbacks, gRefusedCallbacks; // how many callbacks of these types the host got
 
 ZIRK_RESULT countStoppedAndRefused(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
@@ -17,7 +17,8 @@ ZIRK_RESULT countStoppedAndRefused(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QU
     return ZIRK_OK;
 }
 
-// An event with an endless tone. At most two instances of the event may play.
+// Returns an event with an endless tone, of which at most two instances may play. `cooldown`: for so many seconds after
+// a start, the event refuses another start.
 EventItem makeEndlessEvent(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 {
     EventItem event{.number = 100, .maxInstances = 2, .stealingMode = stealingMode, .cooldown = cooldown};
@@ -27,8 +28,8 @@ EventItem makeEndlessEvent(EventBank &bank, uint32_t stealingMode, float cooldow
 }
 } // namespace
 
-// The last instance starts in the frame in which the host stops all events. This instance must end, too, and the host
-// must get exactly one callback about that: stopped or refused.
+// In one game frame, the host starts an instance and then stops all events. The new instance must end, too, and the
+// host must get exactly one callback about its end: stopped or refused.
 TEST(Starts, StopAllEventsAlsoStopsAnEventStartedInTheSameGameFrame)
 {
     for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
@@ -55,7 +56,8 @@ TEST(Starts, StopAllEventsAlsoStopsAnEventStartedInTheSameGameFrame)
         }
 }
 
-// The mixer mixes a block between two starts in the same frame. Both sounds must still begin in the same block.
+// The host starts two events in the same game frame, and the mixer mixes a block between the two starts. Both sounds
+// must still begin in the same block: then the first sample that is not silent already contains both.
 TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
 {
     for (const bool loadsSamplesBefore : {true, false})
@@ -79,8 +81,8 @@ TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
     }
 }
 
-// A sound must begin on the exact sample, also when something already changes the pitch of its event at the start: an
-// envelope, a curve or the Doppler effect. This must hold for the first start of an instance and for a restart.
+// A sound must begin on the exact sample, even if an envelope, a curve or the Doppler effect already changes the pitch
+// of its event at the start. The first start of an instance and a restart must both be exact.
 TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
     constexpr uint32_t kSampleAccurate = 1, kPitch = 1;
@@ -122,6 +124,7 @@ TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
         }
 }
 
+// The first start succeeds, the second one is too early, and the third one succeeds again.
 TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
 {
     EventBank bank;
@@ -131,7 +134,7 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     Quorin::EventInstance *instance = runtime.create(100);
-    for (const int blocksBeforeStart : {0, 30, 60}) // the cooldown of half a second lasts 47 blocks
+    for (const int blocksBeforeStart : {0, 30, 60}) // before each start; the cooldown lasts 47 blocks
     {
         gRefusedCallbacks = 0;
         EXPECT_EQ(instance->setCallback(countStoppedAndRefused), ZIRK_OK);
@@ -143,8 +146,8 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
     }
 }
 
-// Music is scheduled ahead of time. A cooldown must run from the time at which an event plays, not from the time at
-// which it is scheduled.
+// The music jumps back to its start after each bar, and there it starts an inner event. Music is scheduled ahead of
+// time: the cooldown of the inner event must begin when the event is heard, not when the runtime schedules it.
 TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
 {
     constexpr int kBar = 12000, kBars = 8;
@@ -156,7 +159,7 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     bank.add(innerEvent);
     musicEvent.triggered = {{bank.nested(200, musicEvent), 0, 100}};
     musicEvent.markers = {{50, 0, "again"}};
-    musicEvent.transitions = {{51, 50, kBar, kBar}}; // every 0.25 s, just longer than the cooldown
+    musicEvent.transitions = {{51, 50, kBar, kBar}}; // back to the start after 0.25 s, just longer than the cooldown
     bank.add(musicEvent);
     EventRuntime runtime;
     runtime.load(bank);
@@ -165,8 +168,8 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
 }
 
-// The event waits until the samples of two other banks are loaded, one bank in each update. What the game sets in the
-// meantime must already apply to the event's first sample.
+// The event can't start until the samples of two other banks are loaded. One bank is loaded in each update. What the
+// host sets while they load must already apply to the event's first sample.
 TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
     constexpr uint32_t kPower = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
@@ -196,7 +199,7 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
         for (Quorin::Bank *otherBank : otherBanks)
             EXPECT_EQ(otherBank->loadSampleData(), ZIRK_OK);
         Quorin::EventInstance *instance = runtime.create(300);
-        // Sets one value so that the event is heard at full level, or is quieter or shorter.
+        // Sets one value. If `isHeard` is true, the event plays as it should; otherwise it is silent or too high.
         const auto applySetting = [&](const std::string &what, bool isHeard)
         {
             if (what == "the listener")
@@ -208,7 +211,7 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             else
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
         };
-        // At first, everything but `change` is set so that the event is heard. `change` follows while the samples load.
+        // Before the start, one value is wrong. It is corrected while the samples load.
         for (const char *setting : allSettings)
             applySetting(setting, setting != lateSetting);
         EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -223,7 +226,8 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
     }
 }
 
-// A host may keep handles of a runtime that it has released. They must not become valid in a later runtime.
+// After a runtime was released, the host can still have pointers to its instances. These must not become valid in a
+// later runtime.
 TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
 {
     EventBank bank;
@@ -240,8 +244,8 @@ TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
     }
 }
 
-// The host sets an end time in the past for the bus's channel group, which silences the group. Later the host removes
-// it.
+// The host sets an end time in the past for the channel group of a bus, which silences the group. Later the host
+// removes the end time.
 TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
 {
     EventBank bank;
@@ -272,7 +276,7 @@ TEST(Starts, ALoopIsHeardAfterTheEndTimeOfItsBusIsRemoved)
     EXPECT_EQ(instance->setCallback(countPlayedSounds, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
-    EXPECT_LE(soundsPlayed, 1); // the loop isn't started again in each update
+    EXPECT_LE(soundsPlayed, 1); // not once for each update
     EXPECT_EQ(group->setDelay(0, 0), ZIRK_OK);
     EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.05f);
 }
