@@ -266,8 +266,8 @@ TEST(Space, InnerEventsAndEventsStartedByCommandsInheritTheListenerMask)
             const ZIRK_3D_ATTRIBUTES farListener = at(1000, 0, 0), nearListener = at(0, 0, 0);
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &farListener), ZIRK_OK);
             EXPECT_EQ(scene.runtime->setListenerAttributes(1, &nearListener), ZIRK_OK);
-            for (const uint32_t listenerMask :
-                 {1, 2}) // bit n: listener n. The event is beside listener 1 and far from listener 0
+            // Bit n of a mask stands for listener n. The event is at the place of listener 1 and far from listener 0.
+            for (const uint32_t listenerMask : {1, 2})
             {
                 ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
                 EXPECT_EQ(instance->set3DAttributes(&nearListener), ZIRK_OK);
@@ -369,8 +369,8 @@ TEST(Space, ListenersWithWeight0AndRemovedListenersHearNothing)
 // position and the distance range of its event when it starts.
 TEST(Space, APluginInstrumentGetsThePositionAndDistanceRangeOfItsEvent)
 {
-    static float receivedX,
-        receivedMinimum; // what the plugin got: the x coordinate relative to the listener, and the minimum distance
+    // What the plugin has got: the x coordinate relative to the listener, and the minimum distance.
+    static float receivedX, receivedMinimum;
     static ZIRK_DSP_PARAMETER_DESC parameterDescriptions[2] = {},
                                    *parameters[] = {&parameterDescriptions[0], &parameterDescriptions[1]};
     parameterDescriptions[0].type = parameterDescriptions[1].type = ZIRK_DSP_PARAMETER_TYPE_DATA;
