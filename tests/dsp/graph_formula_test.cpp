@@ -10,17 +10,17 @@
 namespace
 {
 constexpr int kBlock = 64;
-constexpr int kMixers = 9; // the first is the head
-constexpr int kUnits = 13; // units from kMixers on play a constant in each channel
-constexpr int kSteps = 150;
+constexpr int kUnitsWithInputs = 9; // the first is the head
+constexpr int kUnitCount = 13;      // units from kMixers on play a constant in each channel
+constexpr int kChangesPerGraph = 150;
 // Enough for all ramps to end and for the last samples to pass through every unit.
-constexpr int kBlocksPerStep = kUnits;
+constexpr int kBlocksPerChange = kUnitCount;
 
 // The constant that a unit outputs in each channel; no channels while it is idle.
-struct Sound
+struct ConstantSound
 {
     int channels = 0;
-    std::array<double, 6> level = {};
+    std::array<double, 6> levels = {};
 };
 
 struct Connection
@@ -30,7 +30,7 @@ struct Connection
     int size; // rows and columns of the matrix, if the host sets one
     float volume = 1;
     std::vector<float> matrix = {};
-    DSPConnectionI *dsp = nullptr;
+    DSPConnectionI *engineConnection = nullptr;
 
     bool isSend() const
     {
@@ -42,7 +42,8 @@ struct Connection
     }
 };
 
-void mix(Sound &to, const Sound &from, float volume = 1, const std::vector<float> &matrix = {}, int size = 0)
+void mix(ConstantSound &to, const ConstantSound &from, float volume = 1, const std::vector<float> &matrix = {},
+         int size = 0)
 {
     float gains[kKernelSize] = {};
     if (matrix.empty())
@@ -51,10 +52,10 @@ void mix(Sound &to, const Sound &from, float volume = 1, const std::vector<float
         gains[i / size * kKernelStride + i % size] = volume * matrix[i];
     for (int out = 0; out < to.channels; ++out)
         for (int in = 0; in < from.channels; ++in)
-            to.level[out] += gains[out * kKernelStride + in] * from.level[in];
+            to.levels[out] += gains[out * kKernelStride + in] * from.levels[in];
 }
 
-enum Kind
+enum UnitKind
 {
     PASSES,
     DOUBLES,
@@ -67,95 +68,99 @@ class RandomGraph
 public:
     explicit RandomGraph(int seed) : mRandom(unsigned(seed))
     {
-        for (int i = 0; i < kUnits; ++i)
+        for (int i = 0; i < kUnitCount; ++i)
         {
             Unit &unit = mUnits[i];
-            unit.kind = i < kMixers ? Kind(randomBelow(PLAYS)) : PLAYS;
+            unit.kind = i < kUnitsWithInputs ? UnitKind(randomBelow(PLAYS)) : PLAYS;
             if (unit.kind == PLAYS)
             {
-                unit.played.channels = randomChannelCount();
-                std::generate_n(unit.played.level.begin(), unit.played.channels, [this] { return randomFraction(); });
-                unit.dsp = mRig.source(endless(unit.played));
+                unit.ownSound.channels = randomChannelCount();
+                std::generate_n(unit.ownSound.levels.begin(), unit.ownSound.channels,
+                                [this] { return randomFraction(); });
+                unit.engineUnit = mRig.source(repeatForWholeTest(unit.ownSound));
             }
             else
-                unit.dsp = unit.kind == PASSES ? mRig.effect() : mRig.unit(description(unit.kind));
+                unit.engineUnit = unit.kind == PASSES ? mRig.effect() : mRig.unit(description(unit.kind));
         }
     }
 
-    void change()
+    void makeRandomChange()
     {
-        const int kind = randomBelow(10);
-        if (kind < 3 || mConnections.empty())
-            return connect();
+        const int change = randomBelow(10);
+        if (change < 3 || mConnections.empty())
+            return addRandomConnection();
         const int index = randomBelow(int(mConnections.size()));
         Connection &connection = mConnections[index];
-        Unit &unit = mUnits[1 + randomBelow(kMixers - 1)];
-        if (kind == 3)
+        Unit &unit = mUnits[1 + randomBelow(kUnitsWithInputs - 1)];
+        if (change == 3)
         {
-            EXPECT_EQ(mUnits[connection.to].dsp->disconnectFrom(mUnits[connection.from].dsp, connection.dsp), ZIRK_OK);
+            EXPECT_EQ(mUnits[connection.to].engineUnit->disconnectFrom(mUnits[connection.from].engineUnit,
+                                                                       connection.engineConnection),
+                      ZIRK_OK);
             mConnections.erase(mConnections.begin() + index);
         }
-        else if (kind == 4)
-            EXPECT_EQ(connection.dsp->setMix(connection.volume = randomFraction()), ZIRK_OK);
-        else if (kind == 5)
+        else if (change == 4)
+            EXPECT_EQ(connection.engineConnection->setMix(connection.volume = randomFraction()), ZIRK_OK);
+        else if (change == 5)
         {
             connection.matrix.resize(connection.size * connection.size);
             std::generate(connection.matrix.begin(), connection.matrix.end(), [this] { return randomFraction(); });
-            EXPECT_EQ(connection.dsp->setMixMatrix(connection.matrix.data(), connection.size, connection.size, 0),
+            EXPECT_EQ(connection.engineConnection->setMixMatrix(connection.matrix.data(), connection.size,
+                                                                connection.size, 0),
                       ZIRK_OK);
         }
-        else if (kind == 6)
-            EXPECT_EQ(unit.dsp->setActive(unit.active = !unit.active), ZIRK_OK);
-        else if (kind == 7)
-            EXPECT_EQ(unit.dsp->setBypass(unit.bypass = !unit.bypass), ZIRK_OK);
-        else if (kind == 8)
-            EXPECT_EQ(unit.dsp->setWetDryMix(unit.pre = randomFraction(), unit.post = randomFraction(),
-                                             unit.dry = randomFraction()),
+        else if (change == 6)
+            EXPECT_EQ(unit.engineUnit->setActive(unit.isActive = !unit.isActive), ZIRK_OK);
+        else if (change == 7)
+            EXPECT_EQ(unit.engineUnit->setBypass(unit.isBypassed = !unit.isBypassed), ZIRK_OK);
+        else if (change == 8)
+            EXPECT_EQ(unit.engineUnit->setWetDryMix(unit.preWet = randomFraction(), unit.postWet = randomFraction(),
+                                                    unit.dry = randomFraction()),
                       ZIRK_OK);
         else
         {
             unit.channels = randomBelow(2) ? randomChannelCount() : 0;
             const auto mode = unit.channels ? speakerModeFromChannels(unit.channels) : ZIRK_SPEAKERMODE_DEFAULT;
-            EXPECT_EQ(unit.dsp->setChannelFormat(0, unit.channels, mode), ZIRK_OK);
+            EXPECT_EQ(unit.engineUnit->setChannelFormat(0, unit.channels, mode), ZIRK_OK);
         }
     }
 
-    Signal renderStep() { return mRig.render(mUnits[0].dsp, kBlocksPerStep); }
+    Signal renderAfterChange() { return mRig.render(mUnits[0].engineUnit, kBlocksPerChange); }
 
-    Sound expectedOutput()
+    ConstantSound expectedOutput()
     {
         for (Unit &unit : mUnits)
-            unit.runs = false;
-        markRunning(0);
-        Sound output = {2};
-        mix(output, soundOf(0));
+            unit.isRunning = false;
+        markUnitsThatRun(0);
+        ConstantSound output = {2};
+        mix(output, expectedOutputOf(0));
         return output;
     }
 
 private:
     struct Unit
     {
-        DSPI *dsp = nullptr;
-        Kind kind = PASSES;
-        Sound played = {};
+        DSPI *engineUnit = nullptr;
+        UnitKind kind = PASSES;
+        ConstantSound ownSound = {};
         int channels = 0; // 0: the same as its input
-        float pre = 1, post = 1, dry = 0;
-        bool active = true, bypass = false, runs = false;
+        float preWet = 1, postWet = 1, dry = 0;
+        bool isActive = true, isBypassed = false, isRunning = false;
     };
 
     int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
     float randomFraction() { return float(randomBelow(101)) / 100; }
     int randomChannelCount() { return std::array{1, 2, 6}[randomBelow(3)]; }
 
-    static Signal endless(const Sound &sound)
+    static Signal repeatForWholeTest(const ConstantSound &sound)
     {
         Signal signal{{}, sound.channels};
-        for (int frame = 0; frame < (kSteps + 1) * kBlocksPerStep * kBlock; ++frame)
-            signal.samples.insert(signal.samples.end(), sound.level.begin(), sound.level.begin() + sound.channels);
+        for (int frame = 0; frame < (kChangesPerGraph + 1) * kBlocksPerChange * kBlock; ++frame)
+            signal.samples.insert(signal.samples.end(), sound.levels.begin(), sound.levels.begin() + sound.channels);
         return signal;
     }
 
-    static const ZIRK_DSP_DESCRIPTION *description(Kind kind)
+    static const ZIRK_DSP_DESCRIPTION *description(UnitKind kind)
     {
         static ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
@@ -179,84 +184,87 @@ private:
         return kind == DOUBLES ? &doubles : &timesSidechain;
     }
 
-    void connect()
+    void addRandomConnection()
     {
-        const int to = randomBelow(kMixers);
+        const int to = randomBelow(kUnitsWithInputs);
         const auto type = ZIRK_DSPCONNECTION_TYPE(randomBelow(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
-        Connection connection = {to, to + 1 + randomBelow(kUnits - to - 1), type, randomChannelCount()};
+        Connection connection = {to, to + 1 + randomBelow(kUnitCount - to - 1), type, randomChannelCount()};
         // The channel format of two sidechains would depend on which of them runs first.
         for (const Connection &other : mConnections)
             if (other.to == to && other.isSidechain() && connection.isSidechain())
                 return;
-        EXPECT_EQ(mUnits[to].dsp->addInput(mUnits[connection.from].dsp, &connection.dsp, type), ZIRK_OK);
+        EXPECT_EQ(
+            mUnits[to].engineUnit->addInput(mUnits[connection.from].engineUnit, &connection.engineConnection, type),
+            ZIRK_OK);
         mConnections.push_back(connection);
     }
 
     // A send doesn't make its source run.
-    void markRunning(int index)
+    void markUnitsThatRun(int index)
     {
-        mUnits[index].runs = mUnits[index].active;
+        mUnits[index].isRunning = mUnits[index].isActive;
         for (const Connection &connection : mConnections)
-            if (connection.to == index && !connection.isSend() && mUnits[index].active && !mUnits[connection.from].runs)
-                markRunning(connection.from);
+            if (connection.to == index && !connection.isSend() && mUnits[index].isActive &&
+                !mUnits[connection.from].isRunning)
+                markUnitsThatRun(connection.from);
     }
 
-    Sound soundOf(int index) const
+    ConstantSound expectedOutputOf(int index) const
     {
         const Unit &unit = mUnits[index];
-        if (!unit.runs || unit.kind == PLAYS)
-            return unit.runs ? unit.played : Sound{};
-        int inputs = 0;
+        if (!unit.isRunning || unit.kind == PLAYS)
+            return unit.isRunning ? unit.ownSound : ConstantSound{};
+        int inputCount = 0;
         for (const Connection &connection : mConnections)
-            inputs += connection.to == index && !connection.isSidechain();
+            inputCount += connection.to == index && !connection.isSidechain();
 
-        Sound input, sidechain;
+        ConstantSound input, sidechain;
         for (const Connection &connection : mConnections)
         {
-            const Sound from = connection.to == index ? soundOf(connection.from) : Sound{};
+            const ConstantSound from = connection.to == index ? expectedOutputOf(connection.from) : ConstantSound{};
             if (!from.channels)
                 continue;
-            Sound &to = connection.isSidechain() ? sidechain : input;
+            ConstantSound &to = connection.isSidechain() ? sidechain : input;
             if (!to.channels) // several inputs are mixed in the mixer's format, stereo
-                to.channels = unit.channels                     ? unit.channels
-                              : inputs > 1 && &to != &sidechain ? 2
-                              : connection.matrix.empty()       ? from.channels
-                                                                : connection.size;
+                to.channels = unit.channels                         ? unit.channels
+                              : inputCount > 1 && &to != &sidechain ? 2
+                              : connection.matrix.empty()           ? from.channels
+                                                                    : connection.size;
             mix(to, from, connection.volume, connection.matrix, connection.size);
         }
-        Sound factors = {input.channels};
-        mix(factors, sidechain);
-        for (int i = 0; i < input.channels && !unit.bypass; ++i)
+        ConstantSound sidechainFactors = {input.channels};
+        mix(sidechainFactors, sidechain);
+        for (int i = 0; i < input.channels && !unit.isBypassed; ++i)
         {
-            const double wet = unit.pre * unit.post *
+            const double wet = unit.preWet * unit.postWet *
                                (unit.kind == DOUBLES           ? 2
-                                : unit.kind == TIMES_SIDECHAIN ? factors.level[i]
+                                : unit.kind == TIMES_SIDECHAIN ? sidechainFactors.levels[i]
                                                                : 1);
-            input.level[i] *= wet + unit.dry;
+            input.levels[i] *= wet + unit.dry;
         }
         return input;
     }
 
     std::mt19937 mRandom;
     GraphRig mRig{kBlock};
-    std::array<Unit, kUnits> mUnits;
+    std::array<Unit, kUnitCount> mUnits;
     std::vector<Connection> mConnections;
 };
 } // namespace
 
-TEST(GraphFormula, OutputMatchesItAfterRandomChanges)
+TEST(GraphFormula, OutputMatchesTheFormulaAfterRandomChanges)
 {
     for (const int seed : Seeds(20))
     {
         SCOPED_TRACE(seed);
         RandomGraph graph(seed);
-        for (int step = 0; step < kSteps && !HasFailure(); ++step)
+        for (int step = 0; step < kChangesPerGraph && !HasFailure(); ++step)
         {
-            graph.change();
-            const Signal heard = graph.renderStep();
-            const Sound expected = graph.expectedOutput();
+            graph.makeRandomChange();
+            const Signal heard = graph.renderAfterChange();
+            const ConstantSound expected = graph.expectedOutput();
             for (int i = 0; i < 2; ++i)
-                EXPECT_NEAR(heard.channel(i).back(), expected.level[i], 1e-4 * (1 + expected.level[i]))
+                EXPECT_NEAR(heard.channel(i).back(), expected.levels[i], 1e-4 * (1 + expected.levels[i]))
                     << "step " << step;
         }
     }

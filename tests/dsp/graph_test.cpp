@@ -11,7 +11,7 @@ namespace
 constexpr int kBlock = 64;
 constexpr uint64_t kSample = DSPClock::kUnity;
 
-Samples ramp(int count, float start = 1.0f)
+Samples countUp(int count, float start = 1.0f)
 {
     Samples out;
     for (int i = 0; i < count; ++i)
@@ -30,9 +30,9 @@ std::string namesInChain(const DSPI *unit)
     while (unit)
     {
         names += unit->name();
-        DSPI *next = nullptr;
-        const_cast<DSPI *>(unit)->getInput(0, &next, nullptr, true);
-        unit = next;
+        DSPI *below = nullptr;
+        const_cast<DSPI *>(unit)->getInput(0, &below, nullptr, true);
+        unit = below;
     }
     return names;
 }
@@ -41,32 +41,32 @@ std::string namesInChain(const DSPI *unit)
 TEST(Graph, AddsTheInputsOfAUnit)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *left = rig.effect(), *right = rig.effect();
-    const Samples a = ramp(2 * kBlock), b = ramp(2 * kBlock, 1000.0f);
-    head->addInput(left);
-    head->addInput(right);
-    left->addInput(rig.source(inBothChannels(a)));
-    right->addInput(rig.source(inBothChannels(b)));
+    DSPI *head = rig.effect(), *firstInput = rig.effect(), *secondInput = rig.effect();
+    const Samples firstSound = countUp(2 * kBlock), secondSound = countUp(2 * kBlock, 1000.0f);
+    head->addInput(firstInput);
+    head->addInput(secondInput);
+    firstInput->addInput(rig.source(inBothChannels(firstSound)));
+    secondInput->addInput(rig.source(inBothChannels(secondSound)));
     const Signal out = rig.render(head, 3);
     for (int i = 0; i < 2 * kBlock; ++i)
-        ASSERT_EQ(out.left()[i], a[i] + b[i]) << i;
+        ASSERT_EQ(out.left()[i], firstSound[i] + secondSound[i]) << i;
     EXPECT_EQ(out.right(2 * kBlock), silence(kBlock));
 }
 
-TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
+TEST(Graph, RunsAUnitOnlyOncePerBlockEvenIfItFeedsSeveralUnits)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *quiet = rig.effect(), *full = rig.effect();
-    DSPI *source = rig.source(inBothChannels(ramp(2 * kBlock)));
-    head->addInput(quiet);
-    head->addInput(full);
-    quiet->addInput(source);
-    full->addInput(source);
-    quiet->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence the same buffer for `full`
-    EXPECT_EQ(rig.render(head, 2).left(kBlock), ramp(kBlock, 1.0f + kBlock));
+    DSPI *head = rig.effect(), *muted = rig.effect(), *audible = rig.effect();
+    DSPI *source = rig.source(inBothChannels(countUp(2 * kBlock)));
+    head->addInput(muted);
+    head->addInput(audible);
+    muted->addInput(source);
+    audible->addInput(source);
+    muted->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence the same buffer for `full`
+    EXPECT_EQ(rig.render(head, 2).left(kBlock), countUp(kBlock, 1.0f + kBlock));
 }
 
-TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
+TEST(Graph, AUnitIsHeardExactlyFromTheStartToTheEndOfItsDelayWindow)
 {
     struct Case
     {
@@ -75,10 +75,10 @@ TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
     for (const Case window : {Case{10, 30}, {0, 70}, {100, 0}, {64, 128}, {63, 65}, {50, 50}, {1, 0}})
     {
         GraphRig rig(kBlock);
-        DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(inBothChannels(ramp(4 * kBlock)));
-        head->addInput(gate);
-        gate->addInput(source);
-        EXPECT_EQ(gate->setDelay(window.start * kSample, window.end * kSample, false), ZIRK_OK);
+        DSPI *head = rig.effect(), *delayed = rig.effect(), *source = rig.source(inBothChannels(countUp(4 * kBlock)));
+        head->addInput(delayed);
+        delayed->addInput(source);
+        EXPECT_EQ(delayed->setDelay(window.start * kSample, window.end * kSample, false), ZIRK_OK);
         const Samples out = rig.render(head, 4).left();
         Samples expected = silence(4 * kBlock);
         for (int i = window.start; i < (window.end ? window.end : 4 * kBlock); ++i)
@@ -87,63 +87,63 @@ TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
     }
 }
 
-TEST(Graph, EndsTheInputsOfAUnitThatHasEnded)
+TEST(Graph, WhenTheDelayWindowOfAUnitEndsItsInputsEndToo)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(inBothChannels(ramp(4 * kBlock)));
-    head->addInput(gate);
-    gate->addInput(source);
-    gate->setDelay(0, 100 * kSample, true);
+    DSPI *head = rig.effect(), *delayed = rig.effect(), *source = rig.source(inBothChannels(countUp(4 * kBlock)));
+    head->addInput(delayed);
+    delayed->addInput(source);
+    delayed->setDelay(0, 100 * kSample, true);
     rig.render(head);
     EXPECT_FALSE(source->mJob.mEnded);
     rig.render(head);
-    EXPECT_TRUE(gate->mJob.mEnded);
+    EXPECT_TRUE(delayed->mJob.mEnded);
     EXPECT_TRUE(source->mJob.mEnded);
-    EXPECT_EQ(gate->setDelay(100 * kSample, 50 * kSample, false), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(delayed->setDelay(100 * kSample, 50 * kSample, false), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Graph, MovesClocksByPitch)
+TEST(Graph, ThePitchOfAUnitIsTheSpeedOfItsClockAndOfTheClocksBelow)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *slow = rig.effect(), *source = rig.source(inBothChannels(ramp(8 * kBlock)));
-    head->addInput(slow);
-    slow->addInput(source);
-    slow->setPitch(0.5f);
+    DSPI *head = rig.effect(), *halfSpeed = rig.effect(), *source = rig.source(inBothChannels(countUp(8 * kBlock)));
+    head->addInput(halfSpeed);
+    halfSpeed->addInput(source);
+    halfSpeed->setPitch(0.5f);
     source->setPitch(4.0f);
     rig.render(head, 3);
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
-    EXPECT_EQ(slow->mJob.mClock, kBlock * kSample);
+    EXPECT_EQ(halfSpeed->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
-    slow->setPitch(0.0f); // stops the clock of all units that feed it
-    const uint64_t clock = source->mJob.mClockNext;
+    halfSpeed->setPitch(0.0f); // stops the clock of all units that feed it
+    const uint64_t stoppedClock = source->mJob.mClockNext;
     EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
-    EXPECT_EQ(source->mJob.mClockNext, clock);
+    EXPECT_EQ(source->mJob.mClockNext, stoppedClock);
 }
 
-TEST(Graph, RunsOnlyActiveUnitsAndWhatFeedsThem)
+TEST(Graph, RunsOnlyActiveUnitsAndTheirInputs)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *door = rig.effect(), *source = rig.source(inBothChannels(ramp(2 * kBlock)));
-    head->addInput(door);
-    door->addInput(source);
-    door->setActive(false);
+    DSPI *head = rig.effect(), *effect = rig.effect(), *source = rig.source(inBothChannels(countUp(2 * kBlock)));
+    head->addInput(effect);
+    effect->addInput(source);
+    effect->setActive(false);
     EXPECT_EQ(rig.render(head, 3).left(), silence(3 * kBlock));
-    door->setActive(true);
-    EXPECT_EQ(rig.render(head, 2).left(), ramp(2 * kBlock)) << "the source has waited";
+    effect->setActive(true);
+    EXPECT_EQ(rig.render(head, 2).left(), countUp(2 * kBlock)) << "the source has waited";
 }
 
 TEST(Graph, SendsDoNotMakeTheirSourceRun)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *echo = rig.effect(), *dry = rig.effect(),
-         *source = rig.source(inBothChannels(ramp(8 * kBlock)));
-    head->addInput(echo);
-    echo->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
+    DSPI *head = rig.effect(), *sendReceiver = rig.effect(), *effect = rig.effect(),
+         *source = rig.source(inBothChannels(countUp(8 * kBlock)));
+    head->addInput(sendReceiver);
+    sendReceiver->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     EXPECT_EQ(rig.render(head).left(), silence(kBlock));
     // When another unit needs the source, too, it runs: before the unit that gets the send. So both paths are heard in
     // the same block.
-    head->addInput(dry);
-    dry->addInput(source);
+    head->addInput(effect);
+    effect->addInput(source);
     const Samples out = rig.render(head).left();
     for (int i = 0; i < kBlock; ++i)
         ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
@@ -171,18 +171,18 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
 
-TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
+TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *loop = rig.effect();
-    head->addInput(loop);
-    loop->addInput(rig.source(inBothChannels(ramp(kBlock))));
-    loop->addInput(loop);
+    DSPI *head = rig.effect(), *repeater = rig.effect();
+    head->addInput(repeater);
+    repeater->addInput(rig.source(inBothChannels(countUp(kBlock))));
+    repeater->addInput(repeater);
     EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
 }
 
 // The buffer that a unit gets may have been mixed before the host changed the unit's channel format.
-TEST(Graph, AUnitMayChangeItsFormatWhileItReadsItsOwnOutput)
+TEST(Graph, TheFormatOfAUnitThatFeedsItselfCanChange)
 {
     GraphRig rig;
     ZIRK_DSP_DESCRIPTION description = rig.describe("read");
@@ -210,15 +210,16 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
         GraphRig rig(kBlock);
         ZIRK_DSP_DESCRIPTION description = rig.describe("wide");
         description.userdata = const_cast<int *>(&channels);
-        description.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int ins, int *outs)
+        description.read =
+            [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int inChannels, int *outChannels)
         {
-            *outs = *static_cast<int *>(static_cast<void *>(DSPI::from(state)->mUserData));
-            for (unsigned int i = 0; i < length * unsigned(*outs); ++i)
-                out[i] = in[i / unsigned(*outs) * unsigned(ins)] * float(i % unsigned(*outs) + 1);
+            *outChannels = *static_cast<int *>(static_cast<void *>(DSPI::from(state)->mUserData));
+            for (unsigned int i = 0; i < length * unsigned(*outChannels); ++i)
+                out[i] = in[i / unsigned(*outChannels) * unsigned(inChannels)] * float(i % unsigned(*outChannels) + 1);
             return ZIRK_OK;
         };
         DSPI *unit = rig.unit(&description), *head = rig.effect();
-        unit->addInput(rig.source(mono(ramp(2 * kBlock))));
+        unit->addInput(rig.source(mono(countUp(2 * kBlock))));
         head->addInput(unit);
         DSPConnectionI *connection = nullptr;
         head->getInput(0, nullptr, &connection);
@@ -234,7 +235,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
     }
 }
 
-TEST(Graph, ASidechainGetsTheChannelsOfTheInputWhicheverRunsFirst)
+TEST(Graph, ASidechainHasTheChannelCountOfTheInputInAnyOrderOfConnections)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                          .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
@@ -247,13 +248,13 @@ TEST(Graph, ASidechainGetsTheChannelsOfTheInputWhicheverRunsFirst)
         std::copy_n(state->sidechaindata, length * channels, out);
         return ZIRK_OK;
     };
-    for (const bool isPlaced : {false, true}) // a mix matrix puts the sidechain on the right
+    for (const bool hasMatrix : {false, true}) // a mix matrix puts the sidechain on the right
         for (const bool isSidechainFirst : {false, true})
         {
             GraphRig rig(kBlock);
             DSPI *unit = rig.unit(&description);
-            const Samples beat = constant(0.1f, kBlock);
-            DSPI *music = rig.source(isPlaced ? mono(beat) : inBothChannels(beat)),
+            const Samples musicSound = constant(0.1f, kBlock);
+            DSPI *music = rig.source(hasMatrix ? mono(musicSound) : inBothChannels(musicSound)),
                  *voice = rig.source(mono(constant(1, kBlock)));
             DSPConnectionI *sidechainConnection = nullptr;
             if (!isSidechainFirst)
@@ -262,9 +263,9 @@ TEST(Graph, ASidechainGetsTheChannelsOfTheInputWhicheverRunsFirst)
             if (isSidechainFirst)
                 unit->addInput(music);
             float matrix[] = {0, 0, 1, 0};
-            EXPECT_EQ(isPlaced ? sidechainConnection->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
+            EXPECT_EQ(hasMatrix ? sidechainConnection->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
             constexpr float kHalfPower = 0.7071f;
-            EXPECT_NEAR(rig.render(unit).right().back(), isPlaced ? kHalfPower * kHalfPower : kHalfPower, 1e-5f)
+            EXPECT_NEAR(rig.render(unit).right().back(), hasMatrix ? kHalfPower * kHalfPower : kHalfPower, 1e-5f)
                 << isSidechainFirst;
         }
 }
@@ -287,7 +288,7 @@ TEST(Graph, PlaysAGeneratorThatSetsNoChannelCount)
     EXPECT_EQ(rig.render(unit).right(), constant(1.0f, kBlock));
 }
 
-TEST(Graph, IsSilentWhereAUnitFails)
+TEST(Graph, AUnitWhoseCallbackFailsIsSilent)
 {
     GraphRig rig(kBlock);
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("broken");
@@ -297,7 +298,7 @@ TEST(Graph, IsSilentWhereAUnitFails)
         return ZIRK_ERR_NO_MEMORY;
     };
     DSPI *unit = rig.unit(&description);
-    unit->addInput(rig.source(inBothChannels(ramp(3 * kBlock))));
+    unit->addInput(rig.source(inBothChannels(countUp(3 * kBlock))));
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     EXPECT_EQ(rig.render(unit).left(), silence(kBlock));
     EXPECT_TRUE(log.contains("assertion: 'result == ZIRK_OK' failed"));
@@ -309,27 +310,27 @@ TEST(Graph, IsSilentWhereAUnitFails)
 TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
 {
     GraphRig rig(kBlock);
-    static int calls;
-    calls = 0;
+    static int readCalls;
+    readCalls = 0;
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("count");
     description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
     {
-        ++calls;
+        ++readCalls;
         std::copy_n(in, length * channels, out);
         return ZIRK_OK;
     };
     description.processquery = DSPI::defaultProcessQuery;
     DSPI *head = rig.effect(), *effect = rig.unit(&description);
     head->addInput(effect);
-    effect->addInput(rig.source(inBothChannels(ramp(kBlock))));
+    effect->addInput(rig.source(inBothChannels(countUp(kBlock))));
     rig.render(head);
     EXPECT_FALSE(effect->mJob.is(DSP_IDLE));
     rig.render(head, 5);
     EXPECT_TRUE(effect->mJob.is(DSP_IDLE));
-    EXPECT_EQ(calls, 2); // one call with the input, and one after its end
+    EXPECT_EQ(readCalls, 2); // one call with the input, and one after its end
 }
 
-TEST(Graph, MixesWetAndDryAroundAUnit)
+TEST(Graph, MixesTheWetAndTheDrySignalOfAUnit)
 {
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("double");
     description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
@@ -343,15 +344,15 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         float pre, post, dry, expected;
     };
     for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
-        for (const int block : {kBlock, kBlock / 4}) // a block shorter than the ramp: the next block continues it
+        for (const int blockLength : {kBlock, kBlock / 4}) // a block shorter than the ramp: the next block continues it
         {
-            GraphRig rig(block);
+            GraphRig rig(blockLength);
             DSPI *head = rig.effect(), *unit = rig.unit(&description);
             head->addInput(unit);
             unit->addInput(rig.source(inBothChannels(constant(1.0f, 4 * kBlock))));
             rig.render(head);
             unit->setWetDryMix(mix.pre, mix.post, mix.dry);
-            const Samples out = rig.render(head, 2 * kBlock / block).left();
+            const Samples out = rig.render(head, 2 * kBlock / blockLength).left();
             EXPECT_EQ(Samples(out.begin() + kBlock, out.end()), constant(mix.expected, kBlock));
             for (int i = 0; i < kBlock; ++i) // each gain ramps in a straight line
             {
@@ -361,7 +362,7 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         }
 }
 
-TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
+TEST(Graph, AUnitThatOverwritesItsInputsDoesNotChangeTheInputsOfOtherUnits)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                          .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
@@ -376,13 +377,13 @@ TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
         return ZIRK_OK;
     };
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *unit = rig.unit(&description);
+    DSPI *head = rig.effect(), *overwritingUnit = rig.unit(&description);
     DSPI *music = rig.source(inBothChannels(constant(1, 3 * kBlock))),
          *voice = rig.source(inBothChannels(constant(4, 3 * kBlock)));
-    head->addInput(unit);
-    unit->addInput(music);
-    unit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
-    unit->setWetDryMix(1, 1, 2);
+    head->addInput(overwritingUnit);
+    overwritingUnit->addInput(music);
+    overwritingUnit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
+    overwritingUnit->setWetDryMix(1, 1, 2);
     for (DSPI *source : {music, voice})
     {
         DSPI *other = rig.effect();
@@ -393,13 +394,13 @@ TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
     EXPECT_EQ(rig.render(head, 3).left(2 * kBlock), constant(2 + 1 + 4, kBlock));
 }
 
-TEST(Graph, InsertsAndMovesUnitsOfAChain)
+TEST(Graph, InsertsAndMovesUnitsInAChain)
 {
     struct Case
     {
-        char unit;
+        char unitName;
         int oldIndex, newIndex;
-        const char *result; // the names from the head down; null: the call must fail and change nothing
+        const char *expected; // the names from the head down; null: the call must fail and change nothing
     };
     // The chain is "abc". The output "o" has "a" as its input, and the source "s" feeds "c".
     for (const Case step : {Case{'x', -1, 0, "oxabcs"},
@@ -415,60 +416,60 @@ TEST(Graph, InsertsAndMovesUnitsOfAChain)
     {
         GraphRig rig(kBlock);
         LogCapture log;
-        const Samples samples = ramp(2 * kBlock);
-        DSPI *output = rig.effect("o"), *unit = step.unit == 'x' ? rig.effect("x") : nullptr;
-        DSPI *above = output, *first = nullptr;
+        const Samples samples = countUp(2 * kBlock);
+        DSPI *output = rig.effect("o"), *insertedUnit = step.unitName == 'x' ? rig.effect("x") : nullptr;
+        DSPI *lowest = output, *chainHead = nullptr;
         for (const char *name : {"a", "b", "c"})
         {
-            DSPI *next = rig.effect(name);
-            above->addBranch(next);
-            first = first ? first : next;
-            unit = step.unit == *name ? next : unit;
-            above = next;
+            DSPI *below = rig.effect(name);
+            lowest->addBranch(below);
+            chainHead = chainHead ? chainHead : below;
+            insertedUnit = step.unitName == *name ? below : insertedUnit;
+            lowest = below;
         }
         DSPI *source = rig.source(inBothChannels(samples));
-        above->addBranch(source);
+        lowest->addBranch(source);
         source->mDescription.mName = "s";
         rig.render(output);
-        const uint64_t clock = first->mJob.mClockNext;
+        const uint64_t chainClock = chainHead->mJob.mClockNext;
 
-        EXPECT_EQ(first->addInputChainAt(unit, step.oldIndex, step.newIndex), ZIRK_OK);
-        EXPECT_EQ(namesInChain(output), step.result ? step.result : "oabcs")
-            << step.unit << step.oldIndex << step.newIndex;
-        EXPECT_EQ(log.contains("incorrect old index"), !step.result);
+        EXPECT_EQ(chainHead->addInputChainAt(insertedUnit, step.oldIndex, step.newIndex), ZIRK_OK);
+        EXPECT_EQ(namesInChain(output), step.expected ? step.expected : "oabcs")
+            << step.unitName << step.oldIndex << step.newIndex;
+        EXPECT_EQ(log.contains("incorrect old index"), !step.expected);
         EXPECT_EQ(rig.render(output).left(), Samples(samples.begin() + kBlock, samples.end()));
-        const uint64_t started = step.oldIndex < 0 ? uint64_t(unit->mJob.mClock) : clock;
-        EXPECT_EQ(started, clock) << "a new unit gets the clock of its chain";
+        const uint64_t startClock = step.oldIndex < 0 ? uint64_t(insertedUnit->mJob.mClock) : chainClock;
+        EXPECT_EQ(startClock, chainClock) << "a new unit gets the clock of its chain";
     }
 }
 
-TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
+TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
 {
     GraphRig rig(kBlock);
     DSPI *a = rig.effect("a"), *b = rig.effect("b"), *c = rig.effect("c"), *d = rig.effect("d");
-    DSPConnectionI *aFromB = nullptr;
-    a->addBranch(b, &aFromB);
+    DSPConnectionI *connectionToA = nullptr;
+    a->addBranch(b, &connectionToA);
     b->addBranch(c);
     c->addBranch(d);
-    aFromB->setMix(0.25f);
+    connectionToA->setMix(0.25f);
     EXPECT_EQ(b->removeToInclusive(c), ZIRK_OK);
     EXPECT_EQ(namesInChain(a), "ad");
     EXPECT_EQ(namesInChain(b), "bc") << "the removed units stay connected";
     DSPConnectionI *remaining = nullptr;
     a->getInput(0, nullptr, &remaining);
-    EXPECT_EQ(remaining, aFromB);
+    EXPECT_EQ(remaining, connectionToA);
     EXPECT_EQ(remaining->mVolume, 0.25f);
 
     // The removed part has two inputs and one output: both inputs are connected to that output.
-    DSPI *second = rig.effect("e"), *top = rig.effect("t");
-    top->addBranch(d);
+    DSPI *e = rig.effect("e"), *t = rig.effect("t");
+    t->addBranch(d);
     d->addBranch(b);
-    d->addBranch(second);
+    d->addBranch(e);
     d->disconnectFrom(a); // not connected: nothing happens
     a->disconnectAll(true, false);
     EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
     int inputs = 0;
-    top->getNumInputs(inputs);
+    t->getNumInputs(inputs);
     EXPECT_EQ(inputs, 2);
 
     // With several inputs and several outputs it isn't clear which to connect.
@@ -486,11 +487,11 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
 }
 
 // Connections that the host has made stay between the two units that it named, even if a unit feeds itself.
-TEST(Graph, AUnitThatLeavesAChainKeepsTheHostsConnections)
+TEST(Graph, AUnitThatIsRemovedFromAChainKeepsTheHostsConnections)
 {
     GraphRig rig(kBlock);
     DSPI *above = rig.effect("above"), *unit = rig.effect("unit"), *meter = rig.effect("meter");
-    DSPI *generator = rig.source(inBothChannels(ramp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
+    DSPI *generator = rig.source(inBothChannels(countUp(1))), *sounds[] = {rig.effect("a"), rig.effect("b")};
     above->addBranch(unit);
     unit->addInput(generator);
     unit->addInput(unit);
@@ -498,34 +499,34 @@ TEST(Graph, AUnitThatLeavesAChainKeepsTheHostsConnections)
     for (DSPI *sound : sounds)
         unit->addBranch(sound);
     EXPECT_EQ(unit->removeToInclusive(unit), ZIRK_OK);
-    const auto inputsOf = [](DSPI *of)
+    const auto namesOfInputs = [](DSPI *receiver)
     {
         std::string names;
         DSPI *input = nullptr;
-        for (int i = 0; of->getInput(i, &input) == ZIRK_OK; ++i)
+        for (int i = 0; receiver->getInput(i, &input) == ZIRK_OK; ++i)
             names += std::string(input->name()) + " ";
         return names;
     };
-    EXPECT_EQ(inputsOf(above), "a b ");
-    EXPECT_EQ(inputsOf(unit), "source unit ");
-    EXPECT_EQ(inputsOf(meter), "unit ");
+    EXPECT_EQ(namesOfInputs(above), "a b ");
+    EXPECT_EQ(namesOfInputs(unit), "source unit ");
+    EXPECT_EQ(namesOfInputs(meter), "unit ");
     // The unit isn't part of a chain any more, so it has no place in one that could change.
     unit->addInputChainAt(unit, 0, 0);
-    EXPECT_EQ(inputsOf(unit), "source unit ");
+    EXPECT_EQ(namesOfInputs(unit), "source unit ");
 }
 
 TEST(Graph, RefusesInvalidConnections)
 {
     GraphRig rig(kBlock);
     LogCapture log;
-    DSPI *effect = rig.effect(), *source = rig.source(inBothChannels(ramp(1)));
+    DSPI *effect = rig.effect(), *source = rig.source(inBothChannels(countUp(1)));
     EXPECT_EQ(source->addInput(effect), ZIRK_ERR_DSP_CONNECT);
     EXPECT_TRUE(log.contains("Tried to connect a unit (pass) to a unit with 0 input buffers (source)"));
     EXPECT_EQ(effect->addInput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(effect->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
-    DSPConnectionI *used = nullptr;
-    EXPECT_EQ(effect->addInput(source, &used), ZIRK_OK);
-    EXPECT_EQ(effect->addInput(source, &used, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
+    DSPConnectionI *connection = nullptr;
+    EXPECT_EQ(effect->addInput(source, &connection), ZIRK_OK);
+    EXPECT_EQ(effect->addInput(source, &connection, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
     EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
     EXPECT_EQ(inputs, 1) << "the query includes connections that are still in the queue";
@@ -538,23 +539,24 @@ TEST(Graph, RefusesInvalidConnections)
 TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *other = rig.effect(),
+    DSPI *head = rig.effect(), *effect = rig.effect(),
          *source = rig.source(inBothChannels(constant(1.0f, 100 * kBlock)));
-    head->addInput(other);
-    other->addInput(source);
+    head->addInput(effect);
+    effect->addInput(source);
     EXPECT_EQ(rig.render(head).left().front(), 1) << "a sound that starts now keeps its attack";
-    float last = 1;
+    float lastSample = 1;
     for (const ZIRK_DSPCONNECTION_TYPE type : {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SEND})
         for (const float level : {2.0f, 1.0f})
         {
             EXPECT_EQ(level == 2 ? head->addInput(source, nullptr, type) : head->disconnectFrom(source), ZIRK_OK);
             for (const float sample : rig.render(head, 2).left())
-                ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.5f / kRampSamples) << type << " " << level;
-            EXPECT_EQ(last, level);
+                ASSERT_LE(std::abs(sample - std::exchange(lastSample, sample)), 1.5f / kRampSamples)
+                    << type << " " << level;
+            EXPECT_EQ(lastSample, level);
         }
 }
 
-TEST(Graph, ANewConnectionFadesAHighToneIn)
+TEST(Graph, ANewConnectionFadesInEvenTheHighestTone)
 {
     GraphRig rig(kBlock);
     Samples treble;
@@ -572,49 +574,49 @@ TEST(Graph, ANewConnectionFadesAHighToneIn)
         EXPECT_NEAR(out[i], treble[i] * float(i) / kRampSamples, 1e-5f) << i;
 }
 
-TEST(Graph, ADisconnectIgnoresAConnectionOfOtherUnits)
+TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
 {
     GraphRig rig(kBlock);
     DSPI *a = rig.effect(), *b = rig.effect(), *source = rig.effect();
-    DSPConnectionI *toA = nullptr, *toB = nullptr;
-    a->addInput(source, &toA);
-    b->addInput(source, &toB);
-    a->disconnectFrom(source, toB);
-    int count = 0;
-    a->getNumInputs(count);
-    EXPECT_EQ(count, 1);
-    source->getNumOutputs(count);
-    EXPECT_EQ(count, 2);
+    DSPConnectionI *connectionToA = nullptr, *connectionToB = nullptr;
+    a->addInput(source, &connectionToA);
+    b->addInput(source, &connectionToB);
+    a->disconnectFrom(source, connectionToB);
+    int connectionCount = 0;
+    a->getNumInputs(connectionCount);
+    EXPECT_EQ(connectionCount, 1);
+    source->getNumOutputs(connectionCount);
+    EXPECT_EQ(connectionCount, 2);
     // Commands for a connection that no longer exists are still in the queue.
-    b->disconnectFrom(source, toB);
-    toB->setMix(0.5f);
+    b->disconnectFrom(source, connectionToB);
+    connectionToB->setMix(0.5f);
     const float matrix[] = {1, 0, 0, 1};
-    toB->setMixMatrix(matrix, 2, 2, 0, 64, true);
-    b->disconnectFrom(source, toB);
-    source->getNumOutputs(count);
-    EXPECT_EQ(count, 1);
+    connectionToB->setMixMatrix(matrix, 2, 2, 0, 64, true);
+    b->disconnectFrom(source, connectionToB);
+    source->getNumOutputs(connectionCount);
+    EXPECT_EQ(connectionCount, 1);
 }
 
-TEST(Graph, WalksChainsOfAnyLength)
+TEST(Graph, RunsAChainOfFiftyThousandUnits)
 {
     GraphRig rig(kBlock);
     constexpr int kUnits = 50000;
-    DSPI *head = rig.effect(), *last = head;
+    DSPI *head = rig.effect(), *lowest = head;
     for (int i = 0; i < kUnits; ++i)
     {
-        DSPI *next = rig.effect();
-        last->addInput(next);
-        last = next;
+        DSPI *below = rig.effect();
+        lowest->addInput(below);
+        lowest = below;
     }
-    last->addInput(rig.source(inBothChannels(ramp(kBlock))));
-    EXPECT_EQ(rig.render(head).left(), ramp(kBlock));
+    lowest->addInput(rig.source(inBothChannels(countUp(kBlock))));
+    EXPECT_EQ(rig.render(head).left(), countUp(kBlock));
     EXPECT_EQ(rig.mJobs.mNumJobs, kUnits + 2);
 }
 
-TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
+TEST(Graph, RebuildsTheJobListOnlyWhenTheGraphChanges)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(ramp(100 * kBlock)));
+    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(countUp(100 * kBlock)));
     DSPConnectionI *connection = nullptr;
     head->addInput(source, &connection);
     rig.render(head);
@@ -631,7 +633,7 @@ TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
 TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(ramp(2 * kBlock)));
+    DSPI *head = rig.effect(), *source = rig.source(inBothChannels(countUp(2 * kBlock)));
     head->addBranch(source); // a connection of the engine, which is cut without a fade-out
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
@@ -644,7 +646,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
         EXPECT_EQ(DSPI::read(jobs, kBlock, ZIRK_SPEAKERMODE_STEREO, 2, tick, &out), ZIRK_OK);
         return Signal{{out.get(), out.get() + 2 * kBlock}, 2}.left();
     };
-    EXPECT_EQ(render(1), ramp(kBlock));
+    EXPECT_EQ(render(1), countUp(kBlock));
     source->release();
     rig.flushDSPQueueCmd(true);
     rig.update();
@@ -652,7 +654,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
     EXPECT_EQ(render(3), silence(kBlock)) << "the released unit isn't read";
 }
 
-TEST(Graph, ConvertsTheOutputToTheRequestedChannels)
+TEST(Graph, ConvertsSurroundOutputToStereo)
 {
     GraphRig rig(kBlock);
     Signal surround{{}, 6}; // front left and right, centre, low frequency, surround left and right
@@ -663,13 +665,13 @@ TEST(Graph, ConvertsTheOutputToTheRequestedChannels)
     EXPECT_NEAR(out.right()[0], 0.2f + 0.70711f * (0.4f + 0.02f), 1e-5f);
 }
 
-TEST(Graph, TheCallerGetsTheOutputEvenIfAUnitReadsItToo)
+TEST(Graph, TheCallerGetsTheOutputEvenIfAnotherUnitAlsoReadsTheOutput)
 {
     GraphRig rig(kBlock);
-    DSPI *head = rig.effect(), *echo = rig.effect();
+    DSPI *head = rig.effect(), *feedback = rig.effect();
     head->addInput(rig.source(inBothChannels(constant(1.0f, 4 * kBlock))));
-    head->addInput(echo);
-    echo->addInput(head); // one block later
+    head->addInput(feedback);
+    feedback->addInput(head); // one block later
     const Samples out = rig.render(head, 4).left();
     for (int i = 0; i < 4 * kBlock; ++i)
         ASSERT_EQ(out[i], float(i / kBlock + 1)) << i;
@@ -691,22 +693,22 @@ TEST(Unit, ReportsItsCPUTimeWithAndWithoutItsInputs)
     DSPI *head = rig.effect(), *slow = rig.unit(&description);
     head->addInput(slow);
     rig.render(head);
-    uint32_t own = 0, ownAndInputs = 0;
-    EXPECT_EQ(slow->getCPUUsage(&own, nullptr), ZIRK_OK);
-    EXPECT_GE(own, 2000u);
-    EXPECT_EQ(head->getCPUUsage(&own, &ownAndInputs), ZIRK_OK);
-    EXPECT_GE(ownAndInputs, own + 2000u);
+    uint32_t ownUs = 0, withInputsUs = 0;
+    EXPECT_EQ(slow->getCPUUsage(&ownUs, nullptr), ZIRK_OK);
+    EXPECT_GE(ownUs, 2000u);
+    EXPECT_EQ(head->getCPUUsage(&ownUs, &withInputsUs), ZIRK_OK);
+    EXPECT_GE(withInputsUs, ownUs + 2000u);
     slow->setActive(false);
     head->addInput(head); // the cost of the previous block no longer counts
     rig.render(head, 3);
-    EXPECT_EQ(head->getCPUUsage(&own, &ownAndInputs), ZIRK_OK);
-    EXPECT_EQ(ownAndInputs, own);
+    EXPECT_EQ(head->getCPUUsage(&ownUs, &withInputsUs), ZIRK_OK);
+    EXPECT_EQ(withInputsUs, ownUs);
 
     GraphRig plain(kBlock);
-    EXPECT_EQ(plain.effect()->getCPUUsage(&own, nullptr), ZIRK_ERR_WRONG_TYPE);
+    EXPECT_EQ(plain.effect()->getCPUUsage(&ownUs, nullptr), ZIRK_ERR_WRONG_TYPE);
 }
 
-TEST(Unit, AReleasedHandleIsInvalidImmediatelyAndFreedByTheUpdate)
+TEST(Unit, AReleasedUnitIsInvalidImmediatelyAndFreedByTheNextUpdate)
 {
     GraphRig rig(kBlock);
     static std::vector<int> releasedParameters;
@@ -724,19 +726,19 @@ TEST(Unit, AReleasedHandleIsInvalidImmediatelyAndFreedByTheUpdate)
         return ZIRK_ERR_FORMAT; // the error must not stop the other callbacks
     };
     head->addInput(unit);
-    int block = 0;
-    EXPECT_EQ(unit->setParameterData(0, &block, sizeof block), ZIRK_OK);
-    EXPECT_EQ(unit->setParameterData(int(0x80000000), &block, sizeof block), ZIRK_OK);
+    int value = 0;
+    EXPECT_EQ(unit->setParameterData(0, &value, sizeof value), ZIRK_OK);
+    EXPECT_EQ(unit->setParameterData(int(0x80000000), &value, sizeof value), ZIRK_OK);
     rig.render(head);
 
-    DSPI *valid = nullptr;
+    DSPI *validated = nullptr;
     EXPECT_EQ(unit->release(), ZIRK_OK);
-    EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(DSPI::validate(unit, &validated, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_TRUE(releasedParameters.empty());
     rig.render(head);
     rig.update();
     EXPECT_EQ(releasedParameters, (std::vector<int>{int(0x80000000), 0}));
-    EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
+    EXPECT_EQ(DSPI::validate(unit, &validated, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
     int inputs = -1;
     head->getNumInputs(inputs);
     EXPECT_EQ(inputs, 0);
@@ -755,7 +757,7 @@ TEST(Unit, CannotBeReleasedWhileInAChainOrOwnedByTheSystem)
     unit->mJob.set(DSP_IN_CHAIN | DSP_SYSTEM_OWNED, false);
 }
 
-TEST(Queue, ExecutesInOrderHoweverMuchIsPosted)
+TEST(CommandQueue, ExecutesAnyNumberOfCommandsInOrder)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect();

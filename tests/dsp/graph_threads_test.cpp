@@ -5,7 +5,7 @@
 #include <thread>
 
 // Mainly for the sanitizers. The output at the end must still be right.
-TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
+TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
 {
     constexpr int kBlock = 32, kRounds = 300;
     GraphRig rig(kBlock);
@@ -16,27 +16,27 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
         groups.push_back(rig.effect());
         head->addInput(groups.back());
     }
-    std::atomic<bool> done = false;
-    std::thread mixer(
+    std::atomic<bool> areHostsDone = false;
+    std::thread mixerThread(
         [&]
         {
-            while (!done)
+            while (!areHostsDone)
                 rig.render(head);
         });
-    std::thread parameters(
+    std::thread settingsThread(
         [&]
         {
-            uint64_t clock = 0;
-            while (!done)
+            uint64_t clockSum = 0;
+            while (!areHostsDone)
                 for (DSPI *group : groups)
                 {
                     group->setBypass(group->mJob.is(DSP_IDLE));
-                    clock += group->mJob.mClock;
+                    clockSum += group->mJob.mClock;
                 }
         });
-    std::vector<std::thread> hosts;
+    std::vector<std::thread> hostThreads;
     for (DSPI *group : groups)
-        hosts.emplace_back(
+        hostThreads.emplace_back(
             [&rig, group]
             {
                 for (int i = 0; i < kRounds; ++i)
@@ -52,19 +52,19 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
                     effect->setWetDryMix(1.0f, 0.5f, 0.5f);
                     source->setDelay(uint64_t(i % 7) * DSPClock::kUnity, 0, false);
                     source->setPitch(1.0f + float(i % 3));
-                    int inputs = 0;
-                    EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
-                    EXPECT_EQ(inputs, 1);
+                    int inputCount = 0;
+                    EXPECT_EQ(effect->getNumInputs(inputCount), ZIRK_OK);
+                    EXPECT_EQ(inputCount, 1);
                     EXPECT_EQ(source->release(), ZIRK_OK);
                     EXPECT_EQ(effect->release(), ZIRK_OK);
                     rig.update();
                 }
             });
-    for (std::thread &host : hosts)
-        host.join();
-    done = true;
-    mixer.join();
-    parameters.join();
+    for (std::thread &hostThread : hostThreads)
+        hostThread.join();
+    areHostsDone = true;
+    mixerThread.join();
+    settingsThread.join();
 
     for (DSPI *group : groups)
         group->setBypass(false);
