@@ -1,5 +1,5 @@
-// Random graphs of units, changed at random. The output must be what a formula says: the sum of each unit's inputs
-// times their gains, converted to its channel format, and processed by the unit.
+// Makes random changes to random graphs of units, and compares the output with a formula: each unit adds its inputs
+// with their gains, in the unit's channel format, and processes the sum.
 #include "support/graph_rig.h"
 #include "support/stress.h"
 
@@ -10,13 +10,13 @@
 namespace
 {
 constexpr int kBlock = 64;
-constexpr int kUnitsWithInputs = 9; // the first is the head
-constexpr int kUnitCount = 13;      // units from kMixers on play a constant in each channel
+constexpr int kUnitsWithInputs = 9; // unit 0 is the head of the graph
+constexpr int kUnitCount = 13;      // the other units are sources: they play a constant in each channel
 constexpr int kChangesPerGraph = 150;
 // Enough for all ramps to end and for the last samples to pass through every unit.
 constexpr int kBlocksPerChange = kUnitCount;
 
-// The constant that a unit outputs in each channel; no channels while it is idle.
+// What a unit outputs: a constant in each channel. A unit that outputs nothing has 0 channels.
 struct ConstantSound
 {
     int channels = 0;
@@ -25,7 +25,7 @@ struct ConstantSound
 
 struct Connection
 {
-    int to, from;
+    int to, from; // indices of units
     ZIRK_DSPCONNECTION_TYPE type;
     int size; // rows and columns of the matrix, if the host sets one
     float volume = 1;
@@ -42,6 +42,8 @@ struct Connection
     }
 };
 
+// Adds `from` to `to` as a connection does. An empty matrix means the default gains. `size` is the number of rows and
+// columns.
 void mix(ConstantSound &to, const ConstantSound &from, float volume = 1, const std::vector<float> &matrix = {},
          int size = 0)
 {
@@ -55,12 +57,13 @@ void mix(ConstantSound &to, const ConstantSound &from, float volume = 1, const s
             to.levels[out] += gains[out * kKernelStride + in] * from.levels[in];
 }
 
+// What a unit does with its input.
 enum UnitKind
 {
     PASSES,
     DOUBLES,
-    TIMES_SIDECHAIN, // its input times its sidechain
-    PLAYS
+    TIMES_SIDECHAIN, // multiplies the input by the sidechain
+    PLAYS            // a source without an input
 };
 
 class RandomGraph
@@ -127,6 +130,7 @@ public:
 
     Signal renderAfterChange() { return mRig.render(mUnits[0].engineUnit, kBlocksPerChange); }
 
+    // Returns what the head must output according to the formula, in stereo.
     ConstantSound expectedOutput()
     {
         for (Unit &unit : mUnits)
@@ -142,16 +146,17 @@ private:
     {
         DSPI *engineUnit = nullptr;
         UnitKind kind = PASSES;
-        ConstantSound ownSound = {};
-        int channels = 0; // 0: the same as its input
-        float preWet = 1, postWet = 1, dry = 0;
-        bool isActive = true, isBypassed = false, isRunning = false;
+        ConstantSound ownSound = {};            // only for PLAYS
+        int channels = 0;                       // set by the host; 0: as many as the input has
+        float preWet = 1, postWet = 1, dry = 0; // gains of the input, of the output, and of the unprocessed signal
+        bool isActive = true, isBypassed = false, isRunning = false; // running: see markUnitsThatRun()
     };
 
     int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
     float randomFraction() { return float(randomBelow(101)) / 100; }
     int randomChannelCount() { return std::array{1, 2, 6}[randomBelow(3)]; }
 
+    // Returns the sound, long enough for all changes of the test.
     static Signal repeatForWholeTest(const ConstantSound &sound)
     {
         Signal signal{{}, sound.channels};
@@ -184,12 +189,13 @@ private:
         return kind == DOUBLES ? &doubles : &timesSidechain;
     }
 
+    // Connections always lead from a higher index to a lower one, so the graph has no circles.
     void addRandomConnection()
     {
         const int to = randomBelow(kUnitsWithInputs);
         const auto type = ZIRK_DSPCONNECTION_TYPE(randomBelow(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
         Connection connection = {to, to + 1 + randomBelow(kUnitCount - to - 1), type, randomChannelCount()};
-        // The channel format of two sidechains would depend on which of them runs first.
+        // A unit gets only one sidechain: with two, the channel format would depend on which of them runs first.
         for (const Connection &other : mConnections)
             if (other.to == to && other.isSidechain() && connection.isSidechain())
                 return;
@@ -199,7 +205,7 @@ private:
         mConnections.push_back(connection);
     }
 
-    // A send doesn't make its source run.
+    // Marks the unit and all units that must run for it. A send does not make its source run.
     void markUnitsThatRun(int index)
     {
         mUnits[index].isRunning = mUnits[index].isActive;
@@ -209,6 +215,7 @@ private:
                 markUnitsThatRun(connection.from);
     }
 
+    // The formula: calculates the output of a unit from the outputs of its inputs.
     ConstantSound expectedOutputOf(int index) const
     {
         const Unit &unit = mUnits[index];
@@ -225,7 +232,7 @@ private:
             if (!from.channels)
                 continue;
             ConstantSound &to = connection.isSidechain() ? sidechain : input;
-            if (!to.channels) // several inputs are mixed in the mixer's format, stereo
+            if (!to.channels) // several inputs are mixed in the mixer's format: stereo
                 to.channels = unit.channels                         ? unit.channels
                               : inputCount > 1 && &to != &sidechain ? 2
                               : connection.matrix.empty()           ? from.channels

@@ -9,8 +9,9 @@
 namespace
 {
 constexpr int kBlock = 64;
-constexpr uint64_t kSample = DSPClock::kUnity;
+constexpr uint64_t kSample = DSPClock::kUnity; // the duration of one sample on a unit's clock
 
+// Returns `start`, `start` + 1 and so on, so that the value of each sample shows its position.
 Samples countUp(int count, float start = 1.0f)
 {
     Samples out;
@@ -23,7 +24,7 @@ Signal inBothChannels(const Samples &samples)
     return stereo(samples, samples);
 }
 
-// The names of the units in a chain, from the head down.
+// Returns the names of the units from `unit` down to the source, without a separator.
 std::string namesInChain(const DSPI *unit)
 {
     std::string names;
@@ -62,7 +63,7 @@ TEST(Graph, RunsAUnitOnlyOncePerBlockEvenIfItFeedsSeveralUnits)
     head->addInput(audible);
     muted->addInput(source);
     audible->addInput(source);
-    muted->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence the same buffer for `full`
+    muted->setWetDryMix(1.0f, 0.0f, 0.0f); // must not mute the buffer that `audible` reads, too
     EXPECT_EQ(rig.render(head, 2).left(kBlock), countUp(kBlock, 1.0f + kBlock));
 }
 
@@ -70,7 +71,7 @@ TEST(Graph, AUnitIsHeardExactlyFromTheStartToTheEndOfItsDelayWindow)
 {
     struct Case
     {
-        int start, end; // 0: not set
+        int start, end; // in samples; 0: no limit
     };
     for (const Case window : {Case{10, 30}, {0, 70}, {100, 0}, {64, 128}, {63, 65}, {50, 50}, {1, 0}})
     {
@@ -111,6 +112,7 @@ TEST(Graph, ThePitchOfAUnitIsTheSpeedOfItsClockAndOfTheClocksBelow)
     halfSpeed->setPitch(0.5f);
     source->setPitch(4.0f);
     rig.render(head, 3);
+    // The clocks at the start of the third block. The source has the speed 0.5 * 4.
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
     EXPECT_EQ(halfSpeed->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
@@ -140,7 +142,7 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
     head->addInput(sendReceiver);
     sendReceiver->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     EXPECT_EQ(rig.render(head).left(), silence(kBlock));
-    // When another unit needs the source, too, it runs: before the unit that gets the send. So both paths are heard in
+    // The source runs if another unit needs it. It runs before the unit that receives the send, so the send is heard in
     // the same block.
     head->addInput(effect);
     effect->addInput(source);
@@ -149,8 +151,8 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
         ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
 }
 
-// A unit that has only a `read` callback can't report that it is idle. Without this limit, an event with such an effect
-// would never end.
+// A unit that has only a `read` callback can't report that it is idle. So the engine counts such a unit as idle after
+// ten seconds of silence. Otherwise, an event with such an effect would never end.
 TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
 {
     GraphRig rig(512);
@@ -170,7 +172,7 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     head->addInput(rig.source(inBothChannels(constant(0.25f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
-
+// The unit gets its own last block as input, so it repeats the sound of the first block forever.
 TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
 {
     GraphRig rig(kBlock);
@@ -181,7 +183,7 @@ TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
     EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
 }
 
-// The buffer that a unit gets may have been mixed before the host changed the unit's channel format.
+// A unit that feeds itself gets its output of the previous block. This block may still have the old channel format.
 TEST(Graph, TheFormatOfAUnitThatFeedsItselfCanChange)
 {
     GraphRig rig;
@@ -193,7 +195,7 @@ TEST(Graph, TheFormatOfAUnitThatFeedsItselfCanChange)
     };
     DSPI *unit = rig.unit(&description), *head = rig.effect();
     EXPECT_EQ(unit->setChannelFormat(0, 6, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
-    EXPECT_EQ(unit->addInput(unit), ZIRK_OK); // its own output, one block later
+    EXPECT_EQ(unit->addInput(unit), ZIRK_OK);
     EXPECT_EQ(head->addInput(unit), ZIRK_OK);
     rig.render(head);
     EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
@@ -234,7 +236,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
         }
     }
 }
-
+// The unit outputs its sidechain, which must have as many channels as the unit's normal input.
 TEST(Graph, ASidechainHasTheChannelCountOfTheInputInAnyOrderOfConnections)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
@@ -248,7 +250,7 @@ TEST(Graph, ASidechainHasTheChannelCountOfTheInputInAnyOrderOfConnections)
         std::copy_n(state->sidechaindata, length * channels, out);
         return ZIRK_OK;
     };
-    for (const bool hasMatrix : {false, true}) // a mix matrix puts the sidechain on the right
+    for (const bool hasMatrix : {false, true}) // the matrix makes the sidechain stereo, with the voice on the right
         for (const bool isSidechainFirst : {false, true})
         {
             GraphRig rig(kBlock);
@@ -264,6 +266,8 @@ TEST(Graph, ASidechainHasTheChannelCountOfTheInputInAnyOrderOfConnections)
                 unit->addInput(music);
             float matrix[] = {0, 0, 1, 0};
             EXPECT_EQ(hasMatrix ? sidechainConnection->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
+            // The default gain from mono to stereo, and from stereo to mono. With the matrix, the stereo sidechain
+            // becomes mono like the music, and the mono output becomes stereo.
             constexpr float kHalfPower = 0.7071f;
             EXPECT_NEAR(rig.render(unit).right().back(), hasMatrix ? kHalfPower * kHalfPower : kHalfPower, 1e-5f)
                 << isSidechainFirst;
@@ -341,6 +345,7 @@ TEST(Graph, MixesTheWetAndTheDrySignalOfAUnit)
     };
     struct Case
     {
+        // Gains of the unit's input, of its output, and of the unprocessed signal; and the level that results.
         float pre, post, dry, expected;
     };
     for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
@@ -399,8 +404,8 @@ TEST(Graph, InsertsAndMovesUnitsInAChain)
     struct Case
     {
         char unitName;
-        int oldIndex, newIndex;
-        const char *expected; // the names from the head down; null: the call must fail and change nothing
+        int oldIndex, newIndex; // places in the chain; old index -1: the unit is new
+        const char *expected;   // the names from the head down; null: the call must fail and change nothing
     };
     // The chain is "abc". The output "o" has "a" as its input, and the source "s" feeds "c".
     for (const Case step : {Case{'x', -1, 0, "oxabcs"},
@@ -460,7 +465,7 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     EXPECT_EQ(remaining, connectionToA);
     EXPECT_EQ(remaining->mVolume, 0.25f);
 
-    // The removed part has two inputs and one output: both inputs are connected to that output.
+    // The removed unit `d` has two inputs and feeds one unit. Both inputs must then feed that unit.
     DSPI *e = rig.effect("e"), *t = rig.effect("t");
     t->addBranch(d);
     d->addBranch(b);
@@ -472,7 +477,8 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     t->getNumInputs(inputs);
     EXPECT_EQ(inputs, 2);
 
-    // With several inputs and several outputs it isn't clear which to connect.
+    // If a unit has several inputs and feeds several units, it isn't clear which of them to connect. So the call only
+    // logs a warning.
     LogCapture log;
     DSPI *hub = rig.effect("hub");
     for (DSPI *unit : {rig.effect(), rig.effect()})
@@ -486,7 +492,8 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
-// Connections that the host has made stay between the two units that it named, even if a unit feeds itself.
+// `above`, `unit` and the two sounds are a chain. The host has also connected a generator, the unit itself and a meter.
+// When the unit is removed from the chain, only the connections of the chain must change.
 TEST(Graph, AUnitThatIsRemovedFromAChainKeepsTheHostsConnections)
 {
     GraphRig rig(kBlock);
@@ -510,7 +517,7 @@ TEST(Graph, AUnitThatIsRemovedFromAChainKeepsTheHostsConnections)
     EXPECT_EQ(namesOfInputs(above), "a b ");
     EXPECT_EQ(namesOfInputs(unit), "source unit ");
     EXPECT_EQ(namesOfInputs(meter), "unit ");
-    // The unit isn't part of a chain any more, so it has no place in one that could change.
+    // The unit is no longer part of a chain, so moving it within a chain has no effect.
     unit->addInputChainAt(unit, 0, 0);
     EXPECT_EQ(namesOfInputs(unit), "source unit ");
 }
@@ -555,7 +562,8 @@ TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
             EXPECT_EQ(lastSample, level);
         }
 }
-
+// The samples alternate between 1 and -1, so the fade-in must scale each of them. An offset that ramps to 0 would only
+// remove the step at the start.
 TEST(Graph, ANewConnectionFadesInEvenTheHighestTone)
 {
     GraphRig rig(kBlock);
@@ -565,7 +573,7 @@ TEST(Graph, ANewConnectionFadesInEvenTheHighestTone)
     DSPI *head = rig.effect(), *muted = rig.effect(), *source = rig.source(inBothChannels(treble));
     DSPConnectionI *connection = nullptr;
     head->addInput(muted, &connection);
-    connection->setMix(0);
+    connection->setMix(0); // so that the source already runs, but is not heard
     muted->addInput(source);
     rig.render(head);
     head->addInput(source);
@@ -587,7 +595,7 @@ TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
     EXPECT_EQ(connectionCount, 1);
     source->getNumOutputs(connectionCount);
     EXPECT_EQ(connectionCount, 2);
-    // Commands for a connection that no longer exists are still in the queue.
+    // When the mixer executes these commands, the first one frees the connection. The other ones must then do nothing.
     b->disconnectFrom(source, connectionToB);
     connectionToB->setMix(0.5f);
     const float matrix[] = {1, 0, 0, 1};
@@ -596,7 +604,7 @@ TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
     source->getNumOutputs(connectionCount);
     EXPECT_EQ(connectionCount, 1);
 }
-
+// A recursive function would need too much stack for so many units.
 TEST(Graph, RunsAChainOfFiftyThousandUnits)
 {
     GraphRig rig(kBlock);
@@ -622,19 +630,19 @@ TEST(Graph, RebuildsTheJobListOnlyWhenTheGraphChanges)
     rig.render(head);
     EXPECT_TRUE(rig.mJobs.mRebuilt);
     connection->setMix(0.5f);
-    source->setDelay(10 * kSample, 0, false); // this start has passed already
+    source->setDelay(10 * kSample, 0, false); // this start is in the past, so nothing changes
     rig.render(head, 2);
     EXPECT_FALSE(rig.mJobs.mRebuilt);
     source->setDelay(10 * kSample, 1000 * kSample, false);
     rig.render(head, 2);
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "the new end time is still ahead";
 }
-
+// Besides the mixer's job list, each resampler has its own list of the units that feed it.
 TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(inBothChannels(countUp(2 * kBlock)));
-    head->addBranch(source); // a connection of the engine, which is cut without a fade-out
+    head->addBranch(source); // the mixer cuts a branch immediately, unlike a connection of the host
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)
@@ -650,7 +658,7 @@ TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
     source->release();
     rig.flushDSPQueueCmd(true);
     rig.update();
-    render(2); // the last level of the source fades out
+    render(2); // the value of the source's last frame fades out
     EXPECT_EQ(render(3), silence(kBlock)) << "the released unit isn't read";
 }
 
@@ -671,7 +679,7 @@ TEST(Graph, TheCallerGetsTheOutputEvenIfAnotherUnitAlsoReadsTheOutput)
     DSPI *head = rig.effect(), *feedback = rig.effect();
     head->addInput(rig.source(inBothChannels(constant(1.0f, 4 * kBlock))));
     head->addInput(feedback);
-    feedback->addInput(head); // one block later
+    feedback->addInput(head); // `feedback` gets the output of the previous block
     const Samples out = rig.render(head, 4).left();
     for (int i = 0; i < 4 * kBlock; ++i)
         ASSERT_EQ(out[i], float(i / kBlock + 1)) << i;
@@ -699,7 +707,7 @@ TEST(Unit, ReportsItsCPUTimeWithAndWithoutItsInputs)
     EXPECT_EQ(head->getCPUUsage(&ownUs, &withInputsUs), ZIRK_OK);
     EXPECT_GE(withInputsUs, ownUs + 2000u);
     slow->setActive(false);
-    head->addInput(head); // the cost of the previous block no longer counts
+    head->addInput(head); // as its own input, the head must not be counted twice
     rig.render(head, 3);
     EXPECT_EQ(head->getCPUUsage(&ownUs, &withInputsUs), ZIRK_OK);
     EXPECT_EQ(withInputsUs, ownUs);
@@ -763,7 +771,7 @@ TEST(CommandQueue, ExecutesAnyNumberOfCommandsInOrder)
     DSPI *head = rig.effect();
     DSPConnectionI *connection = nullptr;
     head->addInput(rig.source(inBothChannels(constant(1.0f, 10 * kBlock))), &connection);
-    for (int i = 0; i < 20000; ++i) // far more than the queue holds
+    for (int i = 0; i < 20000; ++i) // many more than fit into the queue at the same time
         EXPECT_EQ(connection->setMix(float(i % 7 + 1)), ZIRK_OK);
     rig.render(head);
     EXPECT_EQ(rig.render(head).left(), constant(float(19999 % 7 + 1), kBlock));

@@ -4,7 +4,8 @@
 #include <atomic>
 #include <thread>
 
-// Mainly for the sanitizers. The output at the end must still be right.
+// The sanitizers find data races and uses of freed memory in this test. Without them, the test only checks that the
+// output is right at the end.
 TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
 {
     constexpr int kBlock = 32, kRounds = 300;
@@ -23,10 +24,11 @@ TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
             while (!areHostsDone)
                 rig.render(head);
         });
+    // Changes and reads the groups without a lock, as any thread may.
     std::thread settingsThread(
         [&]
         {
-            uint64_t clockSum = 0;
+            uint64_t clockSum = 0; // its value doesn't matter
             while (!areHostsDone)
                 for (DSPI *group : groups)
                 {
