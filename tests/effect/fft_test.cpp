@@ -34,9 +34,9 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
         ASSERT_EQ(fft.realForward(signal.data(), spectrum.data(), nullptr, 1, work), ZIRK_OK);
 
         const double tolerance = 2e-6 * std::sqrt(double(size)) * 4;
-        for (int step = 0; step < 64; ++step)
+        for (int check = 0; check < 64; ++check)
         {
-            const int k = step < 8 ? step * size / 8 : int(random() % size);
+            const int k = check < 8 ? check * size / 8 : int(random() % size);
             const std::complex<double> expected = spectrumAt(signal, k);
             ASSERT_NEAR(spectrum[k].real, expected.real(), tolerance) << k << " of " << size;
             ASSERT_NEAR(spectrum[k].imag, expected.imag(), tolerance) << k << " of " << size;
@@ -48,16 +48,16 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
             ASSERT_NEAR(inverted[n] / float(size), signal[n], 2e-6) << n << " of " << size;
 
         // The half spectrum of a real signal.
-        std::vector<float> half(size);
-        const FFT::Buffers parts{half.data(), half.data() + size / 2};
-        ASSERT_EQ(fft.halfForward(signal.data(), parts, work), ZIRK_OK);
-        ASSERT_NEAR(parts.im[0], spectrum[size / 2].real, tolerance);
+        std::vector<float> halfSpectrum(size);
+        const FFT::Buffers halfBuffers{halfSpectrum.data(), halfSpectrum.data() + size / 2};
+        ASSERT_EQ(fft.halfForward(signal.data(), halfBuffers, work), ZIRK_OK);
+        ASSERT_NEAR(halfBuffers.im[0], spectrum[size / 2].real, tolerance);
         for (int k = 0; k < size / 2; ++k)
         {
-            ASSERT_NEAR(parts.re[k], spectrum[k].real, tolerance) << k << " of " << size;
-            ASSERT_TRUE(k == 0 || std::abs(parts.im[k] - spectrum[k].imag) < tolerance) << k << " of " << size;
+            ASSERT_NEAR(halfBuffers.re[k], spectrum[k].real, tolerance) << k << " of " << size;
+            ASSERT_TRUE(k == 0 || std::abs(halfBuffers.im[k] - spectrum[k].imag) < tolerance) << k << " of " << size;
         }
-        ASSERT_EQ(fft.halfInverse(parts, inverted.data(), work), ZIRK_OK);
+        ASSERT_EQ(fft.halfInverse(halfBuffers, inverted.data(), work), ZIRK_OK);
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(inverted[n] / float(size), signal[n], 2e-6) << n << " of " << size;
     }
@@ -69,30 +69,30 @@ TEST(FFT, TransformsOneChannelWithAWindow)
     constexpr int kChannels = 3;
     FFT fft;
     ASSERT_EQ(fft.init(kSize), ZIRK_OK);
-    std::vector<float> frames(kSize * kChannels, 1e9f), plain(kSize), window(kSize);
+    std::vector<float> frames(kSize * kChannels, 1e9f), signalTimesWindow(kSize), window(kSize);
     for (int n = 0; n < kSize; ++n)
     {
         window[n] = 0.5f + float(n) / kSize;
         frames[n * kChannels] = std::sin(float(n));
-        plain[n] = frames[n * kChannels] * window[n];
+        signalTimesWindow[n] = frames[n * kChannels] * window[n];
     }
-    ZIRK_COMPLEX windowed[kSize], expected[kSize];
-    ASSERT_EQ(fft.realForward(frames.data(), windowed, window.data(), kChannels), ZIRK_OK);
-    ASSERT_EQ(fft.realForward(plain.data(), expected, nullptr, 1), ZIRK_OK);
+    ZIRK_COMPLEX spectrum[kSize], expectedSpectrum[kSize];
+    ASSERT_EQ(fft.realForward(frames.data(), spectrum, window.data(), kChannels), ZIRK_OK);
+    ASSERT_EQ(fft.realForward(signalTimesWindow.data(), expectedSpectrum, nullptr, 1), ZIRK_OK);
     for (int k = 0; k < kSize; ++k)
     {
-        EXPECT_EQ(windowed[k].real, expected[k].real) << k;
-        EXPECT_EQ(windowed[k].imag, expected[k].imag) << k;
+        EXPECT_EQ(spectrum[k].real, expectedSpectrum[k].real) << k;
+        EXPECT_EQ(spectrum[k].imag, expectedSpectrum[k].imag) << k;
     }
-    ASSERT_EQ(fft.realInverse(expected, frames.data(), window.data(), kChannels), ZIRK_OK);
+    ASSERT_EQ(fft.realInverse(expectedSpectrum, frames.data(), window.data(), kChannels), ZIRK_OK);
     for (int n = 0; n < kSize; ++n)
     {
-        EXPECT_NEAR(frames[n * kChannels], plain[n] * window[n] * kSize, 1e-4) << n;
+        EXPECT_NEAR(frames[n * kChannels], signalTimesWindow[n] * window[n] * kSize, 1e-4) << n;
         EXPECT_EQ(frames[n * kChannels + 1], 1e9f) << n;
     }
 }
 
-TEST(FFT, RefusesUnsupportedSizes)
+TEST(FFT, RefusesInvalidSizesAndCalls)
 {
     for (int size : {0, -16, 8, 48, 131072})
         EXPECT_EQ(FFT().init(size), ZIRK_ERR_BAD_ARGUMENT) << size;

@@ -13,7 +13,7 @@ static Complex oneSampleDelay(double frequency) // the transfer function z^-1 at
 }
 
 // The bilinear transform maps the analogue frequency tan(pi f / fs) to f.
-static Complex analogue(double frequency, double cutoff)
+static Complex analogueFrequency(double frequency, double cutoff)
 {
     return Complex(0, std::tan(M_PI * frequency / 48000) / std::tan(M_PI * cutoff / 48000));
 }
@@ -45,13 +45,13 @@ TEST_P(Filters, MatchTheirTransferFunctions)
 
 static double butterworth(double frequency, double cutoff, double resonance)
 {
-    const Complex s = analogue(frequency, cutoff);
+    const Complex s = analogueFrequency(frequency, cutoff);
     return std::abs(1.0 / ((s * s + 0.765367 / resonance * s + 1.0) * (s * s + 1.847759 / resonance * s + 1.0)));
 }
 
 static double resonantHighpass(double frequency, double cutoff, double resonance)
 {
-    const Complex s = analogue(frequency, cutoff);
+    const Complex s = analogueFrequency(frequency, cutoff);
     return std::abs(s * s / (s * s + s / resonance + 1.0));
 }
 
@@ -94,7 +94,7 @@ INSTANTIATE_TEST_SUITE_P(
         FilterCase{"ParamEQ", ZIRK_DSP_TYPE_PARAMEQ, {2000, 1, 6}, [](double f) { return peaking(f, 2000, 1, 6); }}),
     [](const auto &test) { return test.param.name; });
 
-TEST(LowpassFilter, IsTransparentWhenItIsOpen)
+TEST(LowpassFilter, PassesTheSoundUnchangedAtTheHighestCutoff)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOWPASS, {.rate = 32000});
     ASSERT_EQ(rig->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 22000), ZIRK_OK); // above half the rate
@@ -135,8 +135,9 @@ TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndMutesABandAtTheLowestGain)
         rig.process(silence(4096));
         response = rig.process(impulse(16384));
         EXPECT_NEAR(20 * std::log10(gainAt(response, 100)), 0, 0.25);
-        const double twoOctavesUp = 20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each octave
-        EXPECT_LT(twoOctavesUp, -20 * (1 << slope));
+        const double gainTwoOctavesAboveCrossover =
+            20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each octave
+        EXPECT_LT(gainTwoOctavesAboveCrossover, -20 * (1 << slope));
     }
 }
 
@@ -156,7 +157,7 @@ TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
     {
         ZIRK_DSP_TYPE type;
         std::vector<Setting> settings;
-        int parameter;
+        int cutoffParameter;
     };
     std::vector<Case> cases = {{ZIRK_DSP_TYPE_HIGHPASS, {}, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ},
                                {ZIRK_DSP_TYPE_LOWPASS, {}, ZIRK_DSP_LOWPASS_CUTOFF_FREQ}};
@@ -182,10 +183,10 @@ TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
         rig.play(stereo(tone, tone));
         for (float frequency : {5000, 20, 22000, 20, 200, 20, 10000})
         {
-            setParameter(rig, each.parameter, frequency);
+            setParameter(rig, each.cutoffParameter, frequency);
             EXPECT_LT(peak(rig.render(512 * 25).left()), 1.2f)
-                << each.type << " " << (each.settings.empty() ? 0 : each.settings[0].second) << " " << each.parameter
-                << " at " << frequency;
+                << each.type << " " << (each.settings.empty() ? 0 : each.settings[0].second) << " "
+                << each.cutoffParameter << " at " << frequency;
         }
     }
 }
@@ -196,15 +197,15 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
     constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
     const double a = std::pow(10, kGainDb / 40), slope = std::sqrt(2 * a), w = 2 * M_PI * kCentre / 48000;
     const auto secondOrder = [](Complex s, double q) { return s * s + s / q + 1.0; };
-    const auto low = [&](Complex s, int count)
-    { return std::pow(1.0 / secondOrder(s, std::pow(kQ, 1.0 / count)), count); };
-    const std::function<Complex(Complex s, Complex z)> shapes[] = {
-        [&](Complex s, Complex) { return low(s, 1); },
-        [&](Complex s, Complex) { return low(s, 2); },
-        [&](Complex s, Complex) { return low(s, 4); },
-        [&](Complex s, Complex) { return s * s * low(s, 1); },
-        [&](Complex s, Complex) { return std::pow(s * s, 2) * low(s, 2); },
-        [&](Complex s, Complex) { return std::pow(s * s, 4) * low(s, 4); },
+    const auto lowpass = [&](Complex s, int sections)
+    { return std::pow(1.0 / secondOrder(s, std::pow(kQ, 1.0 / sections)), sections); };
+    const std::function<Complex(Complex s, Complex z)> transferFunctions[] = {
+        [&](Complex s, Complex) { return lowpass(s, 1); },
+        [&](Complex s, Complex) { return lowpass(s, 2); },
+        [&](Complex s, Complex) { return lowpass(s, 4); },
+        [&](Complex s, Complex) { return s * s * lowpass(s, 1); },
+        [&](Complex s, Complex) { return std::pow(s * s, 2) * lowpass(s, 2); },
+        [&](Complex s, Complex) { return std::pow(s * s, 4) * lowpass(s, 4); },
         [&](Complex s, Complex) { return a * (s * s + slope * s + a) / (a * s * s + slope * s + 1.0); },
         [&](Complex s, Complex) { return a * (a * s * s + slope * s + 1.0) / (s * s + slope * s + a); },
         [&](Complex s, Complex) { return secondOrder(s, kQ / a) / secondOrder(s, kQ * a); },
@@ -213,7 +214,7 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
         [&](Complex, Complex) { return 1.0; },
         [&](Complex, Complex z) { return (1 - std::exp(-w)) / (1.0 - std::exp(-w) * z); },
         [&](Complex, Complex z) { return (1.0 - z) / (w + 1 + (w - 1) * z); }};
-    for (size_t i = 0; i < std::size(shapes); ++i)
+    for (size_t i = 0; i < std::size(transferFunctions); ++i)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
         const int band = i % 5; // one of the five bands, alone
@@ -225,14 +226,15 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {50.0, 400.0, 1000.0, 1500.0, 2000.0, 5000.0, 12000.0})
         {
-            const double expected = std::abs(shapes[i](analogue(frequency, kCentre), oneSampleDelay(frequency)));
+            const double expected =
+                std::abs(transferFunctions[i](analogueFrequency(frequency, kCentre), oneSampleDelay(frequency)));
             EXPECT_NEAR(gainAt(response, frequency), expected, 2e-3 * std::max(1.0, expected))
                 << i + 1 << ", " << frequency;
         }
     }
 }
 
-TEST(MultibandEqualizer, FiltersAtLowFrequenciesAreTheSameAtEveryRate)
+TEST(MultibandEqualizer, LowFrequencyFiltersHaveTheSameSlopeAtEverySampleRate)
 {
     for (const int rate : {48000, 96000, 192000})
     {
@@ -246,16 +248,17 @@ TEST(MultibandEqualizer, FiltersAtLowFrequenciesAreTheSameAtEveryRate)
 
 TEST(MultibandEqualizer, FiltersAllChannelsAlikeAndSeparately)
 {
-    EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
-    const Samples response = alone.process(impulse(1024));
+    EffectRig stereoRig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
+    const Samples response = stereoRig.process(impulse(1024));
     EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.speakermode = ZIRK_SPEAKERMODE_5POINT1});
     for (int channel = 0; channel < 6; ++channel)
     {
         Signal in = {silence(1024 * 6), 6};
         in.samples[channel] = 1;
         const Signal out = rig.process(in);
-        for (int other = 0; other < 6; ++other)
-            EXPECT_LT(difference(out.channel(other), other == channel ? response : silence(1024)), 1e-7f) << channel;
+        for (int outChannel = 0; outChannel < 6; ++outChannel)
+            EXPECT_LT(difference(out.channel(outChannel), outChannel == channel ? response : silence(1024)), 1e-7f)
+                << channel;
     }
 }
 
@@ -306,8 +309,8 @@ TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
     {
         ZIRK_DSP_TYPE type;
         std::vector<Setting> settings;
-        int parameter;
-        float low, high;
+        int frequencyParameter;
+        float lowFrequency, highFrequency;
     } cases[] = {
         {ZIRK_DSP_TYPE_MULTIBAND_EQ,
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 3}},
@@ -339,17 +342,18 @@ TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
         EffectRig rig(test.type);
         for (const auto &[parameter, value] : test.settings)
             setParameter(rig, parameter, value);
-        setParameter(rig, test.parameter, test.high);
+        setParameter(rig, test.frequencyParameter, test.highFrequency);
         rig.play(stereo(noise, noise));
         rig.render(512 * 40);
-        const float atHigh = peak(rig.render(512 * 60).left());
-        setParameter(rig, test.parameter, test.low);
-        const float down = peak(rig.render(512 * 40).left());
-        const float atLow = peak(rig.render(512 * 100).left());
-        setParameter(rig, test.parameter, test.high);
-        const float up = peak(rig.render(512 * 40).left());
-        EXPECT_LT(std::max(down, up), 1.5f * std::max(atHigh, atLow))
-            << test.type << " " << test.settings[0].second << ": " << down << " down, " << up << " up";
+        const float peakAtHigh = peak(rig.render(512 * 60).left());
+        setParameter(rig, test.frequencyParameter, test.lowFrequency);
+        const float peakMovingDown = peak(rig.render(512 * 40).left());
+        const float peakAtLow = peak(rig.render(512 * 100).left());
+        setParameter(rig, test.frequencyParameter, test.highFrequency);
+        const float peakMovingUp = peak(rig.render(512 * 40).left());
+        EXPECT_LT(std::max(peakMovingDown, peakMovingUp), 1.5f * std::max(peakAtHigh, peakAtLow))
+            << test.type << " " << test.settings[0].second << ": " << peakMovingDown << " down, " << peakMovingUp
+            << " up";
     }
 }
 
@@ -361,9 +365,9 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
     {
         ZIRK_DSP_TYPE type;
         std::vector<Setting> settings;
-        int parameter;
+        int frequencyParameter;
         unsigned int blockLength;
-        float loudest; // while nothing changes, the peak is 0.8, or 3.1 with the low shelf
+        float maxPeak; // while nothing changes, the peak is 0.8, or 3.1 with the low shelf
     } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_MULTIBAND_EQ,
@@ -388,19 +392,19 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
         rig.play(stereo(in, in));
         float loudest = 0;
         uint32_t random = 1;
-        for (uint32_t done = 0; done + 3 * test.blockLength < in.size(); done += 3 * test.blockLength)
+        for (uint32_t frame = 0; frame + 3 * test.blockLength < in.size(); frame += 3 * test.blockLength)
         {
             random = random * 1664525 + 1013904223;
-            setParameter(rig, test.parameter, 24 + 120 * (random >> 8) / 16777216.0f);
+            setParameter(rig, test.frequencyParameter, 24 + 120 * (random >> 8) / 16777216.0f);
             for (float sample : rig.engine().renderBlocks(3).left())
                 loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // keeps a NaN
         }
-        EXPECT_LT(loudest, test.loudest) << test.type << ", blocks of " << test.blockLength;
+        EXPECT_LT(loudest, test.maxPeak) << test.type << ", blocks of " << test.blockLength;
     }
 }
 
 // A tone far above the cutoff must be quiet at any resonance.
-TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
+TEST(ITLowpass, StaysQuietFarAboveItsCutoff)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITLOWPASS);
     rig->setParameterFloat(ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, 40);
@@ -415,7 +419,7 @@ TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
 }
 
 // A sound that suddenly is far away must lose its low frequencies without a click.
-TEST(DistanceFilter, AJumpInDistanceLeavesNoClick)
+TEST(DistanceFilter, DoesNotClickWhenTheDistanceJumps)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(sine(200, 48000, 512 * 40, 0.5f)), 48000, ZIRK_3D));
@@ -423,8 +427,8 @@ TEST(DistanceFilter, AJumpInDistanceLeavesNoClick)
     channel->setPaused(false);
     Samples out = engine.renderBlocks(20).left();
     channel->set3DDistanceFilter(true, 1, 4000);
-    const Samples far = engine.renderBlocks(10).left();
-    out.insert(out.end(), far.begin(), far.end());
+    const Samples farSound = engine.renderBlocks(10).left();
+    out.insert(out.end(), farSound.begin(), farSound.end());
     for (size_t i = 512 * 19; i < out.size(); ++i) // a click would be a sudden change of the slope
         ASSERT_NEAR(out[i], 2 * out[i - 1] - out[i - 2], 0.002f) << i;
 }

@@ -29,12 +29,12 @@ TEST(Chorus, TheMixAddsItsVoicesOneByOne)
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 
     rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the left channel has only the first voice
-    const Signal half = rig.process(stereo(tone, tone));
+    const Signal outAtHalfMix = rig.process(stereo(tone, tone));
     // At this mix, the dry signal and the first voice have the level 0.8 each.
     for (int i = 1024; i < 2048; ++i)
     {
-        ASSERT_NEAR(half.left()[i], tone[i] * 1.6f, 1e-4f);
-        ASSERT_NEAR(half.right()[i], tone[i] * 0.8f, 1e-6f);
+        ASSERT_NEAR(outAtHalfMix.left()[i], tone[i] * 1.6f, 1e-4f);
+        ASSERT_NEAR(outAtHalfMix.right()[i], tone[i] * 0.8f, 1e-6f);
     }
 }
 
@@ -83,7 +83,7 @@ TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
         EXPECT_NEAR(spread.left()[i] + spread.right()[i], 1, 4e-3f);
 }
 
-TEST(Tremolo, HasNoStepWhateverItsDuty)
+TEST(Tremolo, DoesNotClickAtAnyDuty)
 {
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})
     {
@@ -94,7 +94,7 @@ TEST(Tremolo, HasNoStepWhateverItsDuty)
 }
 
 // The chorus's longest delay, 0.1 s, must fit into its memory together with a whole block.
-TEST(Chorus, SweepsWithoutAStepInLongBlocks)
+TEST(Chorus, SweepsWithoutAClickInLongBlocks)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS, {.blockLength = 2048});
     rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 100);
@@ -104,7 +104,7 @@ TEST(Chorus, SweepsWithoutAStepInLongBlocks)
 }
 
 // The frequency is higher than the mixer's rate. Even then, no sample may exceed full scale.
-TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
+TEST(Oscillator, NeverExceedsFullScaleWhenItsFrequencyIsAboveTheMixersRate)
 {
     for (int waveform = 0; waveform < 5; ++waveform)
     {
@@ -124,7 +124,8 @@ TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
 // After some seconds the phase must still be that of the formula: rounding errors must not add up.
 TEST(Oscillator, KeepsItsFrequency)
 {
-    constexpr int kRate = 96000, kBlocks = 1200, kLast = 20; // six seconds, of which the last blocks are compared
+    constexpr int kRate = 96000, kBlocks = 1200,
+                  kComparedBlocks = 20; // six seconds, of which the last blocks are compared
     const std::function<double(double cycles)> waves[] = {
         [](double cycles) { return std::sin(2 * M_PI * cycles); },
         [](double cycles) { return std::sin(M_PI * cycles) < 0 ? -1 : 1; },
@@ -142,7 +143,7 @@ TEST(Oscillator, KeepsItsFrequency)
             ZIRK::Channel *channel = nullptr;
             ASSERT_EQ(engine->playDSP(oscillator, nullptr, false, &channel), ZIRK_OK);
             engine.renderBlocks(kBlocks);
-            const Samples out = engine.renderBlocks(kLast).left();
+            const Samples out = engine.renderBlocks(kComparedBlocks).left();
             double difference = 0;
             for (size_t i = 0; i < out.size(); ++i)
                 difference += std::abs(out[i] * std::sqrt(2) - // a mono signal on two speakers
@@ -160,18 +161,18 @@ TEST(Tremolo, ADepthChangedByAnotherThreadIsRamped)
     rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, 0); // the tremolo stays at its lowest gain
     const Samples ones = constant(1, 512 * 400);
     rig.play(stereo(ones, ones));
-    std::atomic<bool> stops = false;
+    std::atomic<bool> mustStop = false;
     std::thread host(
         [&]
         {
-            for (int i = 0; !stops; ++i)
+            for (int i = 0; !mustStop; ++i)
                 rig->setParameterFloat(ZIRK_DSP_TREMOLO_DEPTH, float(i % 2));
         });
     const Samples out = rig.render(512 * 399).left();
-    stops = true;
+    mustStop = true;
     host.join();
-    float steepest = 0;
+    float highestStep = 0;
     for (size_t i = 1; i < out.size(); ++i)
-        steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-    EXPECT_LT(steepest, 0.01f); // a ramp of 128 frames moves by 1 / 128 in each
+        highestStep = std::max(highestStep, std::abs(out[i] - out[i - 1]));
+    EXPECT_LT(highestStep, 0.01f); // a ramp of 128 frames moves by 1 / 128 in each
 }

@@ -6,7 +6,7 @@
 
 // At a pitch of 1 the sound comes back unchanged, one window later. The squares of four overlapping Hann windows add up
 // to 1.5.
-TEST(PitchShifter, APitchOf1ReturnsTheSoundUnchanged)
+TEST(PitchShifter, APitchOf1OnlyDelaysAndAmplifiesTheSound)
 {
     for (int size : {256, 1024, 4096})
     {
@@ -33,12 +33,12 @@ TEST(PitchShifter, ShiftsASineByItsFactor)
         const Samples out = rig.process(sine(1000, 48000, 48000, 0.5f));
         const Samples steady(out.begin() + 8000, out.begin() + 8000 + 38400);
         const auto level = [&](float frequency) { return gainAt(steady, frequency) * 2 / steady.size(); };
-        const float tone = level(1000 * pitch);
-        EXPECT_NEAR(tone, 0.5f * 1.5f, 0.07f) << pitch;
+        const float shiftedLevel = level(1000 * pitch);
+        EXPECT_NEAR(shiftedLevel, 0.5f * 1.5f, 0.07f) << pitch;
         for (float frequency : {990.0f * pitch, 1010.0f * pitch, 1000.0f, 2000.0f * pitch})
             if (frequency != 1000 * pitch)
             {
-                EXPECT_LT(level(frequency), tone * 0.03f) << pitch << " " << frequency;
+                EXPECT_LT(level(frequency), shiftedLevel * 0.03f) << pitch << " " << frequency;
             }
     }
 }
@@ -52,15 +52,15 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
             EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
             rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_FFT_SIZE, float(size));
             rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, pitch);
-            Samples sung(48000 * 2);
+            Samples note(48000 * 2);
             double phase = 0;
-            for (size_t i = 0; i < sung.size(); ++i)
+            for (size_t i = 0; i < note.size(); ++i)
             {
-                sung[i] = 0.3f * float(std::sin(phase));
+                note[i] = 0.3f * float(std::sin(phase));
                 const double vibrato = 1 + 0.03 * std::sin(2 * M_PI * 5 * i / 48000);
                 phase += 2 * M_PI * 300 * vibrato / 48000;
             }
-            const Samples out = rig.process(sung);
+            const Samples out = rig.process(note);
             float quietest = 1, loudest = 0;
             for (auto part = out.begin() + 24000; part + 480 < out.end(); part += 480)
             {
@@ -77,15 +77,15 @@ TEST(PitchShifter, KeepsTheCentreOfTheStereoImage)
 {
     const auto correlation = [](const Signal &signal)
     {
-        double both = 0, left = 0, right = 0;
+        double commonEnergy = 0, leftEnergy = 0, rightEnergy = 0;
         for (size_t i = signal.samples.size() / 4; i < signal.samples.size(); i += 2)
         {
             const double l = signal.samples[i], r = signal.samples[i + 1];
-            both += l * r;
-            left += l * l;
-            right += r * r;
+            commonEnergy += l * r;
+            leftEnergy += l * l;
+            rightEnergy += r * r;
         }
-        return both / std::sqrt(left * right);
+        return commonEnergy / std::sqrt(leftEnergy * rightEnergy);
     };
     std::mt19937 random(1);
     std::normal_distribution<float> ambience(0, 0.005f);
@@ -137,12 +137,12 @@ TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
         EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
         rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, pitch);
         const Samples out = rig.process(stereo(rain, sine(440, 48000, 48000, 0.02f))).right();
-        const Samples steady(out.begin() + 9600, out.begin() + 9600 + 36000);
-        const float tone = gainAt(steady, 440 * pitch) * 2 / steady.size();
+        const Samples middlePart(out.begin() + 9600, out.begin() + 9600 + 36000);
+        const float noteLevel = gainAt(middlePart, 440 * pitch) * 2 / middlePart.size();
         double energy = 0;
-        for (const float sample : steady)
+        for (const float sample : middlePart)
             energy += sample * sample;
-        EXPECT_GT(tone * tone / 2 * steady.size(), 0.7 * energy) << pitch;
+        EXPECT_GT(noteLevel * noteLevel / 2 * middlePart.size(), 0.7 * energy) << pitch;
     }
 }
 
@@ -152,7 +152,7 @@ TEST(PitchShifter, RoundsItsSettingsAndPassesSoundsWithTooManyChannels)
     const struct
     {
         int index;
-        float set, kept;
+        float newValue, roundedValue;
         const char *text;
     } cases[] = {{ZIRK_DSP_PITCHSHIFT_FFT_SIZE, 300, 512, "512"},
                  {ZIRK_DSP_PITCHSHIFT_FFT_SIZE, 5000, 4096, "4096"},
@@ -162,9 +162,9 @@ TEST(PitchShifter, RoundsItsSettingsAndPassesSoundsWithTooManyChannels)
     {
         float value = 0;
         char text[32];
-        EXPECT_EQ(rig->setParameterFloat(test.index, test.set), ZIRK_OK);
+        EXPECT_EQ(rig->setParameterFloat(test.index, test.newValue), ZIRK_OK);
         rig->getParameterFloat(test.index, &value, text, sizeof text);
-        EXPECT_EQ(value, test.kept);
+        EXPECT_EQ(value, test.roundedValue);
         EXPECT_STREQ(text, test.text);
     }
     const Signal in = stereo(sine(500, 48000, 2048), silence(2048));

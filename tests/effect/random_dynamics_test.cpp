@@ -8,15 +8,15 @@
 
 namespace
 {
-double linear(double decibels)
+double decibelsToGain(double decibels)
 {
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
 // The part of the distance to its target that each stage of an envelope covers in a frame. After `ms` milliseconds,
 // both stages together have covered 82 % of a step.
-double envelopeStep(double ms, double hz)
+double envelopeStep(double ms, double sampleRate)
 {
-    return 1 - std::exp(-3.11127 / (ms * 0.001 * hz));
+    return 1 - std::exp(-3.11127 / (ms * 0.001 * sampleRate));
 }
 
 struct Envelope
@@ -30,11 +30,11 @@ struct Envelope
 };
 
 // A second-order filter of the crossover, damped so that low and high side add up to the input.
-struct Section
+struct CrossoverFilter
 {
-    Section(bool isLow, double cutoff, double hz)
+    CrossoverFilter(bool isLow, double cutoff, double sampleRate)
     {
-        const double w = 2 * M_PI * std::min(cutoff, 0.49 * hz) / hz, k = 1 / (1 + std::sin(w));
+        const double w = 2 * M_PI * std::min(cutoff, 0.49 * sampleRate) / sampleRate, k = 1 / (1 + std::sin(w));
         side = isLow ? 1 : -1;
         gain = (1 - side * std::cos(w)) * k / 2;
         a1 = -2 * std::cos(w) * k;
@@ -56,13 +56,13 @@ struct Band
     std::array<Envelope, 2> envelopes = {};
 
     bool actsAboveThreshold() const { return mode == 2 || mode == 3; }
-    double gainFor(double x, int channel, double hz)
+    double gainFor(double x, int channel, double sampleRate)
     {
         Envelope &envelope = envelopes[size_t(channel)];
-        const double energy = std::pow(linear(gain) * x, 2), thresholdLevel = linear(threshold);
+        const double energy = std::pow(decibelsToGain(gain) * x, 2), thresholdLevel = decibelsToGain(threshold);
         const bool attacks = actsAboveThreshold() ? energy > envelope.second : energy < envelope.second;
         if (mode != 1 || energy >= 1e-12) // upward compression doesn't follow silence
-            envelope.update(energy, envelopeStep(attacks ? attack : release, hz));
+            envelope.update(energy, envelopeStep(attacks ? attack : release, sampleRate));
         const double level = envelope.second, exponent = mode < 3 ? (1 - ratio) * 0.02 : (1 - ratio) / (ratio - 51);
         const bool isActive = mode != 0 && (actsAboveThreshold() ? level > thresholdLevel : level < thresholdLevel);
         return isActive ? std::min(std::pow(level / thresholdLevel, exponent), 10000.0) : 1;
@@ -72,23 +72,29 @@ struct Band
 struct RandomValues
 {
     std::mt19937 random;
-    int below(int end) { return int(random() % uint32_t(end)); }
-    float between(float least, float most) { return least + (most - least) * float(below(10001)) / 10000; }
+    int randomBelow(int end) { return int(random() % uint32_t(end)); }
+    float randomBetween(float lowest, float highest)
+    {
+        return lowest + (highest - lowest) * float(randomBelow(10001)) / 10000;
+    }
     // A random value on a logarithmic scale.
-    float logBetween(float least, float most) { return least * std::pow(most / least, between(0, 1)); }
+    float randomLogBetween(float lowest, float highest)
+    {
+        return lowest * std::pow(highest / lowest, randomBetween(0, 1));
+    }
 
-    Samples sound(int frames)
+    Samples randomSound(int frames)
     {
         Samples out = silence(frames);
-        for (int frame = 0; frame < frames; frame += below(2) ? 0 : below(9000))
+        for (int frame = 0; frame < frames; frame += randomBelow(2) ? 0 : randomBelow(9000))
         {
-            const int length = 2000 + below(12000);
-            const float level = logBetween(0.01f, 1), pitch = logBetween(0.01f, 1),
-                        decay = below(2) ? 1e9f : logBetween(800, 7000);
-            const bool isNoise = below(4) == 0;
+            const int length = 2000 + randomBelow(12000);
+            const float level = randomLogBetween(0.01f, 1), pitch = randomLogBetween(0.01f, 1),
+                        decay = randomBelow(2) ? 1e9f : randomLogBetween(800, 7000);
+            const bool isNoise = randomBelow(4) == 0;
             for (int i = 0; i < length && frame < frames; ++i, ++frame)
                 out[size_t(frame)] = level * std::min(float(i) / 48, 1.0f) * std::exp(-float(i) / decay) *
-                                     (isNoise ? between(-1, 1) : std::sin(pitch * float(i)));
+                                     (isNoise ? randomBetween(-1, 1) : std::sin(pitch * float(i)));
         }
         return out;
     }
@@ -97,49 +103,51 @@ struct RandomValues
 constexpr int kFrames = 512 * 50;
 } // namespace
 
-TEST(RandomDynamics, FollowTheirFormula)
+TEST(RandomDynamics, MatchTheFormula)
 {
     for (const int seed : Seeds(30))
     {
         RandomValues values{std::mt19937(unsigned(seed))};
-        const int hz = values.below(2) ? 48000 : 44100;
-        const bool isLinked = values.below(2);
-        const float lower = values.logBetween(30, 2000), upper = values.logBetween(2100, 20000);
-        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {.rate = hz});
+        const int sampleRate = values.randomBelow(2) ? 48000 : 44100;
+        const bool isLinked = values.randomBelow(2);
+        const float lower = values.randomLogBetween(30, 2000), upper = values.randomLogBetween(2100, 20000);
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {.rate = sampleRate});
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, lower);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, upper);
         rig->setParameterBool(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED, isLinked);
         std::vector<Band> bands;
-        for (int mode = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE; mode < ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS;
-             mode += 8)
+        for (int modeParameter = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+             modeParameter < ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS; modeParameter += 8)
         {
-            const float settings[] = {values.between(-30, 30),     values.between(-79, 0),
-                                      values.between(1, 40),       values.logBetween(0.1f, 1000),
-                                      values.logBetween(10, 5000), values.between(-30, 30)};
-            const int kind = bands.empty() ? 1 + values.below(4) : values.below(5); // at least one band must be on
-            Band band = {kind, settings[0], settings[1], settings[2], settings[3], settings[4], settings[5]};
-            rig->setParameterInt(mode, band.mode);
+            const float settings[] = {values.randomBetween(-30, 30),     values.randomBetween(-79, 0),
+                                      values.randomBetween(1, 40),       values.randomLogBetween(0.1f, 1000),
+                                      values.randomLogBetween(10, 5000), values.randomBetween(-30, 30)};
+            const int mode =
+                bands.empty() ? 1 + values.randomBelow(4) : values.randomBelow(5); // at least one band must be on
+            Band band = {mode, settings[0], settings[1], settings[2], settings[3], settings[4], settings[5]};
+            rig->setParameterInt(modeParameter, band.mode);
             for (int i = 0; i < 6; ++i)
-                rig->setParameterFloat(mode + 1 + i, settings[i]);
+                rig->setParameterFloat(modeParameter + 1 + i, settings[i]);
             if (band.mode == 1) // in this mode the envelope starts at the threshold
-                band.envelopes.fill({linear(band.threshold), linear(band.threshold)});
+                band.envelopes.fill({decibelsToGain(band.threshold), decibelsToGain(band.threshold)});
             bands.push_back(band);
         }
-        const Signal in = stereo(values.sound(kFrames), values.sound(kFrames));
-        const std::array sections = {Section(true, lower, hz), Section(false, lower, hz), Section(true, upper, hz),
-                                     Section(false, upper, hz)};
-        std::array splits = {sections, sections};
+        const Signal in = stereo(values.randomSound(kFrames), values.randomSound(kFrames));
+        const std::array crossoverFilters = {
+            CrossoverFilter(true, lower, sampleRate), CrossoverFilter(false, lower, sampleRate),
+            CrossoverFilter(true, upper, sampleRate), CrossoverFilter(false, upper, sampleRate)};
+        std::array channelFilters = {crossoverFilters, crossoverFilters};
         Samples expected;
         for (size_t frame = 0; frame < in.samples.size(); frame += 2)
         {
-            double parts[2][3], gains[3];
+            double bandSamples[2][3], gains[3];
             for (size_t channel = 0; channel < 2; ++channel)
             {
-                auto &[low, middle, middleTop, high] = splits[channel];
+                auto &[low, middleLowerEnd, middleUpperEnd, high] = channelFilters[channel];
                 const double x = in.samples[frame + channel];
-                parts[channel][0] = low.filter(x);
-                parts[channel][1] = -middleTop.filter(middle.filter(x));
-                parts[channel][2] = high.filter(x);
+                bandSamples[channel][0] = low.filter(x);
+                bandSamples[channel][1] = -middleUpperEnd.filter(middleLowerEnd.filter(x));
+                bandSamples[channel][2] = high.filter(x);
             }
             for (int channel = 0; channel < 2; ++channel)
             {
@@ -147,18 +155,20 @@ TEST(RandomDynamics, FollowTheirFormula)
                 for (int i = 0; i < 3; ++i)
                 {
                     Band &band = bands[size_t(i)];
-                    const double detectorInput = isLinked ? parts[0][i] + parts[1][i] : parts[channel][i];
+                    const double detectorInput =
+                        isLinked ? bandSamples[0][i] + bandSamples[1][i] : bandSamples[channel][i];
                     if (!isLinked || channel == 0)
-                        gains[i] = band.gainFor(detectorInput, channel, hz) * (band.mode ? linear(band.makeUp) : 1);
-                    sum += parts[channel][i] * gains[i];
+                        gains[i] = band.gainFor(detectorInput, channel, sampleRate) *
+                                   (band.mode ? decibelsToGain(band.makeUp) : 1);
+                    sum += bandSamples[channel][i] * gains[i];
                 }
                 expected.push_back(float(std::clamp(sum, -2.0, 2.0)));
             }
         }
         const Signal heard = rig.process(in);
-        int differing = 0; // samples that differ, where rounding decides between attack and release
+        int differentSamples = 0; // samples that differ, where rounding decides between attack and release
         for (size_t i = 0; i < expected.size(); ++i)
-            differing += !(std::abs(heard.samples[i] - expected[i]) < 0.01f * std::abs(expected[i]) + 1e-3f);
-        EXPECT_LT(differing, 2 * kFrames / 50) << "seed " << seed;
+            differentSamples += !(std::abs(heard.samples[i] - expected[i]) < 0.01f * std::abs(expected[i]) + 1e-3f);
+        EXPECT_LT(differentSamples, 2 * kFrames / 50) << "seed " << seed;
     }
 }

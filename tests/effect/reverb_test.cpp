@@ -47,7 +47,7 @@ TEST(Reverb, FallsBy60DecibelsInItsDecayTime)
     }
 }
 
-TEST(Reverb, IsTheDrySignalWithoutWetLevel)
+TEST(Reverb, PassesTheSoundUnchangedWithoutWetLevel)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
@@ -56,7 +56,7 @@ TEST(Reverb, IsTheDrySignalWithoutWetLevel)
 }
 
 // At low sample rates the high cut lies above half the rate, and must not remove anything.
-TEST(Reverb, IsAsLoudAtLowSampleRates)
+TEST(Reverb, IsEquallyLoudAtLowSampleRates)
 {
     const auto energy = [](int rate)
     {
@@ -71,7 +71,7 @@ TEST(Reverb, IsAsLoudAtLowSampleRates)
         EXPECT_NEAR(energy(rate) / reference, 1, 0.25) << rate;
 }
 
-TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
+TEST(Reverb, IsSilentUntilThePreDelayIsOver)
 {
     for (int delayMs : {20, 100})
     {
@@ -88,7 +88,7 @@ TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
 
 // The listener leaves a cave after a short sound. Its first reflections are still to come, and must be heard although
 // the decay time is short now.
-TEST(Reverb, AShorterDecayKeepsEarlierReflections)
+TEST(Reverb, AShorterDecayTimeKeepsTheReflectionsOfEarlierSounds)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
