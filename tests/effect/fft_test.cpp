@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-// The discrete Fourier transform by its definition, in double precision.
+// Computes bin `k` of the discrete Fourier transform by its definition, in double precision.
 static std::complex<double> spectrumAt(const std::vector<float> &signal, int k)
 {
     std::complex<double> sum = 0;
@@ -36,7 +36,8 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
         const double tolerance = 2e-6 * std::sqrt(double(size)) * 4;
         for (int check = 0; check < 64; ++check)
         {
-            const int k = check < 8 ? check * size / 8 : int(random() % size);
+            const int k = check < 8 ? check * size / 8
+                                    : int(random() % size); // eight bins at regular distances, then random ones
             const std::complex<double> expected = spectrumAt(signal, k);
             ASSERT_NEAR(spectrum[k].real, expected.real(), tolerance) << k << " of " << size;
             ASSERT_NEAR(spectrum[k].imag, expected.imag(), tolerance) << k << " of " << size;
@@ -47,7 +48,8 @@ TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(inverted[n] / float(size), signal[n], 2e-6) << n << " of " << size;
 
-        // The half spectrum of a real signal.
+        // halfForward() only returns the first half of the bins, in two arrays. The imaginary part of bin 0 is always
+        // 0, so the real part of the middle bin is stored in its place.
         std::vector<float> halfSpectrum(size);
         const FFT::Buffers halfBuffers{halfSpectrum.data(), halfSpectrum.data() + size / 2};
         ASSERT_EQ(fft.halfForward(signal.data(), halfBuffers, work), ZIRK_OK);
@@ -69,6 +71,7 @@ TEST(FFT, TransformsOneChannelWithAWindow)
     constexpr int kChannels = 3;
     FFT fft;
     ASSERT_EQ(fft.init(kSize), ZIRK_OK);
+    // The transform must neither read nor change the other two channels, whose samples are 1e9.
     std::vector<float> frames(kSize * kChannels, 1e9f), signalTimesWindow(kSize), window(kSize);
     for (int n = 0; n < kSize; ++n)
     {

@@ -12,7 +12,8 @@ static Complex oneSampleDelay(double frequency) // the transfer function z^-1 at
     return std::polar(1.0, -2 * M_PI * frequency / 48000);
 }
 
-// The bilinear transform maps the analogue frequency tan(pi f / fs) to f.
+// The units design analogue filters, and convert them with the bilinear transform. Returns the frequency `s` for the
+// transfer function of the analogue filter, relative to its cutoff.
 static Complex analogueFrequency(double frequency, double cutoff)
 {
     return Complex(0, std::tan(M_PI * frequency / 48000) / std::tan(M_PI * cutoff / 48000));
@@ -22,8 +23,8 @@ struct FilterCase
 {
     const char *name;
     ZIRK_DSP_TYPE type;
-    std::vector<float> parameters;
-    std::function<double(double)> gain;
+    std::vector<float> parameters;      // from parameter 0 on
+    std::function<double(double)> gain; // the expected gain at a frequency in Hz
 };
 
 class Filters : public testing::TestWithParam<FilterCase>
@@ -136,7 +137,7 @@ TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndMutesABandAtTheLowestGain)
         response = rig.process(impulse(16384));
         EXPECT_NEAR(20 * std::log10(gainAt(response, 100)), 0, 0.25);
         const double gainTwoOctavesAboveCrossover =
-            20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each octave
+            20 * std::log10(gainAt(response, 16000)); // the slope is 12, 24 or 48 dB per octave
         EXPECT_LT(gainTwoOctavesAboveCrossover, -20 * (1 << slope));
     }
 }
@@ -199,6 +200,8 @@ TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
     const auto secondOrder = [](Complex s, double q) { return s * s + s / q + 1.0; };
     const auto lowpass = [&](Complex s, int sections)
     { return std::pow(1.0 / secondOrder(s, std::pow(kQ, 1.0 / sections)), sections); };
+    // The transfer functions of the filter types from 1 on. `s` is the analogue frequency, and `z` a delay of one
+    // sample.
     const std::function<Complex(Complex s, Complex z)> transferFunctions[] = {
         [&](Complex s, Complex) { return lowpass(s, 1); },
         [&](Complex s, Complex) { return lowpass(s, 2); },
@@ -239,7 +242,7 @@ TEST(MultibandEqualizer, LowFrequencyFiltersHaveTheSameSlopeAtEverySampleRate)
     for (const int rate : {48000, 96000, 192000})
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // a low-pass of 12 dB
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // low-pass with 12 dB per octave
         const Samples out = rig.process(sine(160, rate, rate, 0.5f));  // two octaves above the cutoff
         EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
             << rate;
@@ -316,7 +319,7 @@ TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 3}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
          200,
-         22000}, // low-pass, 48 dB
+         22000}, // low-pass with 48 dB per octave
         {ZIRK_DSP_TYPE_MULTIBAND_EQ,
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 2}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
@@ -397,13 +400,13 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
             random = random * 1664525 + 1013904223;
             setParameter(rig, test.frequencyParameter, 24 + 120 * (random >> 8) / 16777216.0f);
             for (float sample : rig.engine().renderBlocks(3).left())
-                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // keeps a NaN
+                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // a NaN is copied, too
         }
         EXPECT_LT(loudest, test.maxPeak) << test.type << ", blocks of " << test.blockLength;
     }
 }
 
-// A tone far above the cutoff must be quiet at any resonance.
+// A tone far above the cutoff must be quiet, even at the highest resonance.
 TEST(ITLowpass, StaysQuietFarAboveItsCutoff)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITLOWPASS);
@@ -414,7 +417,8 @@ TEST(ITLowpass, StaysQuietFarAboveItsCutoff)
         sample += 0.01f;
     const Samples out = rig.process(in);
     EXPECT_LT(peak(out), 0.4f);
-    // Gain of the filter at the tone, 1 / |s^2 + damping s + 1|, and the constant offset.
+    // The tone's frequency is 2.75 times the cutoff, where the gain is 1 / (2.75^2 - 1). The constant part of the input
+    // passes unchanged.
     EXPECT_NEAR(peak(Samples(out.end() - 48000, out.end())), 0.5f / (2.75f * 2.75f - 1) + 0.01f, 0.01f);
 }
 

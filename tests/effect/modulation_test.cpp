@@ -28,7 +28,7 @@ TEST(Chorus, TheMixAddsItsVoicesOneByOne)
     rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 0);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 
-    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the left channel has only the first voice
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // adds the first voice, which only the left channel has
     const Signal outAtHalfMix = rig.process(stereo(tone, tone));
     // At this mix, the dry signal and the first voice have the level 0.8 each.
     for (int i = 1024; i < 2048; ++i)
@@ -63,7 +63,7 @@ TEST(Flange, DelaySwingsBetween0And20Ms)
     for (int i = 1000; i < kCycle; i += 1000)
     {
         const double expectedDelay = 0.020 * 48000 * (0.5 - 0.5 * std::cos(2 * M_PI * i / kCycle));
-        EXPECT_NEAR((rising[i] - copy[i]) * kCycle, expectedDelay, 4) << i; // the copy has 16 bits: 3 frames here
+        EXPECT_NEAR((rising[i] - copy[i]) * kCycle, expectedDelay, 4) << i; // a step of the 16-bit copy is 3 frames
     }
 }
 
@@ -125,7 +125,7 @@ TEST(Oscillator, NeverExceedsFullScaleWhenItsFrequencyIsAboveTheMixersRate)
 TEST(Oscillator, KeepsItsFrequency)
 {
     constexpr int kRate = 96000, kBlocks = 1200,
-                  kComparedBlocks = 20; // six seconds, of which the last blocks are compared
+                  kComparedBlocks = 20; // compares the last blocks of six seconds
     const std::function<double(double cycles)> waves[] = {
         [](double cycles) { return std::sin(2 * M_PI * cycles); },
         [](double cycles) { return std::sin(M_PI * cycles) < 0 ? -1 : 1; },
@@ -174,5 +174,5 @@ TEST(Tremolo, ADepthChangedByAnotherThreadIsRamped)
     float highestStep = 0;
     for (size_t i = 1; i < out.size(); ++i)
         highestStep = std::max(highestStep, std::abs(out[i] - out[i - 1]));
-    EXPECT_LT(highestStep, 0.01f); // a ramp of 128 frames moves by 1 / 128 in each
+    EXPECT_LT(highestStep, 0.01f); // a ramp from 0 to 1 in 128 frames has steps of 1 / 128
 }

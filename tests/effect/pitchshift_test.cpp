@@ -4,8 +4,8 @@
 
 #include <random>
 
-// At a pitch of 1 the sound comes back unchanged, one window later. The squares of four overlapping Hann windows add up
-// to 1.5.
+// At a pitch of 1, the output is the input, delayed by the length of a window and 1.5 times as loud. The reason for the
+// gain are four overlapping Hann windows: each is applied twice, and their squares add up to 1.5.
 TEST(PitchShifter, APitchOf1OnlyDelaysAndAmplifiesTheSound)
 {
     for (int size : {256, 1024, 4096})
@@ -43,7 +43,8 @@ TEST(PitchShifter, ShiftsASineByItsFactor)
     }
 }
 
-// The vibrato moves the tone from bin to bin.
+// The note has a vibrato, which moves its frequency from one bin of the spectrum to the next. Its level must hardly
+// change.
 TEST(PitchShifter, KeepsTheLevelOfASungNote)
 {
     for (const int size : {1024, 2048, 4096})
@@ -124,7 +125,8 @@ TEST(PitchShifter, PlaysEachHitOfADrumAlike)
     }
 }
 
-// Rain on the left, a quiet note on the right. By chance the noise often has the note's frequency, too.
+// There is rain on the left, and a quiet note on the right. The rain often contains the frequency of the note, too, but
+// must not disturb the note.
 TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
 {
     std::mt19937 random(1);
@@ -142,7 +144,8 @@ TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
         double energy = 0;
         for (const float sample : middlePart)
             energy += sample * sample;
-        EXPECT_GT(noteLevel * noteLevel / 2 * middlePart.size(), 0.7 * energy) << pitch;
+        EXPECT_GT(noteLevel * noteLevel / 2 * middlePart.size(), 0.7 * energy)
+            << pitch; // the note has most of the energy on the right
     }
 }
 
@@ -167,6 +170,7 @@ TEST(PitchShifter, RoundsItsSettingsAndPassesSoundsWithTooManyChannels)
         EXPECT_EQ(value, test.roundedValue);
         EXPECT_STREQ(text, test.text);
     }
+    // The last case has set the maximum to one channel. So a stereo sound must pass unchanged.
     const Signal in = stereo(sine(500, 48000, 2048), silence(2048));
     EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
 }

@@ -19,6 +19,7 @@ double envelopeStep(double ms, double sampleRate)
     return 1 - std::exp(-3.11127 / (ms * 0.001 * sampleRate));
 }
 
+// Follows the energy of a band with two smoothing stages in series.
 struct Envelope
 {
     double first = 0, second = 0;
@@ -29,7 +30,8 @@ struct Envelope
     }
 };
 
-// A second-order filter of the crossover, damped so that low and high side add up to the input.
+// A second-order low-pass or high-pass filter of the crossover. Its damping is such that a low-pass minus the high-pass
+// with the same cutoff has the same level at all frequencies.
 struct CrossoverFilter
 {
     CrossoverFilter(bool isLow, double cutoff, double sampleRate)
@@ -46,16 +48,21 @@ struct CrossoverFilter
         before = std::exchange(last, w);
         return y;
     }
+    // `side` is 1 for a low-pass and -1 for a high-pass. `last` and `before` are the filter's state, `a1` and `a2` its
+    // feedback coefficients.
     double side, gain, a1, a2, last = 0, before = 0;
 };
 
+// The settings and the level detectors of one of the three bands.
 struct Band
 {
-    int mode;
+    int mode; // 0 = off, 1 = compress up, 2 = compress down, 3 = expand up, 4 = expand down
+    // gain, threshold and makeUp in dB, attack and release in ms
     double gain, threshold, ratio, attack, release, makeUp;
-    std::array<Envelope, 2> envelopes = {};
+    std::array<Envelope, 2> envelopes = {}; // of both channels; linked channels share the first one
 
     bool actsAboveThreshold() const { return mode == 2 || mode == 3; }
+    // Updates the envelope with the next sample of the band, and returns the gain of the band without its make-up gain.
     double gainFor(double x, int channel, double sampleRate)
     {
         Envelope &envelope = envelopes[size_t(channel)];
@@ -83,6 +90,7 @@ struct RandomValues
         return lowest * std::pow(highest / lowest, randomBetween(0, 1));
     }
 
+    // Tones and noise of random length, some with a decay and some with pauses between them.
     Samples randomSound(int frames)
     {
         Samples out = silence(frames);
@@ -136,6 +144,7 @@ TEST(RandomDynamics, MatchTheFormula)
         const std::array crossoverFilters = {
             CrossoverFilter(true, lower, sampleRate), CrossoverFilter(false, lower, sampleRate),
             CrossoverFilter(true, upper, sampleRate), CrossoverFilter(false, upper, sampleRate)};
+        // The middle band passes two filters: the high-pass at its lower end, and the low-pass at its upper end.
         std::array channelFilters = {crossoverFilters, crossoverFilters};
         Samples expected;
         for (size_t frame = 0; frame < in.samples.size(); frame += 2)

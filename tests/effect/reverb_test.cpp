@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <numeric>
 
+// The numbers of the reverb's parameters. zirk_units.h explains each of them, for example DECAY_TIME as
+// ZIRK_DSP_SFXREVERB_DECAY_TIME.
 enum
 {
     DECAY_TIME = 0,
@@ -86,8 +88,8 @@ TEST(Reverb, IsSilentUntilThePreDelayIsOver)
     }
 }
 
-// The listener leaves a cave after a short sound. Its first reflections are still to come, and must be heard although
-// the decay time is short now.
+// The host shortens the decay time right after a short sound, for example because the listener leaves a cave. The first
+// reflections of the sound are still to come, and must be heard.
 TEST(Reverb, AShorterDecayTimeKeepsTheReflectionsOfEarlierSounds)
 {
     OfflineEngine engine;
