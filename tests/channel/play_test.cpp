@@ -310,6 +310,7 @@ TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
                         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
                         EXPECT_EQ(mixer->addInput(generator), ZIRK_OK);
                     }
+                    // The last mixer is not played on a channel. It feeds the master group directly, if it is active.
                     EXPECT_EQ(mixers[2]->setActive(feedsMasterGroup), ZIRK_OK);
                     EXPECT_EQ(masterTail->addInput(mixers[2]), ZIRK_OK);
                     ZIRK::Channel *channels[2] = {};
@@ -546,6 +547,7 @@ TEST_F(RestartInEndCallback, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
     ASSERT_EQ(engine->playDSP(gUnitToPlay, nullptr, false, &channel), ZIRK_OK);
     EXPECT_EQ(gState.reportedEnds, 1);
     EXPECT_EQ(countPlaying(), 1);
+    // The unit is released while it plays, and the end callback may try to play it once more.
     channel->setCallback(playAgainAtEnd);
     EXPECT_EQ(gUnitToPlay->release(), ZIRK_OK);
     EXPECT_EQ(countPlaying(), 0);
@@ -590,6 +592,7 @@ TEST(Play, AHandleIsInvalidIfItsChannelPlaysAnotherSoundAlready)
     gState = {engine.system(), engine.sound(sawtooths(9 * kBlock)), nullptr, nullptr, 0};
     ASSERT_EQ(engine->set3DRolloffCallback(playAnotherInRolloffCallback), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(sawtooths(9 * kBlock), 48000, ZIRK_3D));
+    // The callback has already replaced this sound before `play` returned.
     EXPECT_EQ(channel->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
     EXPECT_EQ(gState.startedChannel->setVolume(1), ZIRK_OK);
 }
@@ -660,7 +663,7 @@ TEST(Play, ALoopCountOfTwoPlaysTheLoopThreeTimesAndThenTheRest)
     EXPECT_EQ(engine.renderBlocks(4).left(), expected);
 }
 
-std::vector<int> gReportedPoints;
+std::vector<int> gReportedPoints; // indexes of the sync points that onSyncPoint was called for, in this order
 ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                         void *index, void *)
 {
@@ -752,7 +755,7 @@ TEST(Play, SyncPointsAfterALoopAreNotReportedEarlyWhenTheLoopIsRemoved)
     channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 4 * kBlock + 699, ZIRK_TIMEUNIT_PCM);
     channel->setPosition(4 * kBlock, ZIRK_TIMEUNIT_PCM);
     channel->setPaused(false);
-    engine.renderBlocks(2); // the loop has just started again
+    engine.renderBlocks(2); // the loop plays for the second time
     channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gReportedPoints, (std::vector{1, 2, 1, 2}));
@@ -836,7 +839,7 @@ TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
             if (!hasPointsBeforeCallback)
                 addPoints();
             engine.renderBlocks(6);
-            EXPECT_EQ(gReportedPoints, std::vector{2});
+            EXPECT_EQ(gReportedPoints, std::vector{2}); // points 0 and 1 were passed before the callback was set
             engine.renderBlocks(2);
             EXPECT_EQ(gReportedPoints, (std::vector{2, 3}));
         }

@@ -203,6 +203,7 @@ TEST(SurroundSpatial3D, ANeutralUnitDoesNotChangeA3DGroup)
              {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             ZIRK::DSP *unit = nullptr;
+            // This unit does not change its input.
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
             EXPECT_EQ(group->addDSP(unitIndex, unit), ZIRK_OK);
             engine.renderBlocks(2);
@@ -278,10 +279,11 @@ TEST(SurroundSpatial3D, SubgroupsBecome3DInTheSameBlockAsTheirGroup)
 TEST(SurroundSpatial3D, ASoundInFrontPlaysOnTheCentreSpeaker)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+    // Only the three speakers in front remain active.
     for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT})
         EXPECT_EQ(engine->setSpeakerPosition(speaker, 0, -1, false), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
-    const float halfPower = kHalfPower;
+    const float halfPower = kHalfPower; // also x and z of a direction 45 degrees to the side
     const struct
     {
         ZIRK_VECTOR position;

@@ -36,7 +36,8 @@ protected:
             sample *= kMonoGain;
         return samples;
     }
-    // The creation info of a stream of `length` samples, which the host's callback decodes.
+    // Returns the creation info of a mono stream with `length` samples. `pcmRead`: the host's callback that decodes the
+    // samples; null if they are read from memory.
     static ZIRK_CREATESOUNDEXINFO hostStreamInfo(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK pcmRead)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
@@ -425,6 +426,8 @@ TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // the loop ends long after the data that was read
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     EXPECT_EQ(seekCount, 0);
+    // This loop ends within the buffered data, so the stream must seek when the loop is switched on. The next two calls
+    // set what is already set.
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);

@@ -25,7 +25,8 @@ struct ExpectedTiming
     int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the last block
     double volume = 1;                      // volume of the fades, at the end of the last block
 
-    // In the current block, the frames from `first` to `end` - 1 are heard; `time` is the parent's clock at `first`.
+    // In the current block, the frames from `first` to `end` - 1 are heard. At `first`, the own clock is `startClock`
+    // and the parent's clock is `time`, which moves by `timeStep` for each frame.
     int first = 0, end = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
     int returnFrames = 0; // frames at the start of this block in which the volume returns to 1
