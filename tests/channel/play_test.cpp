@@ -294,12 +294,12 @@ static ZIRK::DSP *createCountingGenerator(OfflineEngine &engine)
 // generator must run once in each block.
 TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
 {
-    for (const unsigned int block : {512u, 4u})
+    for (const unsigned int blockLength : {512u, 4u})
         for (const int blocksBeforeStart : {0, 3})
             for (const int playedMixers : {1, 2})
                 for (const bool feedsMasterGroup : {false, true})
                 {
-                    OfflineEngine engine({.blockLength = block});
+                    OfflineEngine engine({.blockLength = blockLength});
                     engine.renderBlocks(blocksBeforeStart);
                     ZIRK::DSP *generator = createCountingGenerator(engine), *mixers[3] = {}, *masterTail = nullptr;
                     ZIRK::ChannelGroup *master = nullptr;
@@ -321,7 +321,7 @@ TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
                     for (int i = 0; i < out.frames(); ++i)
                     {
                         ASSERT_EQ(out.left()[i], copiesInOutput * float(i + 1) / 262144)
-                            << block << blocksBeforeStart << playedMixers << feedsMasterGroup;
+                            << blockLength << blocksBeforeStart << playedMixers << feedsMasterGroup;
                         ASSERT_EQ(out.right()[i], out.left()[i] / 2);
                     }
                     for (int i = 0; i < playedMixers; ++i)
@@ -464,11 +464,11 @@ ZIRK_RESULT releaseSoundAtEnd(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_
 
 TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
 {
-    for (const ZIRK_MODE kind : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
+    for (const ZIRK_MODE soundMode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
     {
         OfflineEngine engine;
         const Signal signal = sawtooths(kBlock);
-        gState.soundToPlay = makeSound(engine.system(), signal, kind);
+        gState.soundToPlay = makeSound(engine.system(), signal, soundMode);
         engine.play(gState.soundToPlay)->setCallback(releaseSoundAtEnd);
         engine.renderBlocks(4);
         int playingCount = -1;
@@ -496,7 +496,7 @@ class RestartInEndCallback : public testing::Test
 protected:
     RestartInEndCallback() { gState = {engine.system(), nullptr, nullptr, nullptr, 0}; }
     ~RestartInEndCallback() override { gUnitToPlay = nullptr; }
-    int countPlaying()
+    int renderAndCountPlayingChannels()
     {
         engine.renderBlocks(2);
         int count = -1;
@@ -514,9 +514,9 @@ TEST_F(RestartInEndCallback, AStreamRestartedInItsEndCallbackPlaysOnOneChannel)
     engine.play(gState.soundToPlay)->setCallback(playAgainAtEnd);
     ZIRK::Channel *channel = engine.play(gState.soundToPlay);
     EXPECT_EQ(gState.reportedEnds, 1);
-    EXPECT_EQ(countPlaying(), 1);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 1);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
-    EXPECT_EQ(countPlaying(), 0);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 0);
 }
 
 TEST_F(RestartInEndCallback, AStreamAlsoStartedInTheEndCallbackOfTheStolenChannelPlaysOnOneChannel)
@@ -532,9 +532,9 @@ TEST_F(RestartInEndCallback, AStreamAlsoStartedInTheEndCallbackOfTheStolenChanne
     engine.play(otherSound)->setCallback(playAgainAtEnd);
     ZIRK::Channel *channel = engine.play(gState.soundToPlay);
     EXPECT_EQ(gState.reportedEnds, 1);
-    EXPECT_EQ(countPlaying(), 1);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 1);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
-    EXPECT_EQ(countPlaying(), 0);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 0);
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
@@ -546,11 +546,11 @@ TEST_F(RestartInEndCallback, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
     channel->setCallback(playAgainAtEnd);
     ASSERT_EQ(engine->playDSP(gUnitToPlay, nullptr, false, &channel), ZIRK_OK);
     EXPECT_EQ(gState.reportedEnds, 1);
-    EXPECT_EQ(countPlaying(), 1);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 1);
     // The unit is released while it plays, and the end callback may try to play it once more.
     channel->setCallback(playAgainAtEnd);
     EXPECT_EQ(gUnitToPlay->release(), ZIRK_OK);
-    EXPECT_EQ(countPlaying(), 0);
+    EXPECT_EQ(renderAndCountPlayingChannels(), 0);
 }
 
 // A rolloff callback. The engine calls it while a 3D sound starts, too.

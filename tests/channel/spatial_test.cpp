@@ -81,9 +81,9 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
     {
         const ZIRK_VECTOR position = {c.x, 0, c.z};
         EXPECT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
-        const Levels now = renderLevels();
-        EXPECT_NEAR(now.left, c.left, 1e-4f) << c.x << ", " << c.z;
-        EXPECT_NEAR(now.right, c.right, 1e-4f) << c.x << ", " << c.z;
+        const Levels levels = renderLevels();
+        EXPECT_NEAR(levels.left, c.left, 1e-4f) << c.x << ", " << c.z;
+        EXPECT_NEAR(levels.right, c.right, 1e-4f) << c.x << ", " << c.z;
     }
     // A listener that turns round hears the left and the right side exchanged.
     const ZIRK_VECTOR right = {1, 0, 0}, back = {0, 0, -1}, up = {0, 1, 0};
@@ -138,13 +138,13 @@ TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
     }
 }
 
-TEST_F(Spatial3D, ASoundThatDoesNotMoveStillGetsChangesOfSpeakersAndPan)
+TEST_F(Spatial3D, ChangesOfSpeakersAndPanAlsoApplyToASoundThatDoesNotMove)
 {
     ZIRK::Channel *channel = playAt(0, 1);
     expectLevels(kHalfPower, kHalfPower, "between two speakers");
     float x = 0, y = 0;
-    bool active = false;
-    EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, &x, &y, &active), ZIRK_OK);
+    bool isActive = false;
+    EXPECT_EQ(engine->getSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, &x, &y, &isActive), ZIRK_OK);
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, false), ZIRK_OK);
     expectLevels(0, 1, "only the right speaker is active");
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, x, y, true), ZIRK_OK);

@@ -38,7 +38,7 @@ protected:
     }
     // Returns the creation info of a mono stream with `length` samples. `pcmRead`: the host's callback that decodes the
     // samples; null if they are read from memory.
-    static ZIRK_CREATESOUNDEXINFO hostStreamInfo(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK pcmRead)
+    static ZIRK_CREATESOUNDEXINFO makeStreamInfo(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK pcmRead)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
@@ -59,7 +59,7 @@ protected:
         channel->setPaused(false);
         return channel;
     }
-    unsigned int position(ZIRK::Channel *channel)
+    unsigned int positionOf(ZIRK::Channel *channel)
     {
         unsigned int frame = 0;
         EXPECT_EQ(channel->getPosition(&frame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -102,7 +102,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     for (const int newPosition : {70000, 10, 0, 99000})
     {
         EXPECT_EQ(channel->setPosition(newPosition, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(position(channel), unsigned(newPosition));
+        EXPECT_EQ(positionOf(channel), unsigned(newPosition));
         const int blocks = newPosition > 90000 ? 1 : 50;
         EXPECT_LT(
             difference(render(blocks), asHeardInEachSpeaker(slice(data, newPosition, newPosition + blocks * kBlock))),
@@ -117,7 +117,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
 TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 {
     const Signal source = mono(data);
-    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, nullptr);
+    ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, nullptr);
     info.initialseekposition = 50000;
     ZIRK::Sound *sound = nullptr;
     constexpr ZIRK_MODE kMode = ZIRK_CREATESTREAM | ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL;
@@ -128,7 +128,7 @@ TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
     {
         EXPECT_EQ(sound->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, unsigned(lastLoopFrame), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(sound);
-        EXPECT_EQ(position(channel), unsigned(start));
+        EXPECT_EQ(positionOf(channel), unsigned(start));
         render(1); // the first block has a fade-in
         EXPECT_LT(difference(render(10), asHeardInEachSpeaker(slice(data, start + kBlock, start + 11 * kBlock))), 1e-6f)
             << lastLoopFrame;
@@ -141,7 +141,7 @@ TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
 {
     const Signal source = mono(data);
-    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, nullptr);
+    ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, nullptr);
     info.initialseekposition = 130000;
     for (const auto &[mode, start] : {std::pair(ZIRK_LOOP_OFF, 0u), std::pair(ZIRK_LOOP_NORMAL, 30000u)})
     {
@@ -149,7 +149,7 @@ TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
         ASSERT_EQ(engine->createStream(reinterpret_cast<const char *>(source.samples.data()),
                                        mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
                   ZIRK_OK);
-        EXPECT_EQ(position(engine.play(sound)), start);
+        EXPECT_EQ(positionOf(engine.play(sound)), start);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
@@ -202,9 +202,9 @@ TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
 // position with each call. But as long as the sound has not reached the end, its straight line must stay straight.
 TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 {
-    const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
+    const Signal straightLine = stereo(count(100000), count(100000)); // streams read the host's memory while they play
     OfflineEngine engine{{.resamplerMethod = 4}};
-    ZIRK::Channel *channel = engine.play(engine.sound(line, 48000, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL));
+    ZIRK::Channel *channel = engine.play(engine.sound(straightLine, 48000, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL));
     EXPECT_EQ(channel->setFrequency(36000), ZIRK_OK);
     Samples heard = engine.renderBlocks(5).left();
     for (const int end : {9000, 8000, 7000, 6000})
@@ -274,7 +274,7 @@ TEST_F(Streams, ASeekDoesNotRepeatFinishedLoops)
             EXPECT_LT(difference(render(20), asHeardInEachSpeaker(slice(data, newPosition, newPosition + 20 * kBlock))),
                       1e-6f)
                 << newPosition;
-            EXPECT_EQ(position(channel), unsigned(newPosition + 20 * kBlock));
+            EXPECT_EQ(positionOf(channel), unsigned(newPosition + 20 * kBlock));
         }
         channel->stop();
         render(2); // until the engine's only source unit for streams is free again
@@ -290,7 +290,7 @@ TEST_F(Streams, AVirtualStreamContinuesAtTheRightPosition)
     bool isVirtual = false;
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_TRUE(isVirtual);
-    EXPECT_NEAR(position(channel), 64 * kBlock, kBlock);
+    EXPECT_NEAR(positionOf(channel), 64 * kBlock, kBlock);
     importantChannel->stop();
     render(6); // the stream first seeks in the file
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -319,7 +319,7 @@ TEST_F(Streams, BufferedDataOfAnOldLoopIsNotHeard)
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     importantChannel->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 played blocks, less four jumps back by 5 blocks
+    EXPECT_EQ(positionOf(channel), unsigned(16 * kBlock)); // 36 played blocks, less four jumps back by 5 blocks
     EXPECT_LT(difference(render(40), asHeardInEachSpeaker(slice(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
@@ -338,7 +338,7 @@ TEST_F(Streams, BufferedDataAfterTheEndOfANewLoopIsNotHeard)
     render(40);
     importantChannel->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 170 + 56 played blocks, less one jump back by 90 blocks
+    EXPECT_EQ(positionOf(channel), unsigned(136 * kBlock)); // 170 + 56 played blocks, less one jump back by 90 blocks
     EXPECT_LT(difference(render(40), asHeardInEachSpeaker(slice(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
 }
 
@@ -411,7 +411,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopWorkInAnyOrder)
 TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
 {
     static int seekCount;
-    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
+    ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seekCount, ZIRK_OK; };
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -470,7 +470,7 @@ TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
                 static_cast<float *>(data)[i] = float(decodedFrames++) / 262144;
             return ZIRK_OK;
         };
-        ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(c.length, decode);
+        ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(c.length, decode);
         info.decodebuffersize = c.decodeBufferLength;
         info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seekCount, ZIRK_OK; };
         ZIRK::Sound *sound = nullptr;
@@ -496,7 +496,7 @@ TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAgainForEachPlay)
         std::fill_n(static_cast<float *>(data), bytes / sizeof(float), word);
         return ZIRK_OK;
     };
-    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, speak);
+    ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, speak);
     ZIRK::Sound *sound = nullptr;
     word = 0.1f;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -521,7 +521,7 @@ TEST_F(Streams, AFailedSeekKeepsThePosition)
             static_cast<float *>(to)[i] = float(decodePosition++) / 262144;
         return ZIRK_OK;
     };
-    ZIRK_CREATESOUNDEXINFO info = hostStreamInfo(100000, decode);
+    ZIRK_CREATESOUNDEXINFO info = makeStreamInfo(100000, decode);
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int position, ZIRK_TIMEUNIT)
     {
         if (position && !isSeekable)
@@ -540,7 +540,7 @@ TEST_F(Streams, AFailedSeekKeepsThePosition)
         EXPECT_EQ(channel->setPosition(50000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_SEEK_FAILED);
         EXPECT_LT(difference(render(100), asHeardInEachSpeaker(slice(data, 4 * kBlock, 104 * kBlock))), 1e-6f)
             << canSeek;
-        EXPECT_EQ(position(channel), 104u * kBlock);
+        EXPECT_EQ(positionOf(channel), 104u * kBlock);
         EXPECT_EQ(sound->release(), ZIRK_OK);
         render(1);
     }
