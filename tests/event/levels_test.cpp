@@ -29,13 +29,14 @@ struct ToneOnBus
         drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}};
         drone.sustainPoints = {480};
         bank.add(drone);
-        EventItem other{.number = 200, .inputBus = 10}; // silent, but counts for the limit of the bus
-        other.triggered = {{bank.instrument(bank.waveform(constant(0, 4800)), other, {.loopCount = -1}), 0, 48000}};
-        other.sustainPoints = {480};
-        bank.add(other);
-        EventItem calm{.number = 300, .flags = 3, .inputBus = 0}; // a snapshot that lowers the bus by 20 dB
-        calm.snapshot = bank.snapshot({.entries = {{group, 0, -20}}});
-        bank.add(calm);
+        EventItem silentEvent{.number = 200, .inputBus = 10}; // silent, but counts for the limit of the bus
+        silentEvent.triggered = {
+            {bank.instrument(bank.waveform(constant(0, 4800)), silentEvent, {.loopCount = -1}), 0, 48000}};
+        silentEvent.sustainPoints = {480};
+        bank.add(silentEvent);
+        EventItem snapshotEvent{.number = 300, .flags = 3, .inputBus = 0}; // a snapshot that lowers the bus by 20 dB
+        snapshotEvent.snapshot = bank.snapshot({.entries = {{group, 0, -20}}});
+        bank.add(snapshotEvent);
         runtime.load(bank);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
         EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
@@ -59,19 +60,19 @@ struct ToneOnBus
 };
 } // namespace
 
-TEST(Levels, ChangesByTheHostLeaveNoClick)
+TEST(Levels, ChangesByTheHostDoNotClick)
 {
     struct Step
     {
-        std::function<ZIRK_RESULT(ToneOnBus &)> act;
+        std::function<ZIRK_RESULT(ToneOnBus &)> change;
         int blocks; // to render before the next step
     };
-    const auto pause = [](bool paused) { return [=](ToneOnBus &s) { return s.drone->setPaused(paused); }; };
-    const auto pauseBus = [](bool paused) { return [=](ToneOnBus &s) { return s.bus->setPaused(paused); }; };
-    const auto stop = [](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
-    const auto startQuiet = [](ToneOnBus &s) // a second instance; only the loudest instance of this event is heard
+    const auto pause = [](bool paused) { return [=](ToneOnBus &tone) { return tone.drone->setPaused(paused); }; };
+    const auto pauseBus = [](bool paused) { return [=](ToneOnBus &tone) { return tone.bus->setPaused(paused); }; };
+    const auto stop = [](ToneOnBus &tone) { return tone.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
+    const auto startQuiet = [](ToneOnBus &tone) // a second instance; only the loudest instance of this event is heard
     {
-        ZIRK::Quorin::EventInstance *quiet = s.runtime.create(100);
+        ZIRK::Quorin::EventInstance *quiet = tone.runtime.create(100);
         EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
         return quiet->start();
     };
@@ -98,42 +99,42 @@ TEST(Levels, ChangesByTheHostLeaveNoClick)
         {"event and bus paused, and only the bus resumed",
          {{pause(true), 1}, {pauseBus(true), 8}, {pauseBus(false), 8}},
          0},
-        {"muted", {{[](ToneOnBus &s) { return s.bus->setMute(true); }, 8}}, 0},
-        {"volume lowered", {{[](ToneOnBus &s) { return s.drone->setVolume(0.25f); }, 8}}, 0.25f},
-        {"volume of its VCA lowered", {{[](ToneOnBus &s) { return s.vca->setVolume(0.25f); }, 8}}, 0.25f},
-        {"lowered by a snapshot", {{[](ToneOnBus &s) { return s.start(300), ZIRK_OK; }, 8}}, 0.1f},
+        {"muted", {{[](ToneOnBus &tone) { return tone.bus->setMute(true); }, 8}}, 0},
+        {"volume lowered", {{[](ToneOnBus &tone) { return tone.drone->setVolume(0.25f); }, 8}}, 0.25f},
+        {"volume of its VCA lowered", {{[](ToneOnBus &tone) { return tone.vca->setVolume(0.25f); }, 8}}, 0.25f},
+        {"lowered by a snapshot", {{[](ToneOnBus &tone) { return tone.start(300), ZIRK_OK; }, 8}}, 0.1f},
         {"stopped", {{stop, 8}}, 0},
-        {"stopped immediately", {{[](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}}, 0},
+        {"stopped immediately", {{[](ToneOnBus &tone) { return tone.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}}, 0},
         {"stopped immediately and released",
-         {{[](ToneOnBus &s) { return s.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), s.drone->release(); }, 8}},
+         {{[](ToneOnBus &tone) { return tone.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), tone.drone->release(); }, 8}},
          0},
         {"all events of its bus stopped immediately",
-         {{[](ToneOnBus &s) { return s.bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}},
+         {{[](ToneOnBus &tone) { return tone.bus->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }, 8}},
          0},
-        {"stopped in slow motion", {{[](ToneOnBus &s) { return s.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
-        {"stolen by two events on the same bus", {{[](ToneOnBus &s) { return s.start(200, 2), ZIRK_OK; }, 8}}, 0},
+        {"stopped in slow motion", {{[](ToneOnBus &tone) { return tone.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
+        {"stolen by two events on the same bus", {{[](ToneOnBus &tone) { return tone.start(200, 2), ZIRK_OK; }, 8}}, 0},
         {"beside a quieter instance, which is not heard", {{startQuiet, 8}}, 1},
         {"stopped beside a quieter instance, which is heard from then on", {{startQuiet, 8}, {stop, 8}}, 0.5f},
     };
-    for (const auto &c : cases)
+    for (const auto &testCase : cases)
     {
-        SCOPED_TRACE(c.what);
+        SCOPED_TRACE(testCase.what);
         ToneOnBus tone;
         Samples out = tone.render(1);
-        for (const Step &step : c.steps)
+        for (const Step &step : testCase.steps)
         {
-            EXPECT_EQ(step.act(tone), ZIRK_OK);
-            const Samples next = tone.render(step.blocks);
-            out.insert(out.end(), next.begin(), next.end());
+            EXPECT_EQ(step.change(tone), ZIRK_OK);
+            const Samples newFrames = tone.render(step.blocks);
+            out.insert(out.end(), newFrames.begin(), newFrames.end());
         }
-        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples at the same time
+        constexpr float kLargestStep = 3.0f / 64; // up to three fades of 64 samples at the same time
         for (size_t i = 1; i < out.size(); ++i)
         {
-            ASSERT_LE(std::abs(out[i] - out[i - 1]), kSteepest) << "at sample " << i;
+            ASSERT_LE(std::abs(out[i] - out[i - 1]), kLargestStep) << "at sample " << i;
             ASSERT_LE(out[i], 1.0001f) << "at sample " << i;
         }
         EXPECT_NEAR(out.front(), 1, 1e-4f);
-        EXPECT_NEAR(out.back(), c.level, 1e-4f);
+        EXPECT_NEAR(out.back(), testCase.level, 1e-4f);
     }
 }
 
@@ -152,7 +153,7 @@ TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithoutAFadeIn)
 }
 
 // The bus is created with its first event, after the volume of its VCA was set.
-TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToIt)
+TEST(Levels, AVCAVolumeSetBeforeTheFirstEventAppliesToThisEvent)
 {
     ToneOnBus tone(0.25f);
     EXPECT_NEAR(tone.render(1).front(), 0.25f, 1e-4f);
@@ -171,10 +172,10 @@ TEST(Levels, ALatePlaylistHasItsVolumeFromItsFirstSample)
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(12).left();
-    const auto first = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-    ASSERT_NE(first, out.end());
-    for (auto sample = first; sample != out.end(); ++sample)
-        ASSERT_NEAR(*sample, 0.5f * std::sqrt(0.5f) * std::pow(10.0f, -12.0f / 20), 1e-4f) << sample - first;
+    const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(firstSound, out.end());
+    for (auto sample = firstSound; sample != out.end(); ++sample)
+        ASSERT_NEAR(*sample, 0.5f * std::sqrt(0.5f) * std::pow(10.0f, -12.0f / 20), 1e-4f) << sample - firstSound;
 }
 
 TEST(Levels, UpdatesSucceedWhenALevelOverflows)
@@ -196,32 +197,33 @@ TEST(Levels, UpdatesSucceedWhenALevelOverflows)
 // Sound designers draw short fades to avoid clicks. A fade of any length must follow the drawn line, without steps.
 TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
 {
-    constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700, kLength = 24000;
-    for (const bool isInner : {false, true})
-        for (const int length : {240, 960, 9600})
+    constexpr uint32_t kGainProperty = 4, kMultiplyCurves = 4, kClipStart = 9700, kClipLength = 24000;
+    for (const bool isInnerEvent : {false, true})
+        for (const int fadeFrames : {240, 960, 9600})
         {
             EventBank bank;
             EventItem event{.number = 100}, inner{.number = 200};
-            const uint32_t faded = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
-            const float begin = kBegin, end = kBegin + kLength, fadeLength = float(length);
-            event.curves = {
-                bank.curve(faded, kGain, {{begin, 0}, {begin + fadeLength, 1}, {end - fadeLength, 1}, {end, 0}}, true)};
-            const InstrumentItem item{.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}},
-                                      .number = faded};
+            const uint32_t instrument = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
+            const float begin = kClipStart, end = kClipStart + kClipLength, fadeLength = float(fadeFrames);
+            event.curves = {bank.curve(instrument, kGainProperty,
+                                       {{begin, 0}, {begin + fadeLength, 1}, {end - fadeLength, 1}, {end, 0}}, true)};
+            const InstrumentItem item{
+                .properties = {{.index = kGainProperty, .curves = event.curves, .method = kMultiplyCurves}},
+                .number = instrument};
             inner.triggered = {{bank.instrument(tone, inner)}};
             bank.add(inner);
-            isInner ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
-            event.timeLocked = {{faded, kBegin, kLength}};
+            isInnerEvent ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
+            event.timeLocked = {{instrument, kClipStart, kClipLength}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-            const Samples out = runtime.renderBlocks(75).left(kBegin);
+            const Samples out = runtime.renderBlocks(75).left(kClipStart);
             float furthest = 0; // largest distance from the drawn line, in samples
-            for (int i = 0; i < length; ++i)
-                for (const float sample : {out[size_t(i)], out[kLength - size_t(i)]})
+            for (int i = 0; i < fadeFrames; ++i)
+                for (const float sample : {out[size_t(i)], out[kClipLength - size_t(i)]})
                     furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * fadeLength - float(i)));
-            EXPECT_LT(furthest, 20) << "in " << length << " samples" << (isInner ? " of an inner event" : "");
+            EXPECT_LT(furthest, 20) << "in " << fadeFrames << " samples" << (isInnerEvent ? " of an inner event" : "");
         }
 }
 
@@ -231,19 +233,19 @@ TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
 {
     EventBank bank;
     EventItem pad{.number = 100};
-    const uint32_t sound = bank.next(), swell = bank.envelope(sound, 0, -80, 0, 0, 500, 0, 0, 0, -80);
+    const uint32_t instrument = bank.next(), envelope = bank.envelope(instrument, 0, -80, 0, 0, 500, 0, 0, 0, -80);
     bank.instrument(bank.waveform(constant(0.5f, 4800)), pad,
-                    {.loopCount = -1, .properties = {{.index = 0, .modulators = {swell}}}, .number = sound});
-    pad.triggered = {{sound, 0, 48000}};
+                    {.loopCount = -1, .properties = {{.index = 0, .modulators = {envelope}}}, .number = instrument});
+    pad.triggered = {{instrument, 0, 48000}};
     bank.add(pad);
     EventRuntime runtime;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left(9600);
-    constexpr size_t kRamp = 64;
-    const float evenRise = std::pow(10.0f, 80.0f / 20 * kRamp / 24000); // 80 dB in half a second
-    for (size_t i = 0; i + kRamp < out.size(); ++i)
-        ASSERT_LT(out[i + kRamp] / out[i], evenRise * 1.02f) << i;
+    constexpr size_t kRampFrames = 64;
+    const float evenRise = std::pow(10.0f, 80.0f / 20 * kRampFrames / 24000); // 80 dB in half a second
+    for (size_t i = 0; i + kRampFrames < out.size(); ++i)
+        ASSERT_LT(out[i + kRampFrames] / out[i], evenRise * 1.02f) << i;
 }
 
 // A square wave changes the volume. Between two of its edges lie several update passes, in which the level must not
@@ -253,11 +255,13 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     EventBank bank;
     EventItem stutter{.number = 100};
     constexpr uint32_t kSquare = 1;
-    const uint32_t sound = bank.next(), gate = bank.oscillator(sound, 0, kSquare, 15, 24);
-    bank.instrument(
-        bank.waveform(constant(0.5f, 4800)), stutter,
-        {.volume = -12, .loopCount = -1, .properties = {{.index = 0, .modulators = {gate}}}, .number = sound});
-    stutter.triggered = {{sound, 0, 48000}};
+    const uint32_t instrument = bank.next(), squareWave = bank.oscillator(instrument, 0, kSquare, 15, 24);
+    bank.instrument(bank.waveform(constant(0.5f, 4800)), stutter,
+                    {.volume = -12,
+                     .loopCount = -1,
+                     .properties = {{.index = 0, .modulators = {squareWave}}},
+                     .number = instrument});
+    stutter.triggered = {{instrument, 0, 48000}};
     stutter.sustainPoints = {4800};
     bank.add(stutter);
     EventRuntime runtime;
@@ -266,9 +270,9 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     const Samples out = runtime.renderBlocks(104).left(4800);
     const auto [low, high] = std::minmax_element(out.begin(), out.end());
     EXPECT_NEAR(*low / *high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
-    const auto between = std::count_if(out.begin(), out.end(),
-                                       [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
-    EXPECT_LE(between, 31 * 64); // in one second 31 edges of 64 samples
+    const auto framesBetween = std::count_if(
+        out.begin(), out.end(), [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
+    EXPECT_LE(framesBetween, 31 * 64); // in one second 31 edges of 64 samples
 }
 
 // The oscillator moves from one random value to the next in half a cycle, which lasts 15 blocks here. The level is
@@ -279,11 +283,11 @@ TEST(Levels, SmoothNoiseMovesTheLevelWithoutJumps)
     constexpr float kAmount = 20, kMaxDbPerBlock = kAmount / 15;
     EventBank bank;
     EventItem wind{.number = 100};
-    const uint32_t sound = bank.next(), gusts = bank.oscillator(sound, 0, kSmoothNoise, 3.125f, kAmount);
+    const uint32_t instrument = bank.next(), noise = bank.oscillator(instrument, 0, kSmoothNoise, 3.125f, kAmount);
     bank.instrument(
         bank.waveform(constant(0.5f, 4800)), wind,
-        {.volume = -12, .loopCount = -1, .properties = {{.index = 0, .modulators = {gusts}}}, .number = sound});
-    wind.triggered = {{sound, 0, 48000}};
+        {.volume = -12, .loopCount = -1, .properties = {{.index = 0, .modulators = {noise}}}, .number = instrument});
+    wind.triggered = {{instrument, 0, 48000}};
     wind.sustainPoints = {4800};
     bank.add(wind);
     EventRuntime runtime;

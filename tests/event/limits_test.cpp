@@ -8,11 +8,11 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4; // stealing modes
 
-ZIRK_3D_ATTRIBUTES at(float x)
+ZIRK_3D_ATTRIBUTES attributesAt(float x)
 {
     return {{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
 }
@@ -22,19 +22,19 @@ ZIRK_3D_ATTRIBUTES at(float x)
 // in full.
 TEST(Limits, SoundsThatNeverOverlapAllPlay)
 {
-    constexpr int kHat = 7200, kDistance = 9600, kHats = 5;
+    constexpr int kHatFrames = 7200, kHatDistance = 9600, kHatCount = 5;
     struct Rig
     {
         EventBank bank;
         EventItem song{.number = 100};
-        uint32_t hat(const EventItem &event, const InstrumentItem &item = {})
+        uint32_t addHat(const EventItem &event, const InstrumentItem &item = {})
         {
-            return bank.instrument(bank.waveform(constant(0.5f, kHat)), event, item);
+            return bank.instrument(bank.waveform(constant(0.5f, kHatFrames)), event, item);
         }
-        uint32_t inner(uint32_t stealingMode)
+        uint32_t addHatEvent(uint32_t stealingMode)
         {
             EventItem event{.number = 200, .maxInstances = 1, .stealingMode = stealingMode, .flags = 0};
-            event.triggered = {{hat(event), 0, kHat}};
+            event.triggered = {{addHat(event), 0, kHatFrames}};
             bank.add(event);
             return bank.nested(200, song);
         }
@@ -42,50 +42,52 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
     const struct
     {
         const char *what;
-        std::function<TriggerItem(Rig &)> make;
+        std::function<TriggerItem(Rig &)> addClip;
     } cases[] = {
         {"an instrument",
-         [](Rig &r) {
-             return TriggerItem{r.hat(r.song, {.maxPolyphony = 1}), 0, kHat};
+         [](Rig &rig) {
+             return TriggerItem{rig.addHat(rig.song, {.maxPolyphony = 1}), 0, kHatFrames};
          }},
         {"a scatterer",
-         [](Rig &r)
+         [](Rig &rig)
          {
              const ScattererItem spawn = {.minimumInterval = 0.2f, .maximumInterval = 0.2f, .maxPolyphony = 1};
-             return TriggerItem{r.bank.scatterer({r.hat(r.song, {.isEntry = true})}, spawn, r.song), 0, 480000};
+             return TriggerItem{rig.bank.scatterer({rig.addHat(rig.song, {.isEntry = true})}, spawn, rig.song), 0,
+                                480000};
          }},
         {"an event that steals",
-         [](Rig &r) {
-             return TriggerItem{r.inner(kOldest), 0, kHat};
+         [](Rig &rig) {
+             return TriggerItem{rig.addHatEvent(kOldest), 0, kHatFrames};
          }},
         {"an event that turns virtual",
-         [](Rig &r) {
-             return TriggerItem{r.inner(kVirtual), 0, kHat};
+         [](Rig &rig) {
+             return TriggerItem{rig.addHatEvent(kVirtual), 0, kHatFrames};
          }},
     };
-    for (const auto &[what, make] : cases)
+    for (const auto &[what, addClip] : cases)
     {
         Rig rig;
-        rig.song.triggered = {make(rig)};
-        if (rig.song.triggered[0].length == kHat)
+        rig.song.triggered = {addClip(rig)};
+        if (rig.song.triggered[0].length == kHatFrames)
         {
             rig.song.markers = {{50, 0, "again"}};
-            rig.song.transitions = {{51, 50, kDistance, kDistance}};
+            rig.song.transitions = {{51, 50, kHatDistance, kHatDistance}};
         }
         rig.bank.add(rig.song);
         EventRuntime runtime;
         runtime.load(rig.bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(kHats * kDistance / kBlock).left();
-        int wrong = 0;
+        const Samples out = runtime.renderBlocks(kHatCount * kHatDistance / kBlock).left();
+        int wrongFrames = 0;
         for (int i = 0; i < int(out.size()); ++i)
         {
-            const int framesSinceHat = i % kDistance;
+            const int framesSinceHat = i % kHatDistance;
             // An inner event may fade in and out at the start and the end of a hat.
-            const bool isEdge = framesSinceHat % kHat < 64 || framesSinceHat > kHat - 64;
-            wrong += !isEdge && std::abs(out[i] - (framesSinceHat < kHat ? 0.5f * kSide : 0)) > 1e-4f;
+            const bool isEdge = framesSinceHat % kHatFrames < 64 || framesSinceHat > kHatFrames - 64;
+            wrongFrames +=
+                !isEdge && std::abs(out[i] - (framesSinceHat < kHatFrames ? 0.5f * kSpeakerGain : 0)) > 1e-4f;
         }
-        EXPECT_EQ(wrong, 0) << what;
+        EXPECT_EQ(wrongFrames, 0) << what;
     }
 }
 
@@ -93,63 +95,64 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
 // call must play to its end.
 TEST(Limits, LetTheLastSoundOfAScattererPlayToItsEnd)
 {
-    constexpr int kCall = 36000, kBlocks = 44; // the next call would begin in the 47th block
+    constexpr int kCallFrames = 36000, kBlocksBeforeNight = 44; // the next call would begin in the 47th block
     EventBank bank;
     EventItem birds{.number = 100};
-    const uint32_t day = bank.next();
-    bank.parameter({.name = "Day", .value = 1, .number = day});
-    const uint32_t call = bank.instrument(bank.waveform(constant(0.5f, kCall)), birds, {.isEntry = true});
+    const uint32_t dayParameter = bank.next();
+    bank.parameter({.name = "Day", .value = 1, .number = dayParameter});
+    const uint32_t call = bank.instrument(bank.waveform(constant(0.5f, kCallFrames)), birds, {.isEntry = true});
     const ScattererItem spawn = {
         .minimumInterval = 0.5f, .maximumInterval = 0.5f, .maxPolyphony = 1, .stealingMode = kOldest};
-    const uint32_t calls = bank.scatterer({call}, spawn, birds, {.conditions = EventBank::within(day, 0.5f, 1)});
-    birds.triggered = {{calls, 0, 480000}};
-    birds.parameters = {bank.use(day, {}, {calls})};
+    const uint32_t scatterer =
+        bank.scatterer({call}, spawn, birds, {.conditions = EventBank::within(dayParameter, 0.5f, 1)});
+    birds.triggered = {{scatterer, 0, 480000}};
+    birds.parameters = {bank.use(dayParameter, {}, {scatterer})};
     bank.add(birds);
     EventRuntime runtime;
     runtime.load(bank);
     auto *const ambience = runtime.create(100);
     ASSERT_EQ(ambience->start(), ZIRK_OK);
-    runtime.renderBlocks(kBlocks);
+    runtime.renderBlocks(kBlocksBeforeNight);
     ASSERT_EQ(ambience->setParameterByName("Day", 0), ZIRK_OK);
     const Samples out = runtime.renderBlocks(40).left();
     for (int i = 0; i < int(out.size()); ++i)
-        ASSERT_NEAR(out[i], i + kBlocks * kBlock < kCall ? 0.5f * kSide : 0, 1e-4f) << i;
+        ASSERT_NEAR(out[i], i + kBlocksBeforeNight * kBlock < kCallFrames ? 0.5f * kSpeakerGain : 0, 1e-4f) << i;
 }
 
 // Music is scheduled ahead of time. In each pass of the loop, a new inner event steals the previous one. The previous
 // one must still be heard until the new pass begins.
 TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
 {
-    constexpr int kBar = 12000, kBars = 8;
-    for (const uint32_t mode : {kOldest, kQuietest, kFurthest})
+    constexpr int kBarFrames = 12000, kBarCount = 8;
+    for (const uint32_t stealingMode : {kOldest, kQuietest, kFurthest})
     {
         EventBank bank;
-        EventItem bar{.number = 200, .maxInstances = 1, .stealingMode = mode}, song{.number = 100};
-        bar.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 2 * kBar)), bar), 0, kBar}};
+        EventItem bar{.number = 200, .maxInstances = 1, .stealingMode = stealingMode}, song{.number = 100};
+        bar.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 2 * kBarFrames)), bar), 0, kBarFrames}};
         bank.add(bar);
-        song.triggered = {{bank.nested(200, song), 0, kBar}};
+        song.triggered = {{bank.nested(200, song), 0, kBarFrames}};
         song.markers = {{50, 0, "again"}};
-        song.transitions = {{51, 50, kBar, kBar}};
+        song.transitions = {{51, 50, kBarFrames, kBarFrames}};
         bank.add(song);
         EventRuntime runtime;
         runtime.load(bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(kBars * kBar / kBlock).left();
-        int wrong = 0;
+        const Samples out = runtime.renderBlocks(kBarCount * kBarFrames / kBlock).left();
+        int wrongFrames = 0;
         for (int i = 0; i < int(out.size()); ++i)
             // The bar fades out just before its end.
-            wrong += i % kBar < kBar - 100 && std::abs(out[i] - 0.5f * kSide) > 1e-4f;
-        EXPECT_EQ(wrong, 0) << mode;
+            wrongFrames += i % kBarFrames < kBarFrames - 100 && std::abs(out[i] - 0.5f * kSpeakerGain) > 1e-4f;
+        EXPECT_EQ(wrongFrames, 0) << stealingMode;
     }
 }
 
 // An event whose sound has ended does not count for the limit any more, even while its reverb still has a tail.
 TEST(Limits, AReverbTailDoesNotCountForTheLimit)
 {
-    constexpr uint32_t kReverb = 19;
+    constexpr uint32_t kReverbEffect = 19;
     EventBank bank;
     EventItem shot{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
-    shot.effects = {bank.effect(kReverb, {bytes(0u, 6000.0f)}, {.dryLevel = 0})};
+    shot.effects = {bank.effect(kReverbEffect, {bytes(0u, 6000.0f)}, {.dryLevel = 0})};
     shot.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), shot), 0, 4800}};
     bank.add(shot);
     EventRuntime runtime;
@@ -159,7 +162,7 @@ TEST(Limits, AReverbTailDoesNotCountForTheLimit)
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        EXPECT_GT(peak(runtime.renderBlocks(11).left()), 0.7f * volume * 0.5f * kSide);
+        EXPECT_GT(peak(runtime.renderBlocks(11).left()), 0.7f * volume * 0.5f * kSpeakerGain);
         runtime.renderBlocks(36);
     }
 }
@@ -180,7 +183,7 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
     for (int instances = 1; instances <= 2; ++instances)
     {
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSide, 1e-4f) << instances;
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSpeakerGain, 1e-4f) << instances;
     }
 }
 
@@ -189,10 +192,10 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
 TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
-        for (const uint32_t mode : {kVirtual, kQuietest})
+        for (const uint32_t stealingMode : {kVirtual, kQuietest})
         {
             EventBank bank;
-            EventItem shot{.number = 100, .maxInstances = 1, .stealingMode = mode};
+            EventItem shot{.number = 100, .maxInstances = 1, .stealingMode = stealingMode};
             shot.effects = {bank.send(bank.returnBus("bus:/Hall", {.volume = hallVolume}), 0)};
             shot.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 48000)), shot), 0, 48000}};
             bank.add(shot);
@@ -206,7 +209,7 @@ TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
                 bool isVirtual = true;
                 EXPECT_EQ(instance->isVirtual(&isVirtual), ZIRK_OK);
                 EXPECT_TRUE(!isVirtual && stateOf(instance) == ZIRK_QUORIN_PLAYBACK_PLAYING)
-                    << i << ", mode " << mode << ", reverb at " << hallVolume << " dB";
+                    << i << ", mode " << stealingMode << ", reverb at " << hallVolume << " dB";
             }
         }
 }
@@ -256,7 +259,8 @@ TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
         EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
         EXPECT_EQ(quiet->start(), ZIRK_OK);
         constexpr int kFade = 64; // fade-out of the loud hit, in samples
-        EXPECT_LT(difference(runtime.renderBlocks(4).left(kFade), constant(0.25f * kSide, 4 * kBlock - kFade)), 1e-4f)
+        EXPECT_LT(difference(runtime.renderBlocks(4).left(kFade), constant(0.25f * kSpeakerGain, 4 * kBlock - kFade)),
+                  1e-4f)
             << isBusFull;
     }
 }
@@ -268,44 +272,45 @@ TEST(Limits, AnInstanceThatReplacesAReleasingOneStillNeedsRoomOnItsBus)
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = 1}));
     const uint32_t tone = bank.waveform(constant(0.1f, 4800));
-    EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest, .inputBus = 10};
-    line.trackProperties = {
-        {.index = 0, .modulators = {bank.envelope(line.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 1000, -80)}}};
+    EventItem speech{.number = 100, .maxInstances = 1, .stealingMode = kOldest, .inputBus = 10};
+    speech.trackProperties = {
+        {.index = 0, .modulators = {bank.envelope(speech.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 1000, -80)}}};
     EventItem drone{.number = 200, .inputBus = 10};
-    for (EventItem *event : {&line, &drone})
+    for (EventItem *event : {&speech, &drone})
         event->instruments = {bank.instrument(tone, *event, {.loopCount = -1})};
-    bank.add(line);
+    bank.add(speech);
     bank.add(drone);
     EventRuntime runtime;
     runtime.load(bank);
-    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
-    EXPECT_EQ(first->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *releasingInstance = runtime.create(100), *newInstance = runtime.create(100);
+    EXPECT_EQ(releasingInstance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(first->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_EQ(releasingInstance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     runtime.renderBlocks(4);
     EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(second->start(), ZIRK_OK);
+    EXPECT_EQ(newInstance->start(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(newInstance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
 // The host starts each hit in the block after the end of the previous one. The previous hit must not count for the
 // limit any more, whether it was louder or quieter.
 TEST(Limits, ASoundStopsCountingInTheBlockAfterItsEnd)
 {
-    constexpr int kBlocks = 9;
+    constexpr int kHitBlocks = 9;
     constexpr uint32_t kRefuses = 0;
-    for (const bool isBus : {false, true})
-        for (const uint32_t mode : {kRefuses, kVirtual, kQuietest})
+    for (const bool isBusLimited : {false, true})
+        for (const uint32_t stealingMode : {kRefuses, kVirtual, kQuietest})
         {
-            if (isBus && mode == kVirtual)
+            if (isBusLimited && stealingMode == kVirtual)
                 continue;
             EventBank bank;
-            const int limit = isBus ? INT_MAX : 1, busLimit = isBus ? 1 : INT_MAX;
-            bank.inputBus(10, bank.groupBus("bus:/Hits", BusItem{.maxPolyphony = busLimit, .stealingMode = mode}));
-            EventItem hit{.number = 100, .maxInstances = limit, .stealingMode = mode, .inputBus = 10};
-            hit.triggered = {{bank.instrument(bank.waveform(constant(0.5f, kBlocks * kBlock - 100)), hit), 0, 480}};
+            const int eventLimit = isBusLimited ? INT_MAX : 1, busLimit = isBusLimited ? 1 : INT_MAX;
+            bank.inputBus(10,
+                          bank.groupBus("bus:/Hits", BusItem{.maxPolyphony = busLimit, .stealingMode = stealingMode}));
+            EventItem hit{.number = 100, .maxInstances = eventLimit, .stealingMode = stealingMode, .inputBus = 10};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.5f, kHitBlocks * kBlock - 100)), hit), 0, 480}};
             bank.add(hit);
             EventRuntime runtime;
             runtime.load(bank);
@@ -315,44 +320,45 @@ TEST(Limits, ASoundStopsCountingInTheBlockAfterItsEnd)
                 EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 EXPECT_EQ(instance->release(), ZIRK_OK);
-                EXPECT_NEAR(runtime.renderBlocks(kBlocks).left()[10], volume * 0.5f * kSide, 1e-4f)
-                    << "mode " << mode << (isBus ? " of a bus" : " of an event");
+                EXPECT_NEAR(runtime.renderBlocks(kHitBlocks).left()[10], volume * 0.5f * kSpeakerGain, 1e-4f)
+                    << "mode " << stealingMode << (isBusLimited ? " of a bus" : " of an event");
             }
         }
 }
 
 // All calls of one frame take effect together, whatever their order. The limit must compare the events at the positions
 // that they and the listener have at the end of the frame.
-TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
+TEST(Limits, EventsAreComparedAtTheirPositionsInTheNextUpdate)
 {
     constexpr int kLimit = 4;
-    for (const uint32_t mode : {kQuietest, kFurthest})
+    for (const uint32_t stealingMode : {kQuietest, kFurthest})
         for (const bool isBusLimited : {false, true})
             for (const bool isListenerFirst : {true, false})
             {
                 EventBank bank;
                 bank.inputBus(10, bank.groupBus("bus:/Units", {.maxPolyphony = isBusLimited ? kLimit : INT_MAX,
-                                                               .stealingMode = mode}));
-                EventItem unit{.number = 100, .stealingMode = mode, .inputBus = 10};
-                unit.maxInstances = isBusLimited ? 100 : kLimit;
-                unit.effects = {bank.panner(1, 50)};
-                unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
-                bank.add(unit);
+                                                               .stealingMode = stealingMode}));
+                EventItem machine{.number = 100, .stealingMode = stealingMode, .inputBus = 10};
+                machine.maxInstances = isBusLimited ? 100 : kLimit;
+                machine.effects = {bank.panner(1, 50)};
+                machine.instruments = {
+                    bank.instrument(bank.waveform(constant(0.1f, 4800)), machine, {.loopCount = -1})};
+                bank.add(machine);
                 EventRuntime runtime;
                 runtime.load(bank);
-                ZIRK::Quorin::EventInstance *units[2 * kLimit];
-                for (const int first : {0, kLimit})
+                ZIRK::Quorin::EventInstance *machines[2 * kLimit];
+                for (const int firstMachine : {0, kLimit})
                 {
-                    const ZIRK_3D_ATTRIBUTES attributes = at(first ? 1000 : 0);
+                    const ZIRK_3D_ATTRIBUTES attributes = attributesAt(firstMachine ? 1000 : 0);
                     if (isListenerFirst)
                     {
                         EXPECT_EQ(runtime->setListenerAttributes(0, &attributes), ZIRK_OK);
                     }
-                    for (int i = first; i < first + kLimit; ++i)
+                    for (int i = firstMachine; i < firstMachine + kLimit; ++i)
                     {
-                        units[i] = runtime.create(100);
-                        EXPECT_EQ(units[i]->start(), ZIRK_OK);
-                        EXPECT_EQ(units[i]->set3DAttributes(&attributes), ZIRK_OK);
+                        machines[i] = runtime.create(100);
+                        EXPECT_EQ(machines[i]->start(), ZIRK_OK);
+                        EXPECT_EQ(machines[i]->set3DAttributes(&attributes), ZIRK_OK);
                     }
                     if (!isListenerFirst)
                     {
@@ -361,24 +367,25 @@ TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
                     runtime.renderBlocks(4);
                 }
                 for (int i = 0; i < 2 * kLimit; ++i)
-                    EXPECT_EQ(stateOf(units[i]),
+                    EXPECT_EQ(stateOf(machines[i]),
                               i < kLimit ? ZIRK_QUORIN_PLAYBACK_STOPPED : ZIRK_QUORIN_PLAYBACK_PLAYING)
-                        << i << ", mode " << mode << ", limit of the bus: " << isBusLimited
+                        << i << ", mode " << stealingMode << ", limit of the bus: " << isBusLimited
                         << ", listener first: " << isListenerFirst;
             }
 }
 
 // Two hits start in one frame. The first hit steals the oldest instance, and the host starts this same instance again
 // for the second hit.
-TEST(Limits, AStolenInstanceMayStartAgainInTheSameFrame)
+TEST(Limits, AStolenInstanceCanStartAgainBeforeTheNextUpdate)
 {
-    for (const uint32_t mode : {kOldest, kQuietest})
+    for (const uint32_t stealingMode : {kOldest, kQuietest})
         for (const bool isBusLimited : {false, true})
         {
             EventBank bank;
-            bank.inputBus(
-                10, bank.groupBus("bus:/Hits", {.maxPolyphony = isBusLimited ? 2 : INT_MAX, .stealingMode = mode}));
-            EventItem hit{.number = 100, .maxInstances = isBusLimited ? 100 : 2, .stealingMode = mode, .inputBus = 10};
+            bank.inputBus(10, bank.groupBus("bus:/Hits", {.maxPolyphony = isBusLimited ? 2 : INT_MAX,
+                                                          .stealingMode = stealingMode}));
+            EventItem hit{
+                .number = 100, .maxInstances = isBusLimited ? 100 : 2, .stealingMode = stealingMode, .inputBus = 10};
             hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
             bank.add(hit);
             EventRuntime runtime;
@@ -392,19 +399,20 @@ TEST(Limits, AStolenInstanceMayStartAgainInTheSameFrame)
             for (const int i : {2, 0})
                 EXPECT_EQ(hits[i]->start(), ZIRK_OK);
             runtime.renderBlocks(4);
-            const ZIRK_QUORIN_PLAYBACK_STATE states[] = {ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED,
-                                                         ZIRK_QUORIN_PLAYBACK_PLAYING};
+            const ZIRK_QUORIN_PLAYBACK_STATE expectedStates[] = {
+                ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED, ZIRK_QUORIN_PLAYBACK_PLAYING};
             for (int i = 0; i < 3; ++i)
-                EXPECT_EQ(stateOf(hits[i]), states[i]) << i << ", mode " << mode << ", of the bus: " << isBusLimited;
+                EXPECT_EQ(stateOf(hits[i]), expectedStates[i])
+                    << i << ", mode " << stealingMode << ", of the bus: " << isBusLimited;
         }
 }
 
-TEST(Limits, OfSeveralStartsInOneFrameTheLastInstancePlays)
+TEST(Limits, OfSeveralStartsBeforeAnUpdateTheLastInstancePlays)
 {
     EventBank bank;
-    EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
-    line.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), line), 0, 48000}};
-    bank.add(line);
+    EventItem speech{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
+    speech.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), speech), 0, 48000}};
+    bank.add(speech);
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
@@ -424,14 +432,14 @@ TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
         {
             EventBank bank;
             EventItem hit{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
-            const uint32_t louder = bank.curve(hit.masterTrack(), 0, {{0, -20}, {10, 0}});
-            hit.trackProperties = {{.index = 0, .curves = {louder}}};
-            hit.parameters = {bank.parameter({.name = "Power", .maximum = 10}, {louder})};
+            const uint32_t volumeCurve = bank.curve(hit.masterTrack(), 0, {{0, -20}, {10, 0}});
+            hit.trackProperties = {{.index = 0, .curves = {volumeCurve}}};
+            hit.parameters = {bank.parameter({.name = "Power", .maximum = 10}, {volumeCurve})};
             hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
             bank.add(hit);
             EventRuntime runtime;
             runtime.load(bank);
-            const auto play = [&](ZIRK::Quorin::EventInstance *instance, float power)
+            const auto startHit = [&](ZIRK::Quorin::EventInstance *instance, float power)
             {
                 EXPECT_EQ(instance->setParameterByName("Power", power), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -440,13 +448,14 @@ TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
             ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
             if (hasPlayedBefore)
             {
-                play(second, isLouderFirst ? 10 : 0);
+                startHit(second, isLouderFirst ? 10 : 0);
                 EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
-            play(first, isLouderFirst ? 8 : 2);
-            play(second, isLouderFirst ? 2 : 8);
-            EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide * std::pow(10.0f, -4 / 20.0f), 1e-4f)
+            startHit(first, isLouderFirst ? 8 : 2);
+            startHit(second, isLouderFirst ? 2 : 8);
+            EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSpeakerGain * std::pow(10.0f, -4 / 20.0f),
+                        1e-4f)
                 << "used: " << hasPlayedBefore << ", the louder one first: " << isLouderFirst;
         }
 }
@@ -457,15 +466,15 @@ TEST(Limits, ARestartedInstanceIsComparedAtItsFullLevel)
     for (const bool hasRelease : {true, false}) // false: a curve on the timeline fades the sound out
     {
         EventBank bank;
-        EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
+        EventItem speech{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
         PropertyItem volume{.index = 0};
         if (hasRelease)
-            volume.modulators = {bank.envelope(line.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 100, -80)};
+            volume.modulators = {bank.envelope(speech.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 100, -80)};
         else
-            volume.curves = line.curves = {bank.curve(line.masterTrack(), 0, {{4800, 0}, {9600, -80}}, true)};
-        line.trackProperties = {volume};
-        line.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 9600)), line), 0, 9600}};
-        bank.add(line);
+            volume.curves = speech.curves = {bank.curve(speech.masterTrack(), 0, {{4800, 0}, {9600, -80}}, true)};
+        speech.trackProperties = {volume};
+        speech.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 9600)), speech), 0, 9600}};
+        bank.add(speech);
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
@@ -503,103 +512,104 @@ TEST(Limits, TheLoudestOfSeveralEventsThatFadeInPlays)
                 EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             }
-            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSide, 1e-3f)
+            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSpeakerGain, 1e-3f)
                 << "limit of the bus: " << isBusLimited << ", the loudest first: " << isLoudestFirst;
         }
 }
 
-TEST(Limits, AHostMayPlayMoreEventsThanThereAreChannels)
+TEST(Limits, AHostCanPlayMoreEventsThanThereAreChannels)
 {
-    constexpr int kEvents = 5000, kChannels = 4095; // kChannels is the most that an engine can have
+    constexpr int kEventCount = 5000, kChannelCount = 4095; // kChannels is the most that an engine can have
     EventBank bank;
-    EventItem unit{.number = 100, .maxInstances = kEvents};
-    unit.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), unit, {.loopCount = -1})};
-    bank.add(unit);
+    EventItem machine{.number = 100, .maxInstances = kEventCount};
+    machine.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), machine, {.loopCount = -1})};
+    bank.add(machine);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.maxChannels = kChannels});
+                         {.maxChannels = kChannelCount});
     runtime.load(bank);
-    std::vector<ZIRK::Quorin::EventInstance *> units;
-    for (int i = 0; i < kEvents; ++i)
+    std::vector<ZIRK::Quorin::EventInstance *> machines;
+    for (int i = 0; i < kEventCount; ++i)
     {
-        units.push_back(runtime.create(100));
-        ASSERT_EQ(units.back()->start(), ZIRK_OK);
+        machines.push_back(runtime.create(100));
+        ASSERT_EQ(machines.back()->start(), ZIRK_OK);
     }
     runtime.renderBlocks(3);
     ZIRK::System *engine = nullptr;
-    int playing = 0;
+    int playingChannels = 0;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing, kChannels);
-    EXPECT_EQ(std::count_if(units.begin(), units.end(),
-                            [](auto *unit) { return stateOf(unit) == ZIRK_QUORIN_PLAYBACK_PLAYING; }),
-              kEvents);
+    EXPECT_EQ(engine->getChannelsPlaying(&playingChannels, nullptr), ZIRK_OK);
+    EXPECT_EQ(playingChannels, kChannelCount);
+    EXPECT_EQ(std::count_if(machines.begin(), machines.end(),
+                            [](auto *machine) { return stateOf(machine) == ZIRK_QUORIN_PLAYBACK_PLAYING; }),
+              kEventCount);
 }
 
 // A global parameter starts an instrument in each of 1500 events, for example the rain on each roof of a city.
-TEST(Limits, AParameterMayStartSoundsInAnyNumberOfEvents)
+TEST(Limits, AParameterCanStartSoundsInAnyNumberOfEvents)
 {
-    constexpr int kRoofs = 1500, kRain = 90;
+    constexpr int kRoofCount = 1500, kRainParameter = 90;
     EventBank bank;
-    EventItem roof{.number = 100, .maxInstances = kRoofs};
-    bank.parameter({.name = "Rain", .flags = 1, .number = kRain});
-    roof.parameters = {bank.use(kRain, {},
-                                {bank.instrument(bank.waveform(constant(0.001f, 4800)), roof,
-                                                 {.loopCount = -1, .conditions = EventBank::within(kRain, 0.5f, 1)})})};
+    EventItem roof{.number = 100, .maxInstances = kRoofCount};
+    bank.parameter({.name = "Rain", .flags = 1, .number = kRainParameter});
+    roof.parameters = {
+        bank.use(kRainParameter, {},
+                 {bank.instrument(bank.waveform(constant(0.001f, 4800)), roof,
+                                  {.loopCount = -1, .conditions = EventBank::within(kRainParameter, 0.5f, 1)})})};
     roof.triggered = {{bank.silence(10, roof), 0, 4800}};
     roof.sustainPoints = {4800};
     bank.add(roof);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.maxChannels = 2 * kRoofs});
+                         {.maxChannels = 2 * kRoofCount});
     runtime.load(bank)->loadSampleData();
-    for (int i = 0; i < kRoofs; ++i)
+    for (int i = 0; i < kRoofCount; ++i)
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(3);
     EXPECT_EQ(runtime->setParameterByName("Rain", 1), ZIRK_OK);
     runtime.renderBlocks(3);
     ZIRK::System *engine = nullptr;
-    int playing = 0;
+    int playingChannels = 0;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing, kRoofs);
+    EXPECT_EQ(engine->getChannelsPlaying(&playingChannels, nullptr), ZIRK_OK);
+    EXPECT_EQ(playingChannels, kRoofCount);
 }
 
 // A city has more loops than there are channels. The listener moves to one place after another, in large or small
 // steps. All loops of the current place must be heard.
 TEST(Limits, ChannelsGoToLoopsNearTheListener)
 {
-    constexpr int kPlaces = 40, kUnits = 8; // units at each place
-    for (const float step : {100.0f, 5.0f}) // how far the listener moves in each update
+    constexpr int kPlaceCount = 40, kMachinesPerPlace = 8; // units at each place
+    for (const float listenerStep : {100.0f, 5.0f})        // how far the listener moves in each update
     {
         EventBank bank;
-        EventItem unit{.number = 100, .maxInstances = kPlaces * kUnits};
-        unit.effects = {bank.panner(1, 50)};
-        unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
-        bank.add(unit);
+        EventItem machine{.number = 100, .maxInstances = kPlaceCount * kMachinesPerPlace};
+        machine.effects = {bank.panner(1, 50)};
+        machine.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), machine, {.loopCount = -1})};
+        bank.add(machine);
         EventRuntime runtime; // with 128 channels
         runtime.load(bank);
-        for (int i = 0; i < kPlaces * kUnits; ++i)
+        for (int i = 0; i < kPlaceCount * kMachinesPerPlace; ++i)
         {
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            ZIRK_3D_ATTRIBUTES attributes = at(float(i % kPlaces) * 1000);
+            ZIRK_3D_ATTRIBUTES attributes = attributesAt(float(i % kPlaceCount) * 1000);
             // The units of a place have different heights, so that they become audible in different updates.
-            attributes.position.y = -0.5f - float(i / kPlaces);
+            attributes.position.y = -0.5f - float(i / kPlaceCount);
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
         }
-        float level = 0;
-        for (int visit = 0; visit < kPlaces; ++visit)
+        float levelOfFirstVisit = 0;
+        for (int visit = 0; visit < kPlaceCount; ++visit)
         {
-            ZIRK_3D_ATTRIBUTES camera = at(float(visit * 7 % kPlaces) * 1000);
-            for (camera.position.y = 100; camera.position.y > 0;)
+            ZIRK_3D_ATTRIBUTES listener = attributesAt(float(visit * 7 % kPlaceCount) * 1000);
+            for (listener.position.y = 100; listener.position.y > 0;)
             {
-                camera.position.y -= step;
-                EXPECT_EQ(runtime->setListenerAttributes(0, &camera), ZIRK_OK);
+                listener.position.y -= listenerStep;
+                EXPECT_EQ(runtime->setListenerAttributes(0, &listener), ZIRK_OK);
                 runtime.renderBlocks(1);
             }
             const float heard = runtime.renderBlocks(4).left().back();
-            level = visit ? level : heard;
+            levelOfFirstVisit = visit ? levelOfFirstVisit : heard;
             EXPECT_GT(heard, 0.3f);
-            EXPECT_NEAR(heard, level, 1e-3f) << "visit " << visit << " in steps of " << step;
+            EXPECT_NEAR(heard, levelOfFirstVisit, 1e-3f) << "visit " << visit << " in steps of " << listenerStep;
         }
     }
 }
@@ -609,21 +619,21 @@ TEST(Limits, ChannelsGoToLoopsNearTheListener)
 TEST(Limits, PausedLoopsTakeNoChannels)
 {
     EventBank bank;
-    EventItem unit{.number = 100, .maxInstances = INT_MAX};
-    unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
-    bank.add(unit);
+    EventItem machine{.number = 100, .maxInstances = INT_MAX};
+    machine.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), machine, {.loopCount = -1})};
+    bank.add(machine);
     EventRuntime runtime; // with 128 channels
     runtime.load(bank);
     static int startedSounds;
     for (int i = 0; i < 140; ++i)
     {
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        const auto count = [](unsigned int, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+        const auto countSound = [](unsigned int, ZIRK_QUORIN_EVENTINSTANCE *, void *)
         {
             ++startedSounds;
             return ZIRK_OK;
         };
-        EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(countSound, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
     constexpr int kTenSeconds = 10 * 48000 / kBlock;
@@ -654,14 +664,14 @@ TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    ZIRK::Sound *const voice = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL); // of priority 128
-    std::vector<ZIRK::Channel *> voices(128);
-    for (ZIRK::Channel *&channel : voices)
+    ZIRK::Sound *const importantSound = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL); // of priority 128
+    std::vector<ZIRK::Channel *> importantChannels(128);
+    for (ZIRK::Channel *&channel : importantChannels)
     {
-        EXPECT_EQ(engine->playSound(voice, nullptr, false, &channel), ZIRK_OK);
+        EXPECT_EQ(engine->playSound(importantSound, nullptr, false, &channel), ZIRK_OK);
         EXPECT_EQ(channel->setVolume(0), ZIRK_OK); // a silent channel needs no voice of the mixer
     }
     EXPECT_EQ(runtime.renderBlocks(4 * 48000 / kBlock).left().back(), 0);
-    EXPECT_EQ(voices[5]->stop(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(4).left().back(), 0.1f * kSide, 1e-4f);
+    EXPECT_EQ(importantChannels[5]->stop(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(4).left().back(), 0.1f * kSpeakerGain, 1e-4f);
 }
