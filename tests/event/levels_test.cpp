@@ -52,6 +52,7 @@ struct ToneOnBus
             sample /= 0.5f * std::sqrt(0.5f);
         return out;
     }
+    // Starts `count` new instances of the event with this number.
     void start(uint32_t number, int count = 1)
     {
         while (count-- > 0)
@@ -227,8 +228,8 @@ TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
         }
 }
 
-// An envelope raises the volume a little in each update, and so may a host. The level must rise evenly. If it only
-// moved in a short ramp at the start of each update, the sound would flutter.
+// An envelope raises the volume a little in each update. A host can do the same. The level must rise evenly. If the
+// level only moved in a short ramp at the start of each update, the sound would flutter.
 TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
 {
     EventBank bank;
@@ -272,7 +273,7 @@ TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
     EXPECT_NEAR(*low / *high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
     const auto framesBetween = std::count_if(
         out.begin(), out.end(), [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
-    EXPECT_LE(framesBetween, 31 * 64); // in one second 31 edges of 64 samples
+    EXPECT_LE(framesBetween, 31 * 64); // one second has at most 31 edges, and each lasts 64 samples
 }
 
 // The oscillator moves from one random value to the next in half a cycle, which lasts 15 blocks here. The level is

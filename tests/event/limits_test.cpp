@@ -10,8 +10,11 @@ namespace
 constexpr int kBlock = 512;
 const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4; // stealing modes
+// Stealing modes: what happens when an event starts at the limit. kVirtual plays the loudest events; the others are
+// virtual until there is room again. The other modes stop one of the playing events.
+constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4;
 
+// Returns the 3D attributes of an event or a listener at this position on the x axis.
 ZIRK_3D_ATTRIBUTES attributesAt(float x)
 {
     return {{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
@@ -27,10 +30,12 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
     {
         EventBank bank;
         EventItem song{.number = 100};
+        // Adds an instrument that plays the hi-hat.
         uint32_t addHat(const EventItem &event, const InstrumentItem &item = {})
         {
             return bank.instrument(bank.waveform(constant(0.5f, kHatFrames)), event, item);
         }
+        // Adds an event that plays the hi-hat, and the instrument of the song that plays this event.
         uint32_t addHatEvent(uint32_t stealingMode)
         {
             EventItem event{.number = 200, .maxInstances = 1, .stealingMode = stealingMode, .flags = 0};
@@ -119,8 +124,8 @@ TEST(Limits, LetTheLastSoundOfAScattererPlayToItsEnd)
         ASSERT_NEAR(out[i], i + kBlocksBeforeNight * kBlock < kCallFrames ? 0.5f * kSpeakerGain : 0, 1e-4f) << i;
 }
 
-// Music is scheduled ahead of time. In each pass of the loop, a new inner event steals the previous one. The previous
-// one must still be heard until the new pass begins.
+// Music is scheduled ahead of time. In each repetition of the loop, a new inner event steals the previous one. The
+// previous one must still be heard until the new repetition begins.
 TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
 {
     constexpr int kBarFrames = 12000, kBarCount = 8;
@@ -183,12 +188,13 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
     for (int instances = 1; instances <= 2; ++instances)
     {
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        // The event and its send to the return bus are equally loud.
         EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSpeakerGain, 1e-4f) << instances;
     }
 }
 
-// Each new instance is as loud as the previous one, so it must replace that one. Both send to a return bus, and this
-// must hold at any volume of that bus.
+// Each new instance is as loud as the previous one, and must replace it. The events are also heard through a return
+// bus. The limit must compare their levels correctly at any volume of this bus.
 TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
@@ -214,9 +220,11 @@ TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
         }
 }
 
+// Two events play into a bus with a limit. The first event is quieter. It has a send at full level, but
+// this send is bypassed, so the limit must ignore it.
 TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
 {
-    constexpr uint32_t kBypassed = 1;
+    constexpr uint32_t kBypassed = 1; // effect flag
     EventBank bank;
     const uint32_t hall = bank.returnBus("bus:/Hall", {});
     bank.inputBus(10, bank.groupBus("bus:/Steps", {.maxPolyphony = 1, .stealingMode = kQuietest}));
@@ -240,7 +248,8 @@ TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
     EXPECT_EQ(stateOf(quiet), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// A drum may play one hit at a time, and a quiet hit follows a loud one. The attack of the quiet hit must be heard.
+// A drum plays at most one hit at a time, and a quiet hit follows a loud one. The attack of the quiet hit must be
+// heard.
 TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
 {
     for (const bool isBusFull : {false, true}) // false: the host stops the loud hit
@@ -266,7 +275,8 @@ TEST(Limits, AQuietSoundReplacesALoudOneWithoutDelay)
 }
 
 // An event in its release does not count for the limit of its bus any more. So another event has started on the bus,
-// which is full now. A new instance of the first event may replace the releasing one, but finds no room on the bus.
+// and the bus is full again. A new instance of the first event replaces the releasing one, but must not exceed the
+// limit of the bus.
 TEST(Limits, AnInstanceThatReplacesAReleasingOneStillNeedsRoomOnItsBus)
 {
     EventBank bank;
@@ -326,8 +336,8 @@ TEST(Limits, ASoundStopsCountingInTheBlockAfterItsEnd)
         }
 }
 
-// All calls of one frame take effect together, whatever their order. The limit must compare the events at the positions
-// that they and the listener have at the end of the frame.
+// All calls between two updates take effect together, whatever their order. The limit must compare the events at the
+// positions that they and the listener have in the next update.
 TEST(Limits, EventsAreComparedAtTheirPositionsInTheNextUpdate)
 {
     constexpr int kLimit = 4;
@@ -374,8 +384,8 @@ TEST(Limits, EventsAreComparedAtTheirPositionsInTheNextUpdate)
             }
 }
 
-// Two hits start in one frame. The first hit steals the oldest instance, and the host starts this same instance again
-// for the second hit.
+// Two hits start between two updates. The first hit steals the oldest instance, and the host starts this same instance
+// again for the second hit.
 TEST(Limits, AStolenInstanceCanStartAgainBeforeTheNextUpdate)
 {
     for (const uint32_t stealingMode : {kOldest, kQuietest})
@@ -488,8 +498,8 @@ TEST(Limits, ARestartedInstanceIsComparedAtItsFullLevel)
     }
 }
 
-// A game starts all sounds of a scene in one frame, and all of them fade in from silence. The limit must still keep the
-// loudest one.
+// A game starts all sounds of a scene before the next update, and all of them fade in from silence. The limit must
+// still keep the loudest one.
 TEST(Limits, TheLoudestOfSeveralEventsThatFadeInPlays)
 {
     for (const bool isBusLimited : {false, true})
@@ -519,7 +529,7 @@ TEST(Limits, TheLoudestOfSeveralEventsThatFadeInPlays)
 
 TEST(Limits, AHostCanPlayMoreEventsThanThereAreChannels)
 {
-    constexpr int kEventCount = 5000, kChannelCount = 4095; // kChannels is the most that an engine can have
+    constexpr int kEventCount = 5000, kChannelCount = 4095; // an engine can't have more channels
     EventBank bank;
     EventItem machine{.number = 100, .maxInstances = kEventCount};
     machine.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), machine, {.loopCount = -1})};
@@ -577,8 +587,8 @@ TEST(Limits, AParameterCanStartSoundsInAnyNumberOfEvents)
 // steps. All loops of the current place must be heard.
 TEST(Limits, ChannelsGoToLoopsNearTheListener)
 {
-    constexpr int kPlaceCount = 40, kMachinesPerPlace = 8; // units at each place
-    for (const float listenerStep : {100.0f, 5.0f})        // how far the listener moves in each update
+    constexpr int kPlaceCount = 40, kMachinesPerPlace = 8;
+    for (const float listenerStep : {100.0f, 5.0f}) // how far the listener moves in each update
     {
         EventBank bank;
         EventItem machine{.number = 100, .maxInstances = kPlaceCount * kMachinesPerPlace};
