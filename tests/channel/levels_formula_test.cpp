@@ -15,7 +15,7 @@ constexpr int kGroups = 6; // the first is the master group
 constexpr int kSoundGroups = 3;
 constexpr int kSounds = 8;
 constexpr int kVoices = 5; // number of real voices
-using Stereo = std::array<double, 2>;
+using StereoLevels = std::array<double, 2>;
 
 class RandomMix
 {
@@ -36,15 +36,15 @@ public:
         {
             Sound &sound = mSounds[i];
             sound.amplitude = randomLevel();
-            sound.source =
+            sound.soundObject =
                 mEngine.sound(mono(constant(float(sound.amplitude), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL);
-            sound.source->setSoundGroup(mSoundGroups[0].control);
-            sound.control = mEngine.play(sound.source);
-            prioritize(sound, i);
+            sound.soundObject->setSoundGroup(mSoundGroups[0].control);
+            sound.control = mEngine.play(sound.soundObject);
+            setPriorityOf(sound, i);
         }
     }
 
-    void change()
+    void makeRandomChange()
     {
         const int kind = randomBelow(11);
         if (kind == 0)
@@ -56,7 +56,7 @@ public:
         else if (kind == 1)
         {
             const int child = 1 + randomBelow(kGroups - 1), parent = randomBelow(kGroups);
-            const bool isInside = isBelow(parent, child);
+            const bool isInside = isInOrBelow(parent, child);
             EXPECT_EQ(mGroups[parent].control->addGroup(mGroups[child].control),
                       isInside ? ZIRK_ERR_BAD_ARGUMENT : ZIRK_OK);
             if (!isInside)
@@ -64,41 +64,41 @@ public:
         }
         else if (kind == 8)
         {
-            Sound &one = mSounds[randomBelow(kSounds)], &other = mSounds[randomBelow(kSounds)];
-            const int priority = one.priority;
-            prioritize(one, other.priority);
-            prioritize(other, priority);
+            Sound &first = mSounds[randomBelow(kSounds)], &second = mSounds[randomBelow(kSounds)];
+            const int priority = first.priority;
+            setPriorityOf(first, second.priority);
+            setPriorityOf(second, priority);
         }
         else if (kind == 9)
         {
             Sound &sound = mSounds[randomBelow(kSounds)];
             sound.soundGroup = randomBelow(kSoundGroups);
-            EXPECT_EQ(sound.source->setSoundGroup(mSoundGroups[sound.soundGroup].control), ZIRK_OK);
+            EXPECT_EQ(sound.soundObject->setSoundGroup(mSoundGroups[sound.soundGroup].control), ZIRK_OK);
         }
         else if (kind == 10)
-            change(mSoundGroups[randomBelow(kSoundGroups)]);
+            makeRandomChange(mSoundGroups[randomBelow(kSoundGroups)]);
         else if (randomBelow(2))
-            change(mSounds[randomBelow(kSounds)], kind);
+            makeRandomChange(mSounds[randomBelow(kSounds)], kind);
         else
-            change(mGroups[1 + randomBelow(kGroups - 1)], kind);
+            makeRandomChange(mGroups[1 + randomBelow(kGroups - 1)], kind);
     }
 
-    Stereo renderLevels()
+    StereoLevels renderLevels()
     {
         const Signal out = mEngine.renderBlocks(8); // a stolen voice fades out before the next sound starts
         return {out.left().back(), out.right().back()};
     }
 
-    Stereo expectedLevels() const
+    StereoLevels expectedLevels() const
     {
-        Stereo sum = {};
+        StereoLevels sum = {};
         for (const Sound &sound : mSounds)
         {
             if (!hasVoice(sound) || isMutedBySoundGroup(sound))
                 continue;
-            const Stereo gains = panGains(sound.isPanned ? sound.pan : 0);
+            const StereoLevels gains = panGains(sound.isPanned ? sound.pan : 0);
             const double level = sound.amplitude * mSoundGroups[sound.soundGroup].volume;
-            Stereo signal = {level * gains[0], level * gains[1]};
+            StereoLevels signal = {level * gains[0], level * gains[1]};
             applyLevels(signal, sound, false);
             for (int group = sound.group; group > 0; group = mGroups[group].parent)
                 applyLevels(signal, mGroups[group], mGroups[group].isPanned);
@@ -119,7 +119,7 @@ private:
     };
     struct Sound : Levels
     {
-        ZIRK::Sound *source = nullptr;
+        ZIRK::Sound *soundObject = nullptr;
         ZIRK::Channel *control = nullptr;
         double amplitude = 0;
         int priority = 0; // different for each sound; 0 is the most important
@@ -135,7 +135,7 @@ private:
     {
         ZIRK::SoundGroup *control = nullptr;
         double volume = 1;
-        int limit = kSounds;
+        int maxAudible = kSounds;
     };
 
     static EngineSetup setup(int seed)
@@ -146,20 +146,20 @@ private:
 
     int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
     double randomLevel() { return double(std::max(randomBelow(125) - 24, 0)) / 100; } // one volume of five is 0
-    bool isBelow(int group, int above) const
+    bool isInOrBelow(int group, int ancestor) const
     {
-        for (; group != above; group = mGroups[group].parent)
+        for (; group != ancestor; group = mGroups[group].parent)
             if (group == 0)
                 return false;
         return true;
     }
 
-    static bool isSilenced(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
+    static bool silences(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
     bool isSilent(const Sound &sound) const
     {
-        bool silent = isSilenced(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
+        bool silent = silences(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
         for (int group = sound.group; group > 0; group = mGroups[group].parent)
-            silent |= isSilenced(mGroups[group]);
+            silent |= silences(mGroups[group]);
         return silent;
     }
     // A silent sound needs no voice.
@@ -171,47 +171,47 @@ private:
 
     bool isMutedBySoundGroup(const Sound &sound) const
     {
-        const int limit = mSoundGroups[sound.soundGroup].limit;
-        return limit >= 0 && std::ranges::count_if(mSounds,
-                                                   [&](const Sound &other) {
-                                                       return other.soundGroup == sound.soundGroup &&
-                                                              other.priority < sound.priority;
-                                                   }) >= limit;
+        const int maxAudible = mSoundGroups[sound.soundGroup].maxAudible;
+        return maxAudible >= 0 && std::ranges::count_if(mSounds,
+                                                        [&](const Sound &other) {
+                                                            return other.soundGroup == sound.soundGroup &&
+                                                                   other.priority < sound.priority;
+                                                        }) >= maxAudible;
     }
 
-    static void prioritize(Sound &sound, int priority)
+    static void setPriorityOf(Sound &sound, int priority)
     {
         sound.priority = priority;
         EXPECT_EQ(sound.control->setPriority(priority), ZIRK_OK);
     }
 
-    void change(SoundGroupState &soundGroup)
+    void makeRandomChange(SoundGroupState &soundGroup)
     {
         if (randomBelow(2))
             EXPECT_EQ(soundGroup.control->setVolume(float(soundGroup.volume = randomLevel())), ZIRK_OK);
         else
-            EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.limit = randomBelow(6) - 1), ZIRK_OK);
+            EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.maxAudible = randomBelow(6) - 1), ZIRK_OK);
     }
-    template <class Owner> void change(Owner &owner, int kind)
+    template <class ChannelOrGroup> void makeRandomChange(ChannelOrGroup &channelOrGroup, int kind)
     {
         if (kind < 4)
-            EXPECT_EQ(owner.control->setVolume(float(owner.volume = randomLevel())), ZIRK_OK);
+            EXPECT_EQ(channelOrGroup.control->setVolume(float(channelOrGroup.volume = randomLevel())), ZIRK_OK);
         else if (kind < 6)
         {
-            owner.isPanned = true;
-            EXPECT_EQ(owner.control->setPan(float(owner.pan = 2 * randomLevel() - 1)), ZIRK_OK);
+            channelOrGroup.isPanned = true;
+            EXPECT_EQ(channelOrGroup.control->setPan(float(channelOrGroup.pan = 2 * randomLevel() - 1)), ZIRK_OK);
         }
         else if (kind == 6)
-            EXPECT_EQ(owner.control->setMute(owner.isMuted = !owner.isMuted), ZIRK_OK);
+            EXPECT_EQ(channelOrGroup.control->setMute(channelOrGroup.isMuted = !channelOrGroup.isMuted), ZIRK_OK);
         else
-            EXPECT_EQ(owner.control->setPaused(owner.isPaused = !owner.isPaused), ZIRK_OK);
+            EXPECT_EQ(channelOrGroup.control->setPaused(channelOrGroup.isPaused = !channelOrGroup.isPaused), ZIRK_OK);
     }
 
-    static Stereo panGains(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
-    static void applyLevels(Stereo &signal, const Levels &levels, bool isPanned)
+    static StereoLevels panGains(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
+    static void applyLevels(StereoLevels &signal, const Levels &levels, bool isPanned)
     {
         const double gain = levels.isMuted || levels.isPaused ? 0 : levels.volume;
-        const Stereo gains = isPanned ? panGains(levels.pan) : Stereo{1, 1};
+        const StereoLevels gains = isPanned ? panGains(levels.pan) : StereoLevels{1, 1};
         for (int i = 0; i < 2; ++i)
             signal[i] *= gain * gains[i];
     }
@@ -224,7 +224,7 @@ private:
 };
 } // namespace
 
-TEST(LevelsFormula, SpeakerLevelsMatchItAfterRandomCalls)
+TEST(LevelsFormula, SpeakersMatchTheFormulaAfterRandomCalls)
 {
     for (const int seed : Seeds(10))
     {
@@ -232,8 +232,8 @@ TEST(LevelsFormula, SpeakerLevelsMatchItAfterRandomCalls)
         RandomMix mix(seed);
         for (int step = 0; step < 200 && !HasFailure(); ++step)
         {
-            mix.change();
-            const Stereo heard = mix.renderLevels(), expected = mix.expectedLevels();
+            mix.makeRandomChange();
+            const StereoLevels heard = mix.renderLevels(), expected = mix.expectedLevels();
             for (int i = 0; i < 2; ++i)
                 EXPECT_NEAR(heard[i], expected[i], 1e-4) << "step " << step;
         }

@@ -26,13 +26,13 @@ protected:
     }
 
     OfflineEngine engine;
-    const Samples one = constant(1.0f, 200 * kBlock), half = constant(0.5f, 200 * kBlock);
+    const Samples ones = constant(1.0f, 200 * kBlock), halves = constant(0.5f, 200 * kBlock);
     ZIRK::Channel *channel = nullptr;
 };
 
 TEST_F(Levels, PanKeepsThePower)
 {
-    play(mono(one));
+    play(mono(ones));
     // The total power stays the same: left^2 + right^2 = 1. A pan outside of -1 to 1 is clamped.
     const struct
     {
@@ -45,8 +45,8 @@ TEST_F(Levels, PanKeepsThePower)
     }
     EXPECT_EQ(channel->setPan(NAN), ZIRK_ERR_BAD_FLOAT);
     expectLevels(0, 1, "the invalid pan changes nothing");
-    float half[] = {0.5f};
-    EXPECT_EQ(channel->setMixLevelsInput(half, 1), ZIRK_OK);
+    float halfLevel[] = {0.5f};
+    EXPECT_EQ(channel->setMixLevelsInput(halfLevel, 1), ZIRK_OK);
     expectLevels(kHalfPower / 2, kHalfPower / 2, "input level 0.5, at the centre");
 }
 
@@ -58,16 +58,16 @@ TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
         if (filledChannel == kLowFrequencyChannel) // a stereo mix never has the low frequency channel
             continue;
         // Surround sound, as of a film, of which only one channel is not silent.
-        Signal film{Samples(size_t(20 * kBlock * kChannels)), kChannels};
-        for (size_t i = filledChannel; i < film.samples.size(); i += kChannels)
-            film.samples[i] = 1;
-        play(film);
-        const Signal plain = engine.renderBlocks(2);
+        Signal surround{Samples(size_t(20 * kBlock * kChannels)), kChannels};
+        for (size_t i = filledChannel; i < surround.samples.size(); i += kChannels)
+            surround.samples[i] = 1;
+        play(surround);
+        const Signal unpanned = engine.renderBlocks(2);
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         engine.renderBlocks(1);
         const Signal panned = engine.renderBlocks(1);
-        EXPECT_NEAR(panned.left().back(), plain.left().back() * kHalfPower, 1e-5f) << filledChannel;
-        EXPECT_NEAR(panned.right().back(), plain.right().back() * kHalfPower, 1e-5f) << filledChannel;
+        EXPECT_NEAR(panned.left().back(), unpanned.left().back() * kHalfPower, 1e-5f) << filledChannel;
+        EXPECT_NEAR(panned.right().back(), unpanned.right().back() * kHalfPower, 1e-5f) << filledChannel;
         channel->stop();
     }
 }
@@ -79,8 +79,8 @@ TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
     const auto pan = [](ZIRK::ChannelControl *control) { return control->setPan(0.5f); };
     const auto setMatrix = [](ZIRK::ChannelControl *control)
     {
-        float half[] = {0.5f, 0, 0, 0.5f};
-        return control->setMixMatrix(half, 2, 2);
+        float halfGains[] = {0.5f, 0, 0, 0.5f};
+        return control->setMixMatrix(halfGains, 2, 2);
     };
     const struct
     {
@@ -96,8 +96,8 @@ TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
     for (const auto &[what, isGroup, change, speakers] : cases)
     {
         OfflineEngine engine({.speakermode = speakers == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1});
-        const Signal film{Samples(size_t(20 * kBlock * kChannels), 0.5f), kChannels};
-        ZIRK::Channel *channel = engine.play(engine.sound(film));
+        const Signal surround{Samples(size_t(20 * kBlock * kChannels), 0.5f), kChannels};
+        ZIRK::Channel *channel = engine.play(engine.sound(surround));
         ZIRK::ChannelGroup *group = nullptr;
         EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
         const Signal before = engine.renderBlocks(2);
@@ -105,11 +105,11 @@ TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
         const Signal after = engine.renderBlocks(2);
         for (int speaker = 0; speaker < speakers; ++speaker)
         {
-            float last = before.channel(speaker).back();
-            EXPECT_GT(last, 0.4f);
+            float lastSample = before.channel(speaker).back();
+            EXPECT_GT(lastSample, 0.4f);
             for (const float sample : after.channel(speaker))
-                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << speaker << ", " << what;
-            EXPECT_EQ(last > 0, speaker < 2);
+                ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.02f) << speaker << ", " << what;
+            EXPECT_EQ(lastSample > 0, speaker < 2);
         }
     }
 }
@@ -124,10 +124,10 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
             SCOPED_TRACE(testing::Message() << channels << " channels of a " << (isGroup ? "group" : "channel"));
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
             // Only the first channel is not silent.
-            Signal film{Samples(size_t(60 * kBlock * channels)), channels};
-            for (size_t i = 0; i < film.samples.size(); i += channels)
-                film.samples[i] = kLevel;
-            ZIRK::Channel *channel = engine.play(engine.sound(film));
+            Signal surround{Samples(size_t(60 * kBlock * channels)), channels};
+            for (size_t i = 0; i < surround.samples.size(); i += channels)
+                surround.samples[i] = kLevel;
+            ZIRK::Channel *channel = engine.play(engine.sound(surround));
             ZIRK::ChannelGroup *group = nullptr;
             EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
             ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
@@ -136,13 +136,14 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50), ZIRK_OK);
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
             EXPECT_EQ(control->addDSP(0, echo), ZIRK_OK);
-            for (int frame = 0; frame < 25; ++frame) // a frame of the game, in which the engine mixes two blocks
+            for (int gameFrame = 0; gameFrame < 25;
+                 ++gameFrame) // a frame of the game, in which the engine mixes two blocks
             {
-                EXPECT_EQ(control->setPan(-1 + 0.0001f * float(frame)), ZIRK_OK);
+                EXPECT_EQ(control->setPan(-1 + 0.0001f * float(gameFrame)), ZIRK_OK);
                 const float left = engine.renderBlocks(2).left().back();
-                if (frame > 5)
+                if (gameFrame > 5)
                 {
-                    ASSERT_NEAR(left, 2 * kLevel * (isGroup && channels == 1 ? kHalfPower : 1), 0.01f) << frame;
+                    ASSERT_NEAR(left, 2 * kLevel * (isGroup && channels == 1 ? kHalfPower : 1), 0.01f) << gameFrame;
                 }
             }
         }
@@ -150,14 +151,14 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
 
 // Mixing six channels to two, and these to one, gives another result than mixing the six to one directly. Only the last
 // matrix may count, not those that were set before.
-TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
+TEST(SurroundLevels, OnlyTheLastMatrixAppliesAndAChangeDoesNotClick)
 {
     constexpr int kChannels = 6;
-    float half[] = {0.5f, 0, 0, 0.5f};
+    float halfGains[] = {0.5f, 0, 0, 0.5f};
     const std::function<ZIRK_RESULT(ZIRK::Channel *)> changes[] = {
         [](ZIRK::Channel *channel) { return channel->setPan(0.5f); },
-        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(half, 1, 1); },
-        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(half, 2, 2); },
+        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(halfGains, 1, 1); },
+        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(halfGains, 2, 2); },
         [](ZIRK::Channel *channel) { return channel->setMixMatrix(nullptr, 0, 0); }};
     struct Host
     {
@@ -166,13 +167,13 @@ TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
             ZIRK::ChannelGroup *group = nullptr;
             EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
             EXPECT_EQ(group->setMode(isIn3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
-            const Signal film{Samples(size_t(30 * kBlock * kChannels), 0.2f), kChannels};
-            EXPECT_EQ(engine->playSound(engine.sound(film), group, false, &channel), ZIRK_OK);
-            last = engine.renderBlocks(4).left().back();
+            const Signal surround{Samples(size_t(30 * kBlock * kChannels), 0.2f), kChannels};
+            EXPECT_EQ(engine->playSound(engine.sound(surround), group, false, &channel), ZIRK_OK);
+            lastSample = engine.renderBlocks(4).left().back();
         }
         OfflineEngine engine;
         ZIRK::Channel *channel = nullptr;
-        float last = 0;
+        float lastSample = 0;
     };
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
         for (const bool isIn3D : {false, true})
@@ -184,10 +185,10 @@ TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
                              << "mode " << mode << (isIn3D ? " in 3D, " : ", ") << &change - changes);
                 EXPECT_EQ(change(host.channel), ZIRK_OK);
                 for (const float sample : host.engine.renderBlocks(3).left())
-                    ASSERT_NEAR(sample, std::exchange(host.last, sample), 0.02f);
-                Host fresh(mode, isIn3D);
-                EXPECT_EQ(change(fresh.channel), ZIRK_OK);
-                EXPECT_NEAR(fresh.engine.renderBlocks(3).left().back(), host.last, 1e-5f);
+                    ASSERT_NEAR(sample, std::exchange(host.lastSample, sample), 0.02f);
+                Host freshHost(mode, isIn3D);
+                EXPECT_EQ(change(freshHost.channel), ZIRK_OK);
+                EXPECT_NEAR(freshHost.engine.renderBlocks(3).left().back(), host.lastSample, 1e-5f);
             }
         }
 }
@@ -196,7 +197,7 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
 {
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D})
     {
-        channel = engine.play(engine.sound(mono(half), 48000, mode));
+        channel = engine.play(engine.sound(mono(halves), 48000, mode));
         EXPECT_EQ(mode == ZIRK_2D ? channel->setPan(0) : ZIRK_OK, ZIRK_OK);
         ZIRK::DSP *head = nullptr, *silentInput = nullptr;
         ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
@@ -220,22 +221,22 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
     {
-        play(mono(half));
+        play(mono(halves));
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
-        const int delayParameters = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
+        const int delayParameterCount = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
         // The delay unit has a time for each of the two channels, the echo has one for all.
-        for (int parameter = 0; parameter < delayParameters; ++parameter)
+        for (int parameter = 0; parameter < delayParameterCount; ++parameter)
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
         const float before = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         for (int block = 0; block < 20; ++block)
         {
-            float last = before;
+            float lastSample = before;
             for (const float sample : engine.renderBlocks(1).left())
-                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << type << ", block " << block;
-            ASSERT_NEAR(last, before, 0.001f) << type << ", block " << block;
+                ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.02f) << type << ", block " << block;
+            ASSERT_NEAR(lastSample, before, 0.001f) << type << ", block " << block;
         }
         channel->stop();
         EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -245,32 +246,32 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
 TEST_F(Levels, RemovingASilencingMatrixFadesTheSoundIn)
 {
     ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
-    float gains[2] = {}, last = 0;
+    float gains[2] = {}, lastSample = 0;
     EXPECT_EQ(channel->setMixMatrix(gains, 2, 1), ZIRK_OK);
     engine.renderBlocks(2);
     EXPECT_EQ(channel->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
     for (const float sample : engine.renderBlocks(1).left())
-        ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / 64);
-    EXPECT_NEAR(last, std::sqrt(0.5f), 1e-5f);
+        ASSERT_LE(std::abs(sample - std::exchange(lastSample, sample)), 1.0f / 64);
+    EXPECT_NEAR(lastSample, std::sqrt(0.5f), 1e-5f);
 }
 
 TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
 {
-    play(stereo(one, half));
+    play(stereo(ones, halves));
     expectLevels(1, 0.5f, "no matrix");
     float crossed[] = {0, 1, 0.25f, 0}; // one row for each output
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
     expectLevels(0.5f, 0.25f, "crossed");
-    float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
-    EXPECT_EQ(channel->setMixMatrix(both, 2, 2, 3), ZIRK_OK);
+    float mixed[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
+    EXPECT_EQ(channel->setMixMatrix(mixed, 2, 2, 3), ZIRK_OK);
     expectLevels(0.75f, -0.25f, "three values in each row");
 
-    float read[4] = {};
-    int outs = 0, ins = 0;
-    EXPECT_EQ(channel->getMixMatrix(read, &outs, &ins), ZIRK_OK);
-    EXPECT_EQ(outs, 2);
-    EXPECT_EQ(ins, 2);
-    EXPECT_EQ(std::vector<float>(read, read + 4), (std::vector<float>{0.5f, 0.5f, -0.5f, 0.5f}));
+    float matrix[4] = {};
+    int outputs = 0, inputs = 0;
+    EXPECT_EQ(channel->getMixMatrix(matrix, &outputs, &inputs), ZIRK_OK);
+    EXPECT_EQ(outputs, 2);
+    EXPECT_EQ(inputs, 2);
+    EXPECT_EQ(std::vector<float>(matrix, matrix + 4), (std::vector<float>{0.5f, 0.5f, -0.5f, 0.5f}));
     crossed[1] = NAN;
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(channel->setMixMatrix(crossed, 0, 2), ZIRK_ERR_BAD_ARGUMENT);
@@ -285,15 +286,15 @@ TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
 TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
 {
     for (const int speakers : {3, 8, 16})
-        for (const bool hasFirstAMatrix : {false, true}) // false: the second sound has the matrix
+        for (const bool firstHasMatrix : {false, true}) // false: the second sound has the matrix
         {
-            SCOPED_TRACE(testing::Message() << speakers << " speakers, matrix on the first sound: " << hasFirstAMatrix);
+            SCOPED_TRACE(testing::Message() << speakers << " speakers, matrix on the first sound: " << firstHasMatrix);
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = speakers});
             ZIRK::Sound *const sound = engine.sound(mono(constant(0.5f, 40 * 512)));
             ZIRK::Channel *const channels[] = {engine.play(sound), engine.play(sound)};
             Samples gains(speakers);
             gains.back() = 0.5f;
-            EXPECT_EQ(channels[!hasFirstAMatrix]->setMixMatrix(gains.data(), speakers, 1), ZIRK_OK);
+            EXPECT_EQ(channels[!firstHasMatrix]->setMixMatrix(gains.data(), speakers, 1), ZIRK_OK);
             const Signal out = engine.renderBlocks(3);
             for (int speaker = 0; speaker < speakers; ++speaker)
                 EXPECT_EQ(out.channel(speaker).back(), speaker == 0 ? 0.5f : gains[speaker] / 2) << speaker;
@@ -313,29 +314,29 @@ TEST(RawSpeakers, A3DGroupAddsAllRowsOfAMatrix)
         ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
         EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
         EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-        float last = engine.renderBlocks(2).channel(0).back(), gains[3] = {};
+        float lastSample = engine.renderBlocks(2).channel(0).back(), gains[3] = {};
         gains[row] = 1;
         EXPECT_EQ(channel->setMixMatrix(gains, 3, 1), ZIRK_OK);
         for (const float sample : engine.renderBlocks(2).channel(0))
-            ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / 64) << row;
-        levels[row] = last;
+            ASSERT_LE(std::abs(sample - std::exchange(lastSample, sample)), 1.0f / 64) << row;
+        levels[row] = lastSample;
     }
     EXPECT_GT(levels[0], 0.1f);
     EXPECT_EQ(levels[1], levels[0]);
     EXPECT_EQ(levels[2], levels[0]);
 }
 
-TEST(RawSpeakers, AFirstMatrixLeavesNoStep)
+TEST(RawSpeakers, AFirstMatrixDoesNotClick)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
     engine.renderBlocks(2);
-    float gains[] = {0, 0, 1}, last[] = {1, 0, 0};
+    float gains[] = {0, 0, 1}, lastSamples[] = {1, 0, 0};
     EXPECT_EQ(channel->setMixMatrix(gains, 3, 1), ZIRK_OK);
     const Signal out = engine.renderBlocks(1);
     for (int speaker = 0; speaker < 3; ++speaker)
         for (const float sample : out.channel(speaker))
-            ASSERT_LE(std::abs(sample - std::exchange(last[speaker], sample)), 1.5f / 64) << speaker;
+            ASSERT_LE(std::abs(sample - std::exchange(lastSamples[speaker], sample)), 1.5f / 64) << speaker;
 }
 
 // A unit moves from a group to a channel, and keeps the number of channels that it had in the group. Other sounds must
@@ -344,7 +345,7 @@ TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
-    ZIRK::Channel *const silent = engine.play(sound);
+    ZIRK::Channel *const silentChannel = engine.play(sound);
     engine.play(sound);
     ZIRK_DSP_DESCRIPTION copyInput = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
     copyInput.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
@@ -359,22 +360,22 @@ TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
         ASSERT_EQ(engine->createDSP(&copyInput, &unit), ZIRK_OK);
     EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[0]), ZIRK_OK);
     EXPECT_EQ(units[1]->setWetDryMix(0, 0, 0), ZIRK_OK);
-    EXPECT_EQ(silent->addDSP(0, units[1]), ZIRK_OK);
+    EXPECT_EQ(silentChannel->addDSP(0, units[1]), ZIRK_OK);
     engine.renderBlocks(2);
-    EXPECT_EQ(silent->addDSP(0, units[0]), ZIRK_OK);
+    EXPECT_EQ(silentChannel->addDSP(0, units[0]), ZIRK_OK);
     const Signal out = engine.renderBlocks(2);
     for (int speaker = 0; speaker < 3; ++speaker)
         EXPECT_EQ(out.channel(speaker).back(), speaker == 0) << speaker;
     for (ZIRK::DSP *unit : units)
     {
-        EXPECT_EQ(silent->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(silentChannel->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
 }
 
 TEST_F(Levels, AMuteKeepsTheVolume)
 {
-    play(stereo(one, one));
+    play(stereo(ones, ones));
     channel->setVolume(0.5f);
     expectLevels(0.5f, 0.5f, "heard");
     channel->setMute(true);
@@ -385,7 +386,7 @@ TEST_F(Levels, AMuteKeepsTheVolume)
     expectLevels(0.25f, 0.25f, "heard again");
 }
 
-TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
+TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
 {
     OfflineEngine engine(
         {.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
@@ -400,32 +401,33 @@ TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
         channel->stop();
         return level;
     };
-    const auto noChange = [](ZIRK::Channel *) {};
+    const auto changeNothing = [](ZIRK::Channel *) {};
     const auto lowPass = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->setLowPassGain(0.2f), ZIRK_OK); };
-    const auto occluded = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DOcclusion(0.8f, 0), ZIRK_OK); };
-    const auto distant = [](ZIRK::Channel *channel)
+    const auto occlude = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DOcclusion(0.8f, 0), ZIRK_OK); };
+    const auto setDistanceFilter = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
-    const float low = levelOfTone(94, noChange), high = levelOfTone(12000, noChange);
-    EXPECT_NEAR(low, 0.5f, 0.01f); // a sine of level 1 at -3 dB on each side
-    EXPECT_NEAR(high, 0.5f, 0.01f);
-    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occluded}}) // both filters cut at 882 Hz
+    const float lowLevel = levelOfTone(94, changeNothing), highLevel = levelOfTone(12000, changeNothing);
+    EXPECT_NEAR(lowLevel, 0.5f, 0.01f); // a sine of level 1 at -3 dB on each side
+    EXPECT_NEAR(highLevel, 0.5f, 0.01f);
+    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occlude}}) // both filters cut at 882 Hz
     {
-        EXPECT_GT(levelOfTone(94, change), 0.95f * low);
-        EXPECT_LT(levelOfTone(12000, change), 0.15f * high);
+        EXPECT_GT(levelOfTone(94, change), 0.95f * lowLevel);
+        EXPECT_LT(levelOfTone(12000, change), 0.15f * highLevel);
     }
-    EXPECT_LT(levelOfTone(94, distant), 0.15f * low); // a distant sound loses both low and high frequencies
-    EXPECT_LT(levelOfTone(12000, distant), 0.25f * high);
+    EXPECT_LT(levelOfTone(94, setDistanceFilter),
+              0.15f * lowLevel); // a distant sound loses both low and high frequencies
+    EXPECT_LT(levelOfTone(12000, setDistanceFilter), 0.25f * highLevel);
 
     // A sound at the listener, and one that is no longer 3D, has all frequencies.
     const auto switchTo2D = [&](ZIRK::Channel *channel)
     {
-        distant(channel);
+        setDistanceFilter(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
     // The sound is at the listener. This must count as near even if the minimum and maximum distance are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
-    EXPECT_NEAR(levelOfTone(94, switchTo2D), low, 0.01f);
-    EXPECT_NEAR(levelOfTone(94, removeDistances), low, 0.01f);
+    EXPECT_NEAR(levelOfTone(94, switchTo2D), lowLevel, 0.01f);
+    EXPECT_NEAR(levelOfTone(94, removeDistances), lowLevel, 0.01f);
 }
 
 TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
@@ -434,7 +436,7 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     EXPECT_EQ(engine->setReverbProperties(1, &hall), ZIRK_OK);
     ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_3D);
-    const auto tail = [&](float wet, float volume = 1, float directOcclusion = 0, float reverbOcclusion = 0)
+    const auto renderTailLevel = [&](float wet, float volume = 1, float directOcclusion = 0, float reverbOcclusion = 0)
     {
         ZIRK::Channel *channel = engine.playPaused(click);
         channel->setVolume(volume);
@@ -446,14 +448,15 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
         engine.renderBlocks(600); // until the reverb has died away
         return level;
     };
-    tail(1); // in this time the reverb takes its new settings
-    const float full = tail(1);
-    EXPECT_GT(full, 0.001f);
-    EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
-    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a quieter sound in the same reverb
-    EXPECT_NEAR(tail(1, 1, 1, 0), full, full / 100);  // behind a wall that occludes only the direct sound
-    EXPECT_NEAR(tail(1, 1, 0, 0.5f), full / 2, full / 100);
-    EXPECT_LT(tail(0), full / 1000);
+    renderTailLevel(1); // in this time the reverb takes its new settings
+    const float fullLevel = renderTailLevel(1);
+    EXPECT_GT(fullLevel, 0.001f);
+    EXPECT_NEAR(renderTailLevel(0.5f), fullLevel / 2, fullLevel / 100);
+    EXPECT_NEAR(renderTailLevel(1, 0.5f), fullLevel / 2, fullLevel / 100); // a quieter sound in the same reverb
+    EXPECT_NEAR(renderTailLevel(1, 1, 1, 0), fullLevel,
+                fullLevel / 100); // behind a wall that occludes only the direct sound
+    EXPECT_NEAR(renderTailLevel(1, 1, 0, 0.5f), fullLevel / 2, fullLevel / 100);
+    EXPECT_LT(renderTailLevel(0), fullLevel / 1000);
     ZIRK::Channel *channel = engine.play(click);
     float wet = 0;
     EXPECT_EQ(channel->getReverbProperties(1, &wet), ZIRK_OK);
@@ -464,7 +467,7 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
 TEST(Sends, PausingTheMasterGroupDoesNotChangeTheReverb)
 {
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
-    const auto rendered = [&](int pausedBlocks)
+    const auto renderAfterPause = [&](int pausedBlocks)
     {
         OfflineEngine engine;
         EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
@@ -477,9 +480,9 @@ TEST(Sends, PausingTheMasterGroupDoesNotChangeTheReverb)
         EXPECT_EQ(master->setPaused(false), ZIRK_OK);
         return engine.renderBlocks(20).left();
     };
-    const auto unpaused = rendered(0), paused = rendered(5);
-    for (size_t i = 0; i < unpaused.size(); ++i)
-        ASSERT_NEAR(paused[i], unpaused[i], 1e-5f) << i;
+    const auto heardWithoutPause = renderAfterPause(0), heardAfterPause = renderAfterPause(5);
+    for (size_t i = 0; i < heardWithoutPause.size(); ++i)
+        ASSERT_NEAR(heardAfterPause[i], heardWithoutPause[i], 1e-5f) << i;
 }
 
 // A wall occludes the direct sound fully. The sounds still need voices, as they are heard through the reverb.
@@ -492,7 +495,7 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
     ASSERT_EQ(engine->createChannelGroup("above", &parent), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("below", &child), ZIRK_OK);
     ASSERT_EQ(parent->addGroup(child), ZIRK_OK);
-    ZIRK::Sound *noise = engine.sound(mono(Samples(512, 0.5f)));
+    ZIRK::Sound *shortSound = engine.sound(mono(Samples(512, 0.5f)));
     for (const bool groupSends : {false, true})
     {
         float unoccluded = 0;
@@ -501,7 +504,7 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
             ASSERT_EQ(parent->set3DOcclusion(1, occlusion), ZIRK_OK); // only the reverb is heard
             engine.renderBlocks(100);                                 // until the last reverb tail is over
             ZIRK::Channel *channel = nullptr;
-            ASSERT_EQ(engine->playSound(noise, child, true, &channel), ZIRK_OK);
+            ASSERT_EQ(engine->playSound(shortSound, child, true, &channel), ZIRK_OK);
             ASSERT_EQ(child->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
             ASSERT_EQ(channel->setReverbProperties(0, groupSends ? 0 : 1), ZIRK_OK);
             ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
@@ -585,7 +588,7 @@ TEST(Sends, SetReverbPropertiesRestoresASendThatTheHostRemoved)
 }
 
 // The reverb of a sound has the same level, however many groups are between the sound and the master group.
-TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
+TEST(Sends, TheReverbLevelDoesNotDependOnTheDepthOfGroups)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *groups[5] = {};
@@ -598,7 +601,7 @@ TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
     ZIRK::Sound *click = engine.sound(mono(constant(1.0f, kBlock)));
-    const auto tail = [&](ZIRK::ChannelGroup *group)
+    const auto renderTailLevel = [&](ZIRK::ChannelGroup *group)
     {
         EXPECT_EQ(engine->playSound(click, group, false, nullptr), ZIRK_OK);
         engine.renderBlocks(3);
@@ -606,19 +609,19 @@ TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
         engine.renderBlocks(600);
         return level;
     };
-    tail(groups[0]); // in this time the reverb takes its new settings
-    const float full = tail(groups[0]);
-    EXPECT_NEAR(tail(groups[4]), full, full / 100);
+    renderTailLevel(groups[0]); // in this time the reverb takes its new settings
+    const float fullLevel = renderTailLevel(groups[0]);
+    EXPECT_NEAR(renderTailLevel(groups[4]), fullLevel, fullLevel / 100);
     float wet = 1;
     EXPECT_EQ(groups[1]->getReverbProperties(0, &wet), ZIRK_OK);
     EXPECT_EQ(wet, 0);
     EXPECT_EQ(groups[1]->setReverbProperties(0, 1), ZIRK_OK);
-    EXPECT_NEAR(tail(groups[4]), 2 * full, full / 50); // the group's own send adds to that
+    EXPECT_NEAR(renderTailLevel(groups[4]), 2 * fullLevel, fullLevel / 50); // the group's own send adds to that
     uint64_t now = 0;
     EXPECT_EQ(groups[2]->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(groups[2]->addFadePoint(now, 0), ZIRK_OK);
     EXPECT_EQ(groups[2]->addFadePoint(now + 480000, 1), ZIRK_OK);
-    EXPECT_LT(tail(groups[4]), full / 50); // the fade-in has only just begun
+    EXPECT_LT(renderTailLevel(groups[4]), fullLevel / 50); // the fade-in has only just begun
     for (int i = 4; i > 0; --i)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }
@@ -643,7 +646,7 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
 }
 
 // The next sound on the same channel must start with a cleared filter, without a rest of the last sound.
-TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
+TEST(LowPass, GainChangesDoNotClickAndTheNextSoundStartsWithAClearedFilter)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
     ZIRK::Sound *tone = engine.sound(mono(sine(100, 48000, 200 * kBlock)));
@@ -672,7 +675,7 @@ TEST(LowPass, GainChangesLeaveNoClickAndNothingForTheNextSound)
     EXPECT_LT(peak(engine.renderBlocks(3).left()), 1e-6f);
 }
 
-TEST(Sends, SwitchingSendsAndReverbLeavesNoClick)
+TEST(Sends, SwitchingSendsAndReverbDoesNotClick)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};

@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr float kOcclusion = 0.1f;
+constexpr float kWallOcclusion = 0.1f;
 
 class World
 {
@@ -34,7 +34,7 @@ public:
         return centre + ZIRK_VECTOR{offset(mRandom), offset(mRandom), offset(mRandom)};
     }
 
-    void replaceOne()
+    void replaceRandomObject()
     {
         Object &object = mObjects[mRandom() % std::size(mObjects)];
         EXPECT_EQ(object.geometry->release(), ZIRK_OK);
@@ -84,10 +84,10 @@ private:
 
     void create(Object &object)
     {
-        const float turn = randomPointAround({}, 3).x;
+        const float roughAngle = randomPointAround({}, 3).x;
         const ZIRK_VECTOR up = {0, 1, 0};
-        const ZIRK_VECTOR forward = {std::round(std::sin(turn) * 1000) / 1000, 0,
-                                     std::round(std::cos(turn) * 1000) / 1000};
+        const ZIRK_VECTOR forward = {std::round(std::sin(roughAngle) * 1000) / 1000, 0,
+                                     std::round(std::cos(roughAngle) * 1000) / 1000};
         const float angle = std::atan2(forward.x, forward.z);
         const ZIRK_VECTOR x = {std::cos(angle), 0, -std::sin(angle)}, z = {std::sin(angle), 0, std::cos(angle)};
         // Moves the centre of the walls to the world's origin.
@@ -100,15 +100,15 @@ private:
         object.walls.clear();
         for (int i = 0; i < kWalls; ++i)
         {
-            const ZIRK_VECTOR a = randomPointAround(centre, 10),
-                              corners[] = {a, randomPointAround(a, 8), randomPointAround(a, 8)};
+            const ZIRK_VECTOR corner = randomPointAround(centre, 10),
+                              corners[] = {corner, randomPointAround(corner, 8), randomPointAround(corner, 8)};
             const bool doubleSided = mRandom() % 2;
-            EXPECT_EQ(object.geometry->addPolygon(kOcclusion, 0, doubleSided, 3, corners, nullptr), ZIRK_OK);
+            EXPECT_EQ(object.geometry->addPolygon(kWallOcclusion, 0, doubleSided, 3, corners, nullptr), ZIRK_OK);
             const auto rotated = [&](const ZIRK_VECTOR &direction)
             { return x * direction.x + up * direction.y + z * direction.z; };
             if (active)
-                object.walls.push_back(
-                    {rotated(a - centre), rotated(corners[1] - a), rotated(corners[2] - a), doubleSided});
+                object.walls.push_back({rotated(corner - centre), rotated(corners[1] - corner),
+                                        rotated(corners[2] - corner), doubleSided});
         }
     }
 
@@ -124,20 +124,20 @@ TEST(Lines, OcclusionMatchesTheFormula)
     for (const int seed : Seeds(10))
     {
         World world(seed);
-        int wallsMet = 0;
+        int wallsHit = 0;
         for (int line = 0; line < 1000; ++line)
         {
             if (line % 50 == 49)
-                world.replaceOne();
+                world.replaceRandomObject();
             const ZIRK_VECTOR from = world.randomPointAround({}, 15), to = world.randomPointAround({}, 15);
             const int walls = world.wallsBetween(from, to);
             if (walls < 0)
                 continue;
-            wallsMet += walls;
-            ASSERT_NEAR(world.occlusion(from, to), 1 - std::pow(1 - kOcclusion, float(walls)), 1e-4f)
+            wallsHit += walls;
+            ASSERT_NEAR(world.occlusion(from, to), 1 - std::pow(1 - kWallOcclusion, float(walls)), 1e-4f)
                 << "seed " << seed;
         }
-        EXPECT_GT(wallsMet, 100);
+        EXPECT_GT(wallsHit, 100);
     }
 }
 } // namespace

@@ -45,42 +45,42 @@ struct Host
     std::string makeRandomCall(std::mt19937 &random)
     {
         const auto randomBelow = [&](int count) { return int(random() % unsigned(count)); };
-        const int kind = randomBelow(8), a = randomBelow(3), b = randomBelow(3), u = randomBelow(4),
-                  place = randomBelow(3);
-        ZIRK::ChannelControl *const targets[] = {channels[a], groups[a], master};
-        ZIRK::DSP *const unit = units[u];
+        const int kind = randomBelow(8), first = randomBelow(3), second = randomBelow(3), unitIndex = randomBelow(4),
+                  value = randomBelow(3);
+        ZIRK::ChannelControl *const controls[] = {channels[first], groups[first], master};
+        ZIRK::DSP *const unit = units[unitIndex];
         switch (kind)
         {
         case 0:
-            channels[a]->setChannelGroup(groups[b]);
+            channels[first]->setChannelGroup(groups[second]);
             break;
         case 1:
-            groups[a]->addGroup(groups[b]);
+            groups[first]->addGroup(groups[second]);
             break;
         case 2:
-            targets[b]->addDSP(place - 2, unit);
+            controls[second]->addDSP(value - 2, unit);
             break;
         case 3:
             removeFromAllChains(unit);
             break;
         case 4:
-            targets[b]->setDSPIndex(unit, place % 2);
+            controls[second]->setDSPIndex(unit, value % 2);
             break;
         case 5:
-            EXPECT_EQ(groups[a]->release(), ZIRK_OK);
-            EXPECT_EQ(engine->createChannelGroup("", &groups[a]), ZIRK_OK);
+            EXPECT_EQ(groups[first]->release(), ZIRK_OK);
+            EXPECT_EQ(engine->createChannelGroup("", &groups[first]), ZIRK_OK);
             break;
         case 6:
-            unit->setBypass(place % 2);
+            unit->setBypass(value % 2);
             break;
         case 7:
-            groups[a]->setPitch(float(place) / 2); // 0 stops the clock of the group and of all that is in it
+            groups[first]->setPitch(float(value) / 2); // 0 stops the clock of the group and of all that is in it
             break;
         }
         constexpr const char *kNames[] = {"channel into group", "group into group", "unit added",    "unit removed",
                                           "unit moves",         "new group",        "unit bypassed", "group's pitch"};
-        return std::string(kNames[kind]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
-               std::to_string(place) + ", ";
+        return std::string(kNames[kind]) + " " + std::to_string(first) + std::to_string(second) +
+               std::to_string(unitIndex) + std::to_string(value) + ", ";
     }
     void removeFromAllChains(ZIRK::DSP *unit)
     {
@@ -101,13 +101,13 @@ struct Host
 };
 } // namespace
 
-TEST(Moves, RandomMovesLeaveNoStep)
+TEST(Moves, RandomMovesDoNotClick)
 {
     for (const int seed : Seeds(20))
     {
         std::mt19937 random{unsigned(seed)};
         Host host;
-        float last = host.engine.renderBlocks(10).left().back();
+        float lastSample = host.engine.renderBlocks(10).left().back();
         for (int frame = 0; frame < kFrames; ++frame)
         {
             std::string callsMade;
@@ -115,9 +115,9 @@ TEST(Moves, RandomMovesLeaveNoStep)
             for (int i = 0; i < calls; ++i)
                 callsMade += host.makeRandomCall(random);
             // The tones' own slope, and a ramp for each call, which may at worst invert the sum of three tones.
-            const float allowed = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
+            const float maxStep = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
             for (const float sample : host.engine.renderBlocks(2).left())
-                ASSERT_LT(std::abs(sample - std::exchange(last, sample)), allowed)
+                ASSERT_LT(std::abs(sample - std::exchange(lastSample, sample)), maxStep)
                     << seed << " " << frame << " " << callsMade;
         }
     }

@@ -26,14 +26,14 @@ struct Host
         EXPECT_EQ(neutralUnit->release(), ZIRK_OK);
         EXPECT_EQ(filter->release(), ZIRK_OK);
     }
-    uint64_t now() const
+    uint64_t parentClock() const
     {
         uint64_t clock = 0, parent = 0;
         EXPECT_EQ(channel->getDSPClock(&clock, &parent), ZIRK_OK);
         return parent;
     }
     template <class T>
-    void setAgain(ZIRK_RESULT (ZIRK::ChannelControl::*get)(T *), ZIRK_RESULT (ZIRK::ChannelControl::*set)(T))
+    void setToCurrentValue(ZIRK_RESULT (ZIRK::ChannelControl::*get)(T *), ZIRK_RESULT (ZIRK::ChannelControl::*set)(T))
     {
         T value;
         EXPECT_EQ((channel->*get)(&value), ZIRK_OK);
@@ -50,41 +50,44 @@ struct Host
 struct Call
 {
     const char *name;
-    void (*make)(Host &host, unsigned a);
+    void (*make)(Host &host, unsigned argument);
 };
 constexpr Call kEffectiveCalls[] = {
-    {"volume", [](Host &h, unsigned a) { h.channel->setVolume(float(a % 3) / 2); }},
-    {"mute", [](Host &h, unsigned a) { h.channel->setMute(a % 2); }},
-    {"pause", [](Host &h, unsigned a) { h.channel->setPaused(a % 2); }},
-    {"pitch", [](Host &h, unsigned a) { h.channel->setPitch(float(a % 3 + 1) / 2); }},
-    {"position", [](Host &h, unsigned a) { h.channel->setPosition(a, ZIRK_TIMEUNIT_PCM); }},
-    {"delay", [](Host &h, unsigned a) { h.channel->setDelay(h.now() + a, 0, false); }},
-    {"fade", [](Host &h, unsigned a) { h.channel->setFadePointRamp(h.now() + a, float(a % 3) / 2); }},
-    {"add filter", [](Host &h, unsigned a)
-     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.filter); }},
+    {"volume", [](Host &h, unsigned argument) { h.channel->setVolume(float(argument % 3) / 2); }},
+    {"mute", [](Host &h, unsigned argument) { h.channel->setMute(argument % 2); }},
+    {"pause", [](Host &h, unsigned argument) { h.channel->setPaused(argument % 2); }},
+    {"pitch", [](Host &h, unsigned argument) { h.channel->setPitch(float(argument % 3 + 1) / 2); }},
+    {"position", [](Host &h, unsigned argument) { h.channel->setPosition(argument, ZIRK_TIMEUNIT_PCM); }},
+    {"delay", [](Host &h, unsigned argument) { h.channel->setDelay(h.parentClock() + argument, 0, false); }},
+    {"fade", [](Host &h, unsigned argument)
+     { h.channel->setFadePointRamp(h.parentClock() + argument, float(argument % 3) / 2); }},
+    {"add filter", [](Host &h, unsigned argument)
+     { h.channel->addDSP(argument % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.filter); }},
 };
 constexpr Call kNeedlessCalls[] = {
-    {"into a group", [](Host &h, unsigned a) { h.channel->setChannelGroup(a % 4 < 3 ? h.groups[a % 4] : nullptr); }},
-    {"group into group", [](Host &h, unsigned a) { h.groups[a % 3]->addGroup(h.groups[a / 3 % 3], a / 9 % 2); }},
-    {"add unit", [](Host &h, unsigned a)
-     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.neutralUnit); }},
+    {"into a group", [](Host &h, unsigned argument)
+     { h.channel->setChannelGroup(argument % 4 < 3 ? h.groups[argument % 4] : nullptr); }},
+    {"group into group", [](Host &h, unsigned argument)
+     { h.groups[argument % 3]->addGroup(h.groups[argument / 3 % 3], argument / 9 % 2); }},
+    {"add unit", [](Host &h, unsigned argument)
+     { h.channel->addDSP(argument % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.neutralUnit); }},
     {"remove unit", [](Host &h, unsigned) { h.channel->removeDSP(h.neutralUnit); }},
     {"new group",
-     [](Host &h, unsigned a)
+     [](Host &h, unsigned argument)
      {
-         EXPECT_EQ(h.groups[a % 3]->release(), ZIRK_OK);
-         EXPECT_EQ(h.engine->createChannelGroup("", &h.groups[a % 3]), ZIRK_OK);
+         EXPECT_EQ(h.groups[argument % 3]->release(), ZIRK_OK);
+         EXPECT_EQ(h.engine->createChannelGroup("", &h.groups[argument % 3]), ZIRK_OK);
      }},
-    {"same volume",
-     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
+    {"same volume", [](Host &h, unsigned)
+     { h.setToCurrentValue(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
     {"same mute",
-     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
-    {"same pause",
-     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
+     [](Host &h, unsigned) { h.setToCurrentValue(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
+    {"same pause", [](Host &h, unsigned)
+     { h.setToCurrentValue(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
     {"same pitch",
-     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
+     [](Host &h, unsigned) { h.setToCurrentValue(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
     {"same mode",
-     [](Host &h, unsigned) { h.setAgain(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
+     [](Host &h, unsigned) { h.setToCurrentValue(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
     {"default matrix", [](Host &h, unsigned) { h.channel->setMixMatrix(nullptr, 0, 0); }},
 };
 
@@ -96,10 +99,10 @@ bool isNeedless(const Call *call)
 
 TEST(NeedlessCalls, AreNotHeard)
 {
-    struct Step
+    struct CallOrRender
     {
         const Call *call; // null: render `a` blocks
-        unsigned a;
+        unsigned argument;
     };
     Samples wave;
     for (int i = 0; i < 5000; ++i)
@@ -107,11 +110,11 @@ TEST(NeedlessCalls, AreNotHeard)
     for (const int seed : Seeds(100))
     {
         std::mt19937 random{unsigned(seed)};
-        std::vector<Step> steps;
+        std::vector<CallOrRender> steps;
         std::string callsMade;
         for (int i = 0; i < 100; ++i)
         {
-            const unsigned kind = random() % 8, a = random() % 4096;
+            const unsigned kind = random() % 8, argument = random() % 4096;
             const Call *const call = kind < 2   ? &kEffectiveCalls[random() % std::size(kEffectiveCalls)]
                                      : kind < 6 ? &kNeedlessCalls[random() % std::size(kNeedlessCalls)]
                                                 : nullptr;
@@ -120,25 +123,25 @@ TEST(NeedlessCalls, AreNotHeard)
             const bool addsFilter = call == std::end(kEffectiveCalls) - 1;
             if (addsFilter)
                 steps.push_back({nullptr, 1});
-            steps.push_back({call, call ? a : a % 3 + 1});
+            steps.push_back({call, call ? argument : argument % 3 + 1});
             if (addsFilter)
                 steps.push_back({nullptr, 1});
-            callsMade +=
-                (call ? call->name : "blocks") + std::string(" ") + std::to_string(call ? a : a % 3 + 1) + ", ";
+            callsMade += (call ? call->name : "blocks") + std::string(" ") +
+                         std::to_string(call ? argument : argument % 3 + 1) + ", ";
         }
-        const auto render = [&](bool withNeedless)
+        const auto render = [&](bool makesNeedlessCalls)
         {
             Host host(mono(wave));
-            Samples all;
-            for (const auto &[call, a] : steps)
+            Samples heard;
+            for (const auto &[call, argument] : steps)
                 if (!call)
                 {
-                    const Samples some = host.engine.renderBlocks(int(a)).samples;
-                    all.insert(all.end(), some.begin(), some.end());
+                    const Samples blocks = host.engine.renderBlocks(int(argument)).samples;
+                    heard.insert(heard.end(), blocks.begin(), blocks.end());
                 }
-                else if (withNeedless || !isNeedless(call))
-                    call->make(host, a);
-            return all;
+                else if (makesNeedlessCalls || !isNeedless(call))
+                    call->make(host, argument);
+            return heard;
         };
         ASSERT_LT(difference(render(true), render(false)), 1e-4f) << "seed " << seed << ": " << callsMade;
     }
