@@ -14,8 +14,8 @@ namespace
 constexpr int kGroups = 6; // the first is the master group
 constexpr int kSoundGroups = 3;
 constexpr int kSounds = 8;
-constexpr int kVoices = 5; // number of real voices
-using StereoLevels = std::array<double, 2>;
+constexpr int kVoices = 5;                  // number of real voices
+using StereoLevels = std::array<double, 2>; // of the left and the right speaker
 
 class RandomMix
 {
@@ -109,7 +109,7 @@ public:
     }
 
 private:
-    struct Levels
+    struct Levels // what the host has set on a channel or channel group
     {
         double volume = 1;
         double pan = 0;
@@ -135,7 +135,7 @@ private:
     {
         ZIRK::SoundGroup *control = nullptr;
         double volume = 1;
-        int maxAudible = kSounds;
+        int maxAudible = kSounds; // number of its sounds that can be heard at the same time; -1: no limit
     };
 
     static EngineSetup setup(int seed)
@@ -162,13 +162,14 @@ private:
             silent |= silences(mGroups[group]);
         return silent;
     }
-    // A silent sound needs no voice.
+    // Returns whether a sound gets one of the real voices. A silent sound with a higher priority doesn't take one.
     bool hasVoice(const Sound &sound) const
     {
         return std::ranges::count_if(mSounds, [&](const Sound &other)
                                      { return other.priority < sound.priority && !isSilent(other); }) < kVoices;
     }
 
+    // Returns whether so many sounds of the same sound group have a higher priority that this one must be muted.
     bool isMutedBySoundGroup(const Sound &sound) const
     {
         const int maxAudible = mSoundGroups[sound.soundGroup].maxAudible;

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512;               // frames in a mixer block
 constexpr float kHalfPower = 0.70710678f; // level of a mono sound in each of two speakers
 
 class Levels : public testing::Test
@@ -57,7 +57,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
     {
         if (filledChannel == kLowFrequencyChannel) // a stereo mix never has the low frequency channel
             continue;
-        // Surround sound, as of a film, of which only one channel is not silent.
+        // a surround sound of which only one channel is not silent
         Signal surround{Samples(size_t(20 * kBlock * kChannels)), kChannels};
         for (size_t i = filledChannel; i < surround.samples.size(); i += kChannels)
             surround.samples[i] = 1;
@@ -72,7 +72,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfASurroundSound)
     }
 }
 
-// A pan, or a matrix for two channels, leaves only two speakers. The other speakers must fade out.
+// After a pan, or with a matrix for two channels, only two speakers play the sound. The other speakers must fade out.
 TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
 {
     constexpr int kChannels = 6;
@@ -149,8 +149,8 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         }
 }
 
-// Mixing six channels to two, and these to one, gives another result than mixing the six to one directly. Only the last
-// matrix may count, not those that were set before.
+// A sound with six channels gets several pans and matrices, one after the other. Its level must then only depend on the
+// last one: it must be the same as in a new engine in which only that one was set.
 TEST(SurroundLevels, OnlyTheLastMatrixAppliesAndAChangeDoesNotClick)
 {
     constexpr int kChannels = 6;
@@ -215,8 +215,8 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
     }
 }
 
-// The first pan turns the signal of a mono sound into two channels. It must sound the same, and units must keep their
-// delayed samples.
+// When a mono sound is panned for the first time, its signal changes from one channel to two. The sound must stay the
+// same, and units must keep their delayed samples.
 TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
@@ -407,7 +407,7 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
     const auto setDistanceFilter = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
     const float lowLevel = levelOfTone(94, changeNothing), highLevel = levelOfTone(12000, changeNothing);
-    EXPECT_NEAR(lowLevel, 0.5f, 0.01f); // a sine of level 1 at -3 dB on each side
+    EXPECT_NEAR(lowLevel, 0.5f, 0.01f); // the RMS of a sine with amplitude 1, of which each speaker gets -3 dB
     EXPECT_NEAR(highLevel, 0.5f, 0.01f);
     for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occlude}}) // both filters cut at 882 Hz
     {
@@ -424,7 +424,7 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
         setDistanceFilter(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
-    // The sound is at the listener. This must count as near even if the minimum and maximum distance are 0.
+    // The sound is at the listener's position. The filter must treat it as near, even if both distances are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
     EXPECT_NEAR(levelOfTone(94, switchTo2D), lowLevel, 0.01f);
     EXPECT_NEAR(levelOfTone(94, removeDistances), lowLevel, 0.01f);
@@ -445,10 +445,10 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
         channel->setPaused(false);
         engine.renderBlocks(3);
         const float level = rms(engine.renderBlocks(20).left());
-        engine.renderBlocks(600); // until the reverb has died away
+        engine.renderBlocks(600); // until the reverb's tail is over
         return level;
     };
-    renderTailLevel(1); // in this time the reverb takes its new settings
+    renderTailLevel(1); // during this time, the reverb ramps to its new settings
     const float fullLevel = renderTailLevel(1);
     EXPECT_GT(fullLevel, 0.001f);
     EXPECT_NEAR(renderTailLevel(0.5f), fullLevel / 2, fullLevel / 100);
@@ -485,7 +485,7 @@ TEST(Sends, PausingTheMasterGroupDoesNotChangeTheReverb)
         ASSERT_NEAR(heardAfterPause[i], heardWithoutPause[i], 1e-5f) << i;
 }
 
-// A wall occludes the direct sound fully. The sounds still need voices, as they are heard through the reverb.
+// A wall occludes the direct sound fully. The sounds still need voices, because they are heard through the reverb.
 TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
@@ -609,14 +609,15 @@ TEST(Sends, TheReverbLevelDoesNotDependOnTheDepthOfGroups)
         engine.renderBlocks(600);
         return level;
     };
-    renderTailLevel(groups[0]); // in this time the reverb takes its new settings
+    renderTailLevel(groups[0]); // during this time, the reverb ramps to its new settings
     const float fullLevel = renderTailLevel(groups[0]);
     EXPECT_NEAR(renderTailLevel(groups[4]), fullLevel, fullLevel / 100);
     float wet = 1;
     EXPECT_EQ(groups[1]->getReverbProperties(0, &wet), ZIRK_OK);
     EXPECT_EQ(wet, 0);
     EXPECT_EQ(groups[1]->setReverbProperties(0, 1), ZIRK_OK);
-    EXPECT_NEAR(renderTailLevel(groups[4]), 2 * fullLevel, fullLevel / 50); // the group's own send adds to that
+    // The group's own send adds the same level again.
+    EXPECT_NEAR(renderTailLevel(groups[4]), 2 * fullLevel, fullLevel / 50);
     uint64_t now = 0;
     EXPECT_EQ(groups[2]->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(groups[2]->addFadePoint(now, 0), ZIRK_OK);
@@ -645,7 +646,8 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
     EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
 }
 
-// The next sound on the same channel must start with a cleared filter, without a rest of the last sound.
+// The second sound uses the same channel as the first. Its filter must be cleared, so that nothing of the first sound
+// is heard.
 TEST(LowPass, GainChangesDoNotClickAndTheNextSoundStartsWithAClearedFilter)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
@@ -695,7 +697,7 @@ TEST(Sends, SwitchingSendsAndReverbDoesNotClick)
     }
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     render();
-    float slopeChange = 0; // for the tone alone 0.00006
+    float slopeChange = 0; // the tone alone would give 0.00006
     for (size_t i = 2; i < out.size(); ++i)
         slopeChange = std::max(slopeChange, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
     EXPECT_LT(slopeChange, 0.01f);

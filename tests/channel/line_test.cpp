@@ -12,7 +12,7 @@
 
 namespace
 {
-constexpr float kWallOcclusion = 0.1f;
+constexpr float kWallOcclusion = 0.1f; // of each wall, for the direct sound
 
 class World
 {
@@ -54,6 +54,7 @@ public:
                 const float t = -dot(start, cross(wall.side, wall.otherSide)) / determinant;
                 const float u = dot(direction, cross(start, wall.otherSide)) / determinant;
                 const float v = dot(direction, cross(wall.side, start)) / determinant;
+                // Above 0 if the line meets the wall, and near 0 if it passes near an edge or ends near the wall.
                 const float margin = std::min({t, 1 - t, u, v, 1 - u - v});
                 if (std::fabs(margin) < 0.02f)
                     return -1;
@@ -79,7 +80,7 @@ private:
     struct Object
     {
         ZIRK::Geometry *geometry = nullptr;
-        std::vector<Triangle> walls; // the walls that occlude
+        std::vector<Triangle> walls; // empty if the object is not active, because then it occludes nothing
     };
 
     void create(Object &object)

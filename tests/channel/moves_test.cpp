@@ -41,10 +41,11 @@ struct Host
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
     }
-    // Makes a random call and returns its description. Some of these calls fail, as a group can't be moved into itself.
+    // Makes a random call and returns its description. Some calls fail, for example if they move a group into itself.
     std::string makeRandomCall(std::mt19937 &random)
     {
         const auto randomBelow = [&](int count) { return int(random() % unsigned(count)); };
+        // `first` and `second` choose a channel or group. `value` is an argument of the call.
         const int kind = randomBelow(8), first = randomBelow(3), second = randomBelow(3), unitIndex = randomBelow(4),
                   value = randomBelow(3);
         ZIRK::ChannelControl *const controls[] = {channels[first], groups[first], master};
@@ -114,7 +115,8 @@ TEST(Moves, RandomMovesDoNotClick)
             const int calls = int(random() % 4);
             for (int i = 0; i < calls; ++i)
                 callsMade += host.makeRandomCall(random);
-            // The tones' own slope, and a ramp for each call, which may at worst invert the sum of three tones.
+            // The tones themselves change by less than 0.01 from one sample to the next. Each call can start a ramp
+            // over 64 samples. In the worst case, such a ramp inverts the sum of the three tones.
             const float maxStep = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
             for (const float sample : host.engine.renderBlocks(2).left())
                 ASSERT_LT(std::abs(sample - std::exchange(lastSample, sample)), maxStep)

@@ -26,6 +26,7 @@ struct Host
         EXPECT_EQ(neutralUnit->release(), ZIRK_OK);
         EXPECT_EQ(filter->release(), ZIRK_OK);
     }
+    // Returns the clock of the channel's group, in which delays and fades are given.
     uint64_t parentClock() const
     {
         uint64_t clock = 0, parent = 0;
@@ -46,7 +47,7 @@ struct Host
     ZIRK::Channel *channel = nullptr;
 };
 
-// A call of the host; `a` is a random number from 0 to 4095.
+// A call of the host. `argument` is a random number from 0 to 4095, from which the call makes its own arguments.
 struct Call
 {
     const char *name;
@@ -101,7 +102,7 @@ TEST(NeedlessCalls, AreNotHeard)
 {
     struct CallOrRender
     {
-        const Call *call; // null: render `a` blocks
+        const Call *call; // null: render `argument` blocks
         unsigned argument;
     };
     Samples wave;
@@ -118,8 +119,8 @@ TEST(NeedlessCalls, AreNotHeard)
             const Call *const call = kind < 2   ? &kEffectiveCalls[random() % std::size(kEffectiveCalls)]
                                      : kind < 6 ? &kNeedlessCalls[random() % std::size(kNeedlessCalls)]
                                                 : nullptr;
-            // The new filter fades in. A needless move in the same block would become a part of that fade and change
-            // it, so the filter gets blocks of its own.
+            // The new filter fades in. A needless move in the same block would change that fade. So one block is
+            // rendered before the filter is added, and one afterwards.
             const bool addsFilter = call == std::end(kEffectiveCalls) - 1;
             if (addsFilter)
                 steps.push_back({nullptr, 1});
