@@ -535,7 +535,7 @@ TEST(Sends, AGroupSilencedDuringAPauseSendsNothing)
                       EXPECT_EQ(group.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
                       group.setVolume(0);
                   }},
-                 {"mute, then only of the parent", [](Group &group, Group &parent)
+                 {"group and parent muted, then only the group unmuted", [](Group &group, Group &parent)
                   {
                       group.setMute(true);
                       parent.setMute(true);
