@@ -25,14 +25,14 @@ public:
     ~HostFile() // streams continue to read until they are closed
     {
         mIsSlow = false;
-        readable = UINT_MAX;
+        readableBytes = UINT_MAX;
         EXPECT_EQ(mSystem->unloadAll(), ZIRK_OK);
-        EXPECT_TRUE(waitUntil([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
+        EXPECT_TRUE(waitUntil([&] { return mSystem->update() == ZIRK_OK && mOpenFileCount == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
-    std::atomic<bool> isRead = false;              // whether anything was read since the bank was loaded
-    std::atomic<unsigned int> readable = UINT_MAX; // reads from this offset on have to wait
-    std::atomic<bool> isWaiting = false;           // whether a read waits for `readable`
+    std::atomic<bool> hasBeenRead = false;              // whether anything was read since the bank was loaded
+    std::atomic<unsigned int> readableBytes = UINT_MAX; // reads from this offset on have to wait
+    std::atomic<bool> isReadWaiting = false;            // whether a read waits for `readable`
 
 private:
     struct OpenFile
@@ -45,12 +45,12 @@ private:
     {
         *size = unsigned(static_cast<HostFile *>(file)->mBytes.size());
         *handle = new OpenFile{*static_cast<HostFile *>(file), 0};
-        ++static_cast<HostFile *>(file)->mOpen;
+        ++static_cast<HostFile *>(file)->mOpenFileCount;
         return ZIRK_OK;
     }
     static ZIRK_RESULT close(void *handle, void *)
     {
-        --static_cast<OpenFile *>(handle)->file.mOpen;
+        --static_cast<OpenFile *>(handle)->file.mOpenFileCount;
         delete static_cast<OpenFile *>(handle);
         return ZIRK_OK;
     }
@@ -62,17 +62,17 @@ private:
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
     {
         OpenFile &openFile = *static_cast<OpenFile *>(handle);
-        while (openFile.position >= openFile.file.readable)
+        while (openFile.position >= openFile.file.readableBytes)
         {
-            openFile.file.isWaiting = true;
+            openFile.file.isReadWaiting = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         if (openFile.file.mIsSlow)
         {
-            openFile.file.isRead = true;
+            openFile.file.hasBeenRead = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(openFile.file.mReadMs));
-            int playing = 0, heard = 0;
-            EXPECT_EQ(openFile.file.mEngine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+            int playingChannels = 0, audibleChannels = 0;
+            EXPECT_EQ(openFile.file.mEngine->getChannelsPlaying(&playingChannels, &audibleChannels), ZIRK_OK);
         }
         *read = std::min(size, unsigned(openFile.file.mBytes.size()) - openFile.position);
         std::memcpy(buffer, openFile.file.mBytes.data() + openFile.position, *read);
@@ -83,14 +83,14 @@ private:
     const std::string mBytes;
     const int mReadMs;
     ZIRK::Quorin::System *const mSystem;
-    std::atomic<int> mOpen = 0;
+    std::atomic<int> mOpenFileCount = 0;
     ZIRK::System *mEngine = nullptr;
     std::atomic<bool> mIsSlow = false;
 };
 
 // The output runs in real time: the mixer does not wait for the disk.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
-const EngineSetup kStreamDevice = {.isRealTime = true};
+const EngineSetup kRealTimeOutput = {.isRealTime = true};
 constexpr int kStreamDelay = 8192; // in frames; events with streams begin this much later, to give the disk time
 
 // Updates the runtime until a stream is open and plays on a channel.
@@ -106,10 +106,10 @@ bool waitUntilStreamPlays(EventRuntime &runtime)
         });
 }
 
-EventBank bankWithStream(uint32_t number, int loopCount = 0)
+EventBank bankWithStream(uint32_t bankNumber, int loopCount = 0)
 {
     EventBank bank;
-    bank.bankID = number;
+    bank.bankID = bankNumber;
     EventItem event{.number = 100};
     event.triggered = {
         {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), event, {.loopCount = loopCount}), 0, 48000}};
@@ -118,7 +118,7 @@ EventBank bankWithStream(uint32_t number, int loopCount = 0)
 }
 } // namespace
 
-TEST(Stream, ABankMayBeUnloadedWhileItsStreamOpens)
+TEST(Stream, ABankCanBeUnloadedWhileItsStreamOpens)
 {
     for (const bool isInTwoBanks : {true, false}) // true: another bank contains the same event and keeps it loaded
     {
@@ -130,7 +130,7 @@ TEST(Stream, ABankMayBeUnloadedWhileItsStreamOpens)
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
-        while (!file.isRead)
+        while (!file.hasBeenRead)
             std::this_thread::yield();
         EXPECT_EQ(file.bank->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->update(), ZIRK_OK);
@@ -156,38 +156,39 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
         EventItem event{.number = 100};
         const auto sound = [&](bool isEntry)
         {
-            const Samples samples = count(length);
-            return bank.instrument(bank.waveform(stereo(samples, samples), 2), event, {.isEntry = isEntry});
+            const Samples ramp = count(length);
+            return bank.instrument(bank.waveform(stereo(ramp, ramp), 2), event, {.isEntry = isEntry});
         };
         const uint32_t layer =
             isPlaylist ? bank.multi({sound(true), sound(true)}, event, 0, {.loopCount = -1}) : sound(false);
         event.timeLocked = {{layer, 0, 240000}};
         bank.add(event);
-        EventRuntime runtime(kStreamFlags, kStreamDevice);
+        EventRuntime runtime(kStreamFlags, kRealTimeOutput);
         HostFile file(bank, runtime.system(), readMs);
-        file.readable = 0;
+        file.readableBytes = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         if (delay != kStreamDelay)
         {
             EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, float(delay)), ZIRK_OK);
         }
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        int frames = 40 * 512;
-        float last = runtime.renderBlocks(40).left().back();
-        file.readable = UINT_MAX;
-        EXPECT_EQ(last, 0);
-        for (; last == 0 && frames < 240000; frames += 512)
+        int renderedFrames = 40 * 512;
+        float lastSample = runtime.renderBlocks(40).left().back();
+        file.readableBytes = UINT_MAX;
+        EXPECT_EQ(lastSample, 0);
+        for (; lastSample == 0 && renderedFrames < 240000; renderedFrames += 512)
         {
             std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
-            last = runtime.renderBlocks(1).left().back();
+            lastSample = runtime.renderBlocks(1).left().back();
         }
-        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // 8: the resolution of 16-bit samples
+        EXPECT_NEAR(lastSample * 262144, (renderedFrames - 1 - delay) % length,
+                    8); // 8: the resolution of 16-bit samples
     }
 }
 
 // A late layer seeks to the position that it should have reached. But the disk needs more time for this seek than the
 // rest of the layer lasts.
-TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
+TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
 {
     constexpr uint32_t kLength = 4 * 48000;
     EventBank bank;
@@ -195,22 +196,22 @@ TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
     event.triggered = {{bank.instrument(bank.waveform(count(kLength), 2), event), 0, kLength}};
     event.timeLocked = {{bank.instrument(bank.waveform(silence(480)), event, {.loopCount = -1}), 0, kLength}};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system());
     EXPECT_EQ(file.bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
-    file.readable = 0;
+    file.readableBytes = 0;
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3 * 48000 / 512);
     EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until the file is open
     runtime.renderBlocks(2);
-    file.readable = unsigned(bank.bytes().size() / 2);
-    file.isWaiting = false;
-    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && file.isWaiting; }));
+    file.readableBytes = unsigned(bank.bytes().size() / 2);
+    file.isReadWaiting = false;
+    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && file.isReadWaiting; }));
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     runtime.renderBlocks(2 * 48000 / 512);
-    file.readable = UINT_MAX;
+    file.readableBytes = UINT_MAX;
     const auto hasEnded = [&] { return stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED; };
     EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && hasEnded(); }));
     EXPECT_EQ(peak(runtime.rendered()), 0);
@@ -226,39 +227,39 @@ TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
     const Samples sound = count(48000);
     event.timeLocked = {{bank.instrument(bank.waveform(stereo(sound, sound), 2), event), 0, 48000}};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system(), 1);
-    file.readable = 0;
+    file.readableBytes = 0;
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, kDelay), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3);
-    file.readable = UINT_MAX;
+    file.readableBytes = UINT_MAX;
     EXPECT_TRUE(waitUntilStreamPlays(runtime));
     const Samples heard = runtime.renderBlocks(40).left();
-    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
-    ASSERT_NE(first, heard.end());
-    EXPECT_NEAR(*first * 262144, 1, 8); // 8: the resolution of 16-bit samples
+    const auto firstAudibleSample = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(firstAudibleSample, heard.end());
+    EXPECT_NEAR(*firstAudibleSample * 262144, 1, 8); // 8: the resolution of 16-bit samples
 }
 
 // One layer is in memory, the other one streams. The length of a streamed sound is only known when its file is open, so
 // the stream finds the start of its third sound later.
-TEST(Stream, LayersResumeInSyncAfterASeekDuringAPause)
+TEST(Stream, MemoryAndStreamedLayersStayInSyncAfterASeekDuringAPause)
 {
-    const Samples sound = count(40000), none = silence(40000);
+    const Samples ramp = count(40000), silentSide = silence(40000);
     EventBank bank;
     EventItem event{.number = 100};
     for (const bool isStream : {false, true})
     {
         std::vector<uint32_t> sounds;
         for (int i = 0; i < 3; ++i)
-            sounds.push_back(
-                bank.instrument(bank.waveform(isStream ? stereo(sound, none) : stereo(none, sound), isStream ? 2 : 1),
-                                event, {.isEntry = true}));
+            sounds.push_back(bank.instrument(
+                bank.waveform(isStream ? stereo(ramp, silentSide) : stereo(silentSide, ramp), isStream ? 2 : 1), event,
+                {.isEntry = true}));
         event.timeLocked.push_back({bank.multi(sounds, event, 0, {.loopCount = -1}), 0, 240000});
     }
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system());
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -288,7 +289,7 @@ TEST(Stream, APlaylistSeeksFarAheadQuickly)
         sounds.push_back(bank.instrument(bank.waveform(constant(0.5f, 10000), 2), event, {.isEntry = true}));
     event.timeLocked = {{bank.multi(sounds, event, 0, {.loopCount = -1}), 0, 1'000'000}};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system(), 1);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -302,16 +303,17 @@ TEST(Stream, APlaylistSeeksFarAheadQuickly)
 // Streams open at a position in whole milliseconds. The loop must still be in sync to the exact sample.
 TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
 {
-    constexpr uint32_t kLoop = 48 * 500 + 40;
-    const Samples sound = count(kLoop), none = silence(kLoop);
+    constexpr uint32_t kLoopFrames = 48 * 500 + 40;
+    const Samples ramp = count(kLoopFrames), silentSide = silence(kLoopFrames);
     EventBank bank;
     EventItem event{.number = 100};
     for (const bool isStream : {false, true})
     {
-        const uint32_t layer = isStream ? bank.waveform(stereo(sound, none), 2) : bank.waveform(stereo(none, sound), 1);
-        event.timeLocked.push_back({bank.instrument(layer, event, {.loopCount = -1}), 0, 4 * kLoop});
+        const uint32_t layer =
+            isStream ? bank.waveform(stereo(ramp, silentSide), 2) : bank.waveform(stereo(silentSide, ramp), 1);
+        event.timeLocked.push_back({bank.instrument(layer, event, {.loopCount = -1}), 0, 4 * kLoopFrames});
     }
-    event.sustainPoints = {SustainItem(kLoop)};
+    event.sustainPoints = {SustainItem(kLoopFrames)};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -348,11 +350,11 @@ TEST(Stream, AnOfflineOutputWaitsForTheDisk)
 // Four sections of music play one after another, each with a level of its own. The disk delivers no data during the
 // first sections. Afterwards, the next section must be heard on time: the last one or, in a loop, the first one of the
 // next pass.
-TEST(Stream, TheNextSectionIsHeardAfterADiskStall)
+TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
 {
-    for (const auto &[loopCount, isLoop] : {std::pair(0, false), {-1, false}, {0, true}})
+    for (const auto &[loopCount, jumpsToStart] : {std::pair(0, false), {-1, false}, {0, true}})
     {
-        SCOPED_TRACE(loopCount + 10 * isLoop);
+        SCOPED_TRACE(loopCount + 10 * jumpsToStart);
         constexpr uint32_t kSection = 48000;
         EventBank bank;
         EventItem event{.number = 100};
@@ -363,24 +365,24 @@ TEST(Stream, TheNextSectionIsHeardAfterADiskStall)
                 bank.instrument(bank.waveform(stereo(sound, sound), 2), event, {.loopCount = loopCount});
             event.triggered.push_back({section, i * kSection, kSection});
         }
-        if (isLoop)
+        if (jumpsToStart)
         {
             event.markers = {{200, 0, "Start"}};
             event.transitions = {{.number = 201, .destination = 200, .start = 4 * kSection, .end = 4 * kSection}};
         }
         bank.add(event);
-        EventRuntime runtime(kStreamFlags, kStreamDevice);
+        EventRuntime runtime(kStreamFlags, kRealTimeOutput);
         HostFile file(bank, runtime.system(), 0);
-        file.readable = 0;
+        file.readableBytes = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks((kStreamDelay + (isLoop ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
+        runtime.renderBlocks((kStreamDelay + (jumpsToStart ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
         runtime.renderBlocks(2);
-        file.readable = UINT_MAX;
+        file.readableBytes = UINT_MAX;
         EXPECT_TRUE(waitUntilStreamPlays(runtime));
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-        const auto play = [&](uint32_t frames)
+        const auto renderAndFindPeak = [&](uint32_t frames)
         {
             float loudest = 0;
             for (uint32_t i = 0; i < frames / 512; ++i)
@@ -391,8 +393,8 @@ TEST(Stream, TheNextSectionIsHeardAfterADiskStall)
             return loudest;
         };
         // The earlier sections must not be heard any more.
-        EXPECT_LT(play(kSection / 4 + (isLoop ? 4 * 512 : 0)), isLoop ? 0.401f : 0.301f);
-        EXPECT_NEAR(play(3 * kSection / 2), isLoop ? 0.2f : 0.4f, 1e-3f);
+        EXPECT_LT(renderAndFindPeak(kSection / 4 + (jumpsToStart ? 4 * 512 : 0)), jumpsToStart ? 0.401f : 0.301f);
+        EXPECT_NEAR(renderAndFindPeak(3 * kSection / 2), jumpsToStart ? 0.2f : 0.4f, 1e-3f);
     }
 }
 
@@ -404,20 +406,20 @@ TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
     EventItem event{.number = 100};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000), 2), event), 0, 480}};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system());
-    file.readable = 0;
+    file.readableBytes = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(40);
-    file.readable = UINT_MAX;
-    int heard = 0;
-    for (int i = 0; i < 3000 && heard < 24000; ++i)
+    file.readableBytes = UINT_MAX;
+    int audibleFrames = 0;
+    for (int i = 0; i < 3000 && audibleFrames < 24000; ++i)
     {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         for (const float sample : runtime.renderBlocks(1).left())
-            heard += sample != 0;
+            audibleFrames += sample != 0;
     }
-    EXPECT_EQ(heard, 24000);
+    EXPECT_EQ(audibleFrames, 24000);
 }
 
 // A loop loses its channel. Its file stays open, but seeks back to the start in the background. The loop must return in
@@ -428,11 +430,11 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
     EventItem event{.number = 100};
     event.instruments = {bank.instrument(bank.waveform(count(240000), 2), event, {.loopCount = -1})};
     bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    static int played, stopped, errors;
-    played = stopped = errors = 0;
+    static int soundsPlayed, soundsStopped, errors;
+    soundsPlayed = soundsStopped = errors = 0;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     const auto countErrors = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
@@ -440,36 +442,36 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
     ASSERT_EQ(engine->setCallback(countErrors, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     const auto countSounds = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? played : stopped);
+        ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? soundsPlayed : soundsStopped);
         return ZIRK_OK;
     };
     EXPECT_EQ(instance->setCallback(countSounds,
                                     ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    int frames = 0;
+    int renderedFrames = 0;
     const auto findOffset = [&] // position in the sound minus position in the output
     {
-        float last = 0;
-        for (; last == 0 && frames < 200000; frames += 512)
+        float lastSample = 0;
+        for (; lastSample == 0 && renderedFrames < 200000; renderedFrames += 512)
         {
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
-            last = runtime.renderBlocks(1).left().back(); // each update succeeds
+            lastSample = runtime.renderBlocks(1).left().back(); // each update succeeds
         }
-        return last * std::sqrt(2.0f) * 262144 - float(frames);
+        return lastSample * std::sqrt(2.0f) * 262144 - float(renderedFrames);
     };
     const float offset = findOffset();
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
     EXPECT_EQ(group->stop(), ZIRK_OK);
     EXPECT_NEAR(findOffset(), offset, 8);
-    EXPECT_EQ(played, 2);
-    EXPECT_EQ(stopped, 1);
+    EXPECT_EQ(soundsPlayed, 2);
+    EXPECT_EQ(soundsStopped, 1);
     EXPECT_EQ(errors, 0); // the host has made no call that fails
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-TEST(Stream, AParameterTakesEffectAsQuicklyInSlowMotion)
+TEST(Stream, AParameterIsHeardAfterTheSameDelayAtAnyPitch)
 {
     for (const float pitch : {1.0f, 0.5f, 0.1f})
     {
@@ -500,13 +502,14 @@ TEST(Stream, AParameterTakesEffectAsQuicklyInSlowMotion)
 // piece must be heard until the new one begins.
 TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
 {
-    for (const uint32_t mode : {1, 2, 3}) // 1: the old piece becomes virtual; 2 and 3: it stops
+    for (const uint32_t limitMode : {1, 2, 3}) // 1: the old piece becomes virtual; 2 and 3: it stops
         for (const bool isBusLimited : {false, true})
         {
             EventBank bank;
-            bank.inputBus(10,
-                          bank.groupBus("bus:/Music", {.maxPolyphony = isBusLimited ? 1 : 99, .stealingMode = mode}));
-            EventItem music{.number = 100, .maxInstances = isBusLimited ? 99 : 1, .stealingMode = mode, .inputBus = 10};
+            bank.inputBus(
+                10, bank.groupBus("bus:/Music", {.maxPolyphony = isBusLimited ? 1 : 99, .stealingMode = limitMode}));
+            EventItem music{
+                .number = 100, .maxInstances = isBusLimited ? 99 : 1, .stealingMode = limitMode, .inputBus = 10};
             music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
             bank.add(music);
             EventRuntime runtime;
@@ -516,7 +519,8 @@ TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(2 * kStreamDelay / 512).left();
             EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000)
-                << mode << isBusLimited;
-            EXPECT_NEAR(out.back(), out[0] * (mode == 1 && isBusLimited ? 2 : 1), 1e-4f) << mode << isBusLimited;
+                << limitMode << isBusLimited;
+            EXPECT_NEAR(out.back(), out[0] * (limitMode == 1 && isBusLimited ? 2 : 1), 1e-4f)
+                << limitMode << isBusLimited;
         }
 }
