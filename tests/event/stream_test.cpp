@@ -9,8 +9,8 @@
 
 namespace
 {
-// Loads a bank through the host's file callbacks. Each read takes `readMs`, and calls the engine from the reading
-// thread, as some hosts do.
+// A bank that the host reads itself, through file callbacks. Each read takes `readMs` milliseconds. During a read, the
+// callback also calls the engine, as some hosts do.
 class HostFile
 {
 public:
@@ -30,9 +30,9 @@ public:
         EXPECT_TRUE(waitUntil([&] { return mSystem->update() == ZIRK_OK && mOpenFileCount == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
-    std::atomic<bool> hasBeenRead = false;              // whether anything was read since the bank was loaded
-    std::atomic<unsigned int> readableBytes = UINT_MAX; // reads from this offset on have to wait
-    std::atomic<bool> isReadWaiting = false;            // whether a read waits for `readable`
+    std::atomic<bool> hasBeenRead = false;              // after the bank was loaded
+    std::atomic<unsigned int> readableBytes = UINT_MAX; // a read that begins behind these bytes has to wait
+    std::atomic<bool> isReadWaiting = false;            // because of `readableBytes`
 
 private:
     struct OpenFile
@@ -40,6 +40,7 @@ private:
         HostFile &file;
         unsigned int position;
     };
+    // Returns the member `bank`. In the constructor, a parameter has the same name.
     static ZIRK::Quorin::Bank *&bankOf(HostFile &file) { return file.bank; }
     static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *file)
     {
@@ -88,10 +89,11 @@ private:
     std::atomic<bool> mIsSlow = false;
 };
 
-// The output runs in real time: the mixer does not wait for the disk.
+// For tests of slow disks: the mixer does not wait for the disk, as if a real device played the sound.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
 const EngineSetup kRealTimeOutput = {.isRealTime = true};
-constexpr int kStreamDelay = 8192; // in frames; events with streams begin this much later, to give the disk time
+constexpr int kStreamDelay =
+    8192; // in frames, from the start of an event with streams until it is heard; the disk needs this time
 
 // Updates the runtime until a stream is open and plays on a channel.
 bool waitUntilStreamPlays(EventRuntime &runtime)
@@ -106,6 +108,7 @@ bool waitUntilStreamPlays(EventRuntime &runtime)
         });
 }
 
+// Returns a bank with event 100, which streams a sound of one second. Two such banks contain the same event.
 EventBank bankWithStream(uint32_t bankNumber, int loopCount = 0)
 {
     EventBank bank;
@@ -118,9 +121,11 @@ EventBank bankWithStream(uint32_t bankNumber, int loopCount = 0)
 }
 } // namespace
 
+// The host unloads the bank as soon as the stream has begun to read the file.
 TEST(Stream, ABankCanBeUnloadedWhileItsStreamOpens)
 {
-    for (const bool isInTwoBanks : {true, false}) // true: another bank contains the same event and keeps it loaded
+    for (const bool isInTwoBanks :
+         {true, false}) // true: a second bank also contains the event, so the event stays valid
     {
         SCOPED_TRACE(isInTwoBanks);
         EventRuntime runtime;
@@ -138,15 +143,16 @@ TEST(Stream, ABankCanBeUnloadedWhileItsStreamOpens)
     }
 }
 
-// A layer of music opens later than it should begin, because the disk is slow. When the layer is heard at last, it must
-// be in sync with the timeline, even if the seek to the right position also takes long.
+// A layer is one of several sounds of a piece of music that play at the same time. Because the disk is slow, this layer
+// opens later than it should begin. When it is heard, it must be in sync with the timeline, even if the seek to the
+// right position also takes long.
 TEST(Stream, ALayerThatOpensLateStartsInSync)
 {
     struct Case
     {
         int readMs;
-        bool isPlaylist; // with two sounds; the first sound has ended before the file is open
-        int delay = kStreamDelay;
+        bool isPlaylist;          // a playlist of two sounds; the first one should have ended before the file is open
+        int delay = kStreamDelay; // in frames, from the start until the layer should be heard
     };
     for (const auto &[readMs, isPlaylist, delay] : {Case{5, false}, {70, false}, {5, true}, {70, false, 0}})
     {
@@ -156,7 +162,7 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
         EventItem event{.number = 100};
         const auto sound = [&](bool isEntry)
         {
-            const Samples ramp = count(length);
+            const Samples ramp = count(length); // each sample tells its own position in the sound
             return bank.instrument(bank.waveform(stereo(ramp, ramp), 2), event, {.isEntry = isEntry});
         };
         const uint32_t layer =
@@ -178,7 +184,7 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
         EXPECT_EQ(lastSample, 0);
         for (; lastSample == 0 && renderedFrames < 240000; renderedFrames += 512)
         {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as long as a real device plays one block
             lastSample = runtime.renderBlocks(1).left().back();
         }
         EXPECT_NEAR(lastSample * 262144, (renderedFrames - 1 - delay) % length,
@@ -186,8 +192,8 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
     }
 }
 
-// A late layer seeks to the position that it should have reached. But the disk needs more time for this seek than the
-// rest of the layer lasts.
+// When the file of a late layer is open, the layer seeks to the position that it should have reached. The disk needs so
+// long for this seek that the layer should have ended before.
 TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
 {
     constexpr uint32_t kLength = 4 * 48000;
@@ -204,7 +210,7 @@ TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3 * 48000 / 512);
-    EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until the file is open
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // the pause lasts until the file is open and the seek waits
     runtime.renderBlocks(2);
     file.readableBytes = unsigned(bank.bytes().size() / 2);
     file.isReadWaiting = false;
@@ -217,8 +223,8 @@ TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
     EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 
-// Some hosts start several layers at the same time, each in an event of its own, and set a schedule delay so that all
-// files can open. No layer may lose its beginning.
+// Some hosts start several layers at the same time, each in its own event. They set a schedule delay, which gives all
+// files time to open. Each layer must then be heard from its first sample.
 TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
 {
     constexpr int kDelay = 20 * 512;
@@ -242,8 +248,9 @@ TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
     EXPECT_NEAR(*firstAudibleSample * 262144, 1, 8); // 8: the resolution of 16-bit samples
 }
 
-// One layer is in memory, the other one streams. The length of a streamed sound is only known when its file is open, so
-// the stream finds the start of its third sound later.
+// Two layers play the same playlist: one streams and is heard on the left, the other plays from memory on the right.
+// The host seeks into the third sound during a pause. The length of a streamed sound is only known when its file is
+// open, so the streamed layer needs longer to find the position.
 TEST(Stream, MemoryAndStreamedLayersStayInSyncAfterASeekDuringAPause)
 {
     const Samples ramp = count(40000), silentSide = silence(40000);
@@ -278,8 +285,9 @@ TEST(Stream, MemoryAndStreamedLayersStayInSyncAfterASeekDuringAPause)
     EXPECT_LT(difference(out.left(), out.right()), 1e-5f);
 }
 
-// The length of a streamed sound is only known when its file is open. After opening each sound of the playlist once,
-// the runtime can compute which entry plays at a position far ahead.
+// The length of a streamed sound is only known when its file is open. The runtime opens each sound of the playlist
+// once. Then it must compute which entry plays at a position far ahead, without opening the sounds again for each
+// repetition of the playlist.
 TEST(Stream, APlaylistSeeksFarAheadQuickly)
 {
     EventBank bank;
@@ -296,14 +304,15 @@ TEST(Stream, APlaylistSeeksFarAheadQuickly)
     EXPECT_EQ(instance->setTimelinePosition(12000), ZIRK_OK);
     int silentBlocks = 0;
     for (; silentBlocks < 300 && peak(runtime.renderBlocks(1).left()) == 0; ++silentBlocks)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as long as a real device plays one block
     EXPECT_LT(silentBlocks, 100);
 }
 
-// Streams open at a position in whole milliseconds. The loop must still be in sync to the exact sample.
+// A streamed loop on the left and the same loop from memory on the right wait at a sustain point. The stream opens
+// again at a position in whole milliseconds, but both loops must continue in sync to the exact sample.
 TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
 {
-    constexpr uint32_t kLoopFrames = 48 * 500 + 40;
+    constexpr uint32_t kLoopFrames = 48 * 500 + 40; // not a whole number of milliseconds
     const Samples ramp = count(kLoopFrames), silentSide = silence(kLoopFrames);
     EventBank bank;
     EventItem event{.number = 100};
@@ -343,13 +352,13 @@ TEST(Stream, AnOfflineOutputWaitsForTheDisk)
     EXPECT_EQ(countSilentFrames(), kStreamDelay);
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
-    EXPECT_EQ(group->stop(), ZIRK_OK);
+    EXPECT_EQ(group->stop(), ZIRK_OK); // stops the channel of the loop, so the runtime starts the loop again
     EXPECT_LE(countSilentFrames(), kStreamDelay + 512) << "a loop that has lost its channel";
 }
 
-// Four sections of music play one after another, each with a level of its own. The disk delivers no data during the
-// first sections. Afterwards, the next section must be heard on time: the last one or, in a loop, the first one of the
-// next pass.
+// Four sections of music play one after another, each with its own level. The disk delivers no data until the third or
+// fourth section should play. The section after that must be heard on time. If the music jumps back to its start after
+// the fourth section, the next section is the first one.
 TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
 {
     for (const auto &[loopCount, jumpsToStart] : {std::pair(0, false), {-1, false}, {0, true}})
@@ -377,7 +386,7 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks((kStreamDelay + (jumpsToStart ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
-        EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
+        EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // the pause lasts until a file is open
         runtime.renderBlocks(2);
         file.readableBytes = UINT_MAX;
         EXPECT_TRUE(waitUntilStreamPlays(runtime));
@@ -387,19 +396,19 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
             float loudest = 0;
             for (uint32_t i = 0; i < frames / 512; ++i)
             {
-                std::this_thread::sleep_for(std::chrono::milliseconds(5)); // a device takes its time, too
+                std::this_thread::sleep_for(std::chrono::milliseconds(5)); // gives the disk time, as a real device does
                 loudest = std::max(loudest, peak(runtime.renderBlocks(1).left()));
             }
             return loudest;
         };
-        // The earlier sections must not be heard any more.
+        // Until the current section ends, no other section may be heard together with it.
         EXPECT_LT(renderAndFindPeak(kSection / 4 + (jumpsToStart ? 4 * 512 : 0)), jumpsToStart ? 0.401f : 0.301f);
         EXPECT_NEAR(renderAndFindPeak(3 * kSection / 2), jumpsToStart ? 0.2f : 0.4f, 1e-3f);
     }
 }
 
-// A line of dialogue is triggered, not time-locked. So it is heard from its beginning, however long the file takes to
-// open.
+// A line of dialogue is a triggered instrument, not a time-locked one. So it must be heard from its beginning, however
+// long the file takes to open.
 TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
 {
     EventBank bank;
@@ -422,8 +431,8 @@ TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
     EXPECT_EQ(audibleFrames, 24000);
 }
 
-// A loop loses its channel. Its file stays open, but seeks back to the start in the background. The loop must return in
-// sync with the timeline.
+// The host stops the channel of a loop. The file of the loop stays open and seeks back to the start in the background.
+// When the loop is heard again, it must be in sync with the timeline.
 TEST(Stream, ALoopThatLostItsChannelResumesInSync)
 {
     EventBank bank;
@@ -433,7 +442,7 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
     EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    static int soundsPlayed, soundsStopped, errors;
+    static int soundsPlayed, soundsStopped, errors; // number of callbacks
     soundsPlayed = soundsStopped = errors = 0;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
@@ -450,7 +459,8 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     int renderedFrames = 0;
-    const auto findOffset = [&] // position in the sound minus position in the output
+    const auto findOffset =
+        [&] // renders until the loop is heard; returns its position in the sound minus its position in the output
     {
         float lastSample = 0;
         for (; lastSample == 0 && renderedFrames < 200000; renderedFrames += 512)
@@ -467,10 +477,12 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
     EXPECT_NEAR(findOffset(), offset, 8);
     EXPECT_EQ(soundsPlayed, 2);
     EXPECT_EQ(soundsStopped, 1);
-    EXPECT_EQ(errors, 0); // the host has made no call that fails
+    EXPECT_EQ(errors, 0); // no call to the engine has failed
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
+// Events with streams are scheduled 8192 frames ahead, so a new value of a parameter is heard after this delay. The
+// delay must not get longer when the event plays slowly.
 TEST(Stream, AParameterIsHeardAfterTheSameDelayAtAnyPitch)
 {
     for (const float pitch : {1.0f, 0.5f, 0.1f})
@@ -498,11 +510,11 @@ TEST(Stream, AParameterIsHeardAfterTheSameDelayAtAnyPitch)
     }
 }
 
-// A limit lets only one piece of music be heard: the one that started last. A stream begins with a delay, so the old
-// piece must be heard until the new one begins.
+// The event or its bus allows only one piece of music, and the host starts a second one. A stream begins with a delay,
+// so the first piece must be heard until the second one begins.
 TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
 {
-    for (const uint32_t limitMode : {1, 2, 3}) // 1: the old piece becomes virtual; 2 and 3: it stops
+    for (const uint32_t limitMode : {1, 2, 3}) // 1: the first piece becomes virtual; 2 and 3: it stops
         for (const bool isBusLimited : {false, true})
         {
             EventBank bank;
@@ -520,6 +532,7 @@ TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
             const Samples out = runtime.renderBlocks(2 * kStreamDelay / 512).left();
             EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000)
                 << limitMode << isBusLimited;
+            // A bus can't make events virtual: in mode 1 its limit has no effect, and both pieces are heard.
             EXPECT_NEAR(out.back(), out[0] * (limitMode == 1 && isBusLimited ? 2 : 1), 1e-4f)
                 << limitMode << isBusLimited;
         }
