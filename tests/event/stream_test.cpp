@@ -30,9 +30,9 @@ public:
         EXPECT_TRUE(waitUntil([&] { return mSystem->update() == ZIRK_OK && mOpenFileCount == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
-    std::atomic<bool> hasBeenRead = false;              // after the bank was loaded
-    std::atomic<unsigned int> readableBytes = UINT_MAX; // a read that begins behind these bytes has to wait
-    std::atomic<bool> isReadWaiting = false;            // because of `readableBytes`
+    std::atomic<bool> hasBeenRead = false;              // whether the file was read after the bank was loaded
+    std::atomic<unsigned int> readableBytes = UINT_MAX; // a read that begins after these bytes has to wait
+    std::atomic<bool> isReadWaiting = false;            // whether a read waits because of `readableBytes`
 
 private:
     struct OpenFile
@@ -92,8 +92,8 @@ private:
 // For tests of slow disks: the mixer does not wait for the disk, as if a real device played the sound.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
 const EngineSetup kRealTimeOutput = {.isRealTime = true};
-constexpr int kStreamDelay =
-    8192; // in frames, from the start of an event with streams until it is heard; the disk needs this time
+// In frames, from the start of an event with streams until it is heard. The disk needs this time.
+constexpr int kStreamDelay = 8192;
 
 // Updates the runtime until a stream is open and plays on a channel.
 bool waitUntilStreamPlays(EventRuntime &runtime)
@@ -124,8 +124,7 @@ EventBank bankWithStream(uint32_t bankNumber, int loopCount = 0)
 // The host unloads the bank as soon as the stream has begun to read the file.
 TEST(Stream, ABankCanBeUnloadedWhileItsStreamOpens)
 {
-    for (const bool isInTwoBanks :
-         {true, false}) // true: a second bank also contains the event, so the event stays valid
+    for (const bool isInTwoBanks : {true, false}) // a second bank that contains the event keeps the instance valid
     {
         SCOPED_TRACE(isInTwoBanks);
         EventRuntime runtime;
@@ -459,8 +458,8 @@ TEST(Stream, ALoopThatLostItsChannelResumesInSync)
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     int renderedFrames = 0;
-    const auto findOffset =
-        [&] // renders until the loop is heard; returns its position in the sound minus its position in the output
+    // Renders until the loop is heard. Returns the heard position in the sound minus the position in the output.
+    const auto findOffset = [&]
     {
         float lastSample = 0;
         for (; lastSample == 0 && renderedFrames < 200000; renderedFrames += 512)
