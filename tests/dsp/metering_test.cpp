@@ -17,10 +17,10 @@ TEST(Metering, MeasuresEachChannelSeparately)
         block.measure(samples.data(), channels, kFrames);
         for (int channel = 0; channel < channels; ++channel)
         {
-            const float highest = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
+            const float highestLevel = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
             // `peak` and `sum` are made of the squares of the samples.
-            EXPECT_EQ(block.levels[channel].peak, highest * highest) << channel;
-            EXPECT_NEAR(block.levels[channel].sum / (highest * highest), 50 + 51 / 4.0f, 1e-3f) << channel;
+            EXPECT_EQ(block.levels[channel].peak, highestLevel * highestLevel) << channel;
+            EXPECT_NEAR(block.levels[channel].sum / (highestLevel * highestLevel), 50 + 51 / 4.0f, 1e-3f) << channel;
         }
         samples[size_t(17 * channels)] = NAN;
         block.measure(samples.data(), channels, kFrames);
@@ -85,15 +85,15 @@ TEST(Metering, BeginsWithAWholeBlock)
     DSPI *head = rig.effect(), *unit = rig.unit(&description);
     head->addInput(unit);
     unit->addInput(rig.source({constant(0.5f, 512), 2}));
-    for (const int samples : {0, 64})
+    for (const int expectedFrames : {0, 64})
     {
         rig.render(head);
         updateMeters(rig);
         ZIRK_DSP_METERING_INFO input = {}, output = {};
         EXPECT_EQ(unit->getMeteringInfo(&input, &output), ZIRK_OK);
-        EXPECT_EQ(input.numsamples, samples);
-        EXPECT_EQ(output.numsamples, samples);
-        EXPECT_EQ(input.peaklevel[0], samples ? 0.5f : 0);
+        EXPECT_EQ(input.numsamples, expectedFrames);
+        EXPECT_EQ(output.numsamples, expectedFrames);
+        EXPECT_EQ(input.peaklevel[0], expectedFrames ? 0.5f : 0);
     }
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
 }
@@ -141,7 +141,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
     }
 }
 
-TEST(Metering, MeasuresOnlySinceTheLastUpdateEvenAfterNaN)
+TEST(Metering, ALoudOrInvalidSampleCountsOnlyUntilTheNextUpdate)
 {
     constexpr int kBlock = 64;
     GraphRig rig(kBlock);
@@ -162,12 +162,12 @@ TEST(Metering, MeasuresOnlySinceTheLastUpdateEvenAfterNaN)
         return info;
     };
     const Samples quiet = constant(0.125f, kBlock), loud = constant(1.0f, kBlock);
-    Samples broken = quiet;
-    broken[17] = NAN;
+    Samples quietWithNaN = quiet;
+    quietWithNaN[17] = NAN;
     play(stereo(loud, loud));
     play(mono(quiet));
     EXPECT_EQ(updateAndGetLevels().numchannels, 1);
-    play(stereo(broken, quiet));
+    play(stereo(quietWithNaN, quiet));
     const ZIRK_DSP_METERING_INFO levelsWithNaN = updateAndGetLevels();
     EXPECT_TRUE(std::isnan(levelsWithNaN.peaklevel[0])) << "a sample that is no number has no level";
     EXPECT_EQ(levelsWithNaN.peaklevel[1], 0.125f);

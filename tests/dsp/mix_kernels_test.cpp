@@ -9,15 +9,15 @@
 
 namespace
 {
-struct Shape
+struct KernelCase
 {
     MixKernelIndex kernel;
     int in;
     int out;
-    int rows; // outputs that get a sum; the kernel leaves the others silent
+    int audibleOutputs; // outputs that get a sum; the kernel leaves the others silent
 };
 
-const Shape kShapes[] = {
+const KernelCase kKernelCases[] = {
     {kMixMonoToMono, 1, 1, 1}, {kMixMonoToStereo, 1, 2, 2}, {kMixStereoToStereo, 2, 2, 2}, {kMixMonoTo6, 1, 6, 6},
     {kMixStereoTo6, 2, 6, 6},  {kMixQuadTo6, 4, 6, 6},      {kMix6To6Row0, 6, 6, 1},       {kMix6To6Rows01, 6, 6, 2},
     {kMix6To6, 6, 6, 6},       {kMixMonoTo8, 1, 8, 8},      {kMixStereoTo8, 2, 8, 8},      {kMix8To8, 8, 8, 8},
@@ -28,10 +28,10 @@ const Shape kShapes[] = {
 // The tables of kernels that this processor can run.
 std::vector<const MixKernel *> usableTables()
 {
-    std::vector<const MixKernel *> all = {gMixKernelsGeneric, gMixKernelsVector};
+    std::vector<const MixKernel *> tables = {gMixKernelsGeneric, gMixKernelsVector};
     if (ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector))
-        all.push_back(gMixKernelsWide);
-    return all;
+        tables.push_back(gMixKernelsWide);
+    return tables;
 }
 
 std::vector<float> noise(size_t count, unsigned seed)
@@ -46,23 +46,24 @@ std::vector<float> noise(size_t count, unsigned seed)
 
 // Runs a kernel on unaligned buffers and compares each sample with the sum. Samples after the last frame must not
 // change.
-void expectSums(const MixKernel *table, const Shape &shape, const std::vector<float> &matrix, uint32_t frames,
+void expectSums(const MixKernel *table, const KernelCase &test, const std::vector<float> &matrix, uint32_t frames,
                 bool overwrite)
 {
-    const std::vector<float> in = noise(1 + frames * shape.in, 1), before = noise(1 + frames * shape.out + 8, 2);
-    std::vector<float> out = before;
-    table[shape.kernel](in.data() + 1, out.data() + 1, frames, matrix.data(), shape.in, shape.out, overwrite);
+    const std::vector<float> in = noise(1 + frames * test.in, 1), oldOutput = noise(1 + frames * test.out + 8, 2);
+    std::vector<float> out = oldOutput;
+    table[test.kernel](in.data() + 1, out.data() + 1, frames, matrix.data(), test.in, test.out, overwrite);
     for (size_t i = 0; i < out.size(); ++i)
     {
-        const size_t frame = (i - 1) / shape.out, row = (i - 1) % shape.out;
-        double expected = before[i];
+        const size_t frame = (i - 1) / test.out, outChannel = (i - 1) % test.out;
+        double expected = oldOutput[i];
         if (i > 0 && frame < frames)
         {
             expected = overwrite ? 0 : expected;
-            for (int c = 0; int(row) < shape.rows && c < shape.in; ++c)
-                expected += double(matrix[row * kKernelStride + c]) * in[1 + frame * shape.in + c];
+            for (int inChannel = 0; int(outChannel) < test.audibleOutputs && inChannel < test.in; ++inChannel)
+                expected +=
+                    double(matrix[outChannel * kKernelStride + inChannel]) * in[1 + frame * test.in + inChannel];
         }
-        ASSERT_NEAR(out[i], expected, 1e-5) << shape.in << " to " << shape.out << ", kernel " << shape.kernel << ", "
+        ASSERT_NEAR(out[i], expected, 1e-5) << test.in << " to " << test.out << ", kernel " << test.kernel << ", "
                                             << frames << " frames, sample " << i << (overwrite ? ", set" : ", added");
     }
 }
@@ -72,52 +73,51 @@ TEST(MixKernels, GiveEachOutputTheSumOfItsInputs)
 {
     const std::vector<float> matrix = noise(kKernelSize, 3);
     for (const MixKernel *table : usableTables())
-        for (const Shape &shape : kShapes)
+        for (const KernelCase &test : kKernelCases)
             for (const uint32_t frames : {0u, 1u, 7u, 64u})
                 for (const bool overwrite : {true, false})
-                    expectSums(table, shape, matrix, frames, overwrite);
+                    expectSums(table, test, matrix, frames, overwrite);
 }
 
 TEST(MixKernels, GiveTheSameBitsOnEveryProcessor)
 {
     const std::vector<float> matrix = noise(kKernelSize, 4);
     for (const MixKernel *table : usableTables())
-        for (const Shape &shape : kShapes)
+        for (const KernelCase &test : kKernelCases)
         {
-            const std::vector<float> in = noise(101 * shape.in, 5);
-            std::vector<float> expected = noise(101 * shape.out, 6), out = expected;
-            gMixKernelsGeneric[shape.kernel](in.data(), expected.data(), 101, matrix.data(), shape.in, shape.out,
-                                             false);
-            table[shape.kernel](in.data(), out.data(), 101, matrix.data(), shape.in, shape.out, false);
-            EXPECT_EQ(expected, out) << shape.in << " to " << shape.out;
+            const std::vector<float> in = noise(101 * test.in, 5);
+            std::vector<float> expected = noise(101 * test.out, 6), out = expected;
+            gMixKernelsGeneric[test.kernel](in.data(), expected.data(), 101, matrix.data(), test.in, test.out, false);
+            table[test.kernel](in.data(), out.data(), 101, matrix.data(), test.in, test.out, false);
+            EXPECT_EQ(expected, out) << test.in << " to " << test.out;
         }
 }
 
-TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
+TEST(MixKernels, TheDiagonalKernelScalesEachChannelAndCopiesAtAGainOfOne)
 {
     for (const MixKernel *table : usableTables())
         for (const int channels : {1, 2, 3, 4, 6, 8, 12, 32})
         {
-            std::vector<float> scaled(kKernelSize), unity(kKernelSize);
-            for (int c = 0; c < channels; ++c)
+            std::vector<float> scalingMatrix(kKernelSize), unityMatrix(kKernelSize);
+            for (int channel = 0; channel < channels; ++channel)
             {
-                scaled[c * (kKernelStride + 1)] = 1.0f - 0.03f * c;
-                unity[c * (kKernelStride + 1)] = 1.0f;
+                scalingMatrix[channel * (kKernelStride + 1)] = 1.0f - 0.03f * channel;
+                unityMatrix[channel * (kKernelStride + 1)] = 1.0f;
             }
-            const Shape shape = {kMixDiagonal, channels, channels, channels};
+            const KernelCase test = {kMixDiagonal, channels, channels, channels};
             for (const bool overwrite : {true, false})
-                for (const std::vector<float> &matrix : {scaled, unity})
-                    expectSums(table, shape, matrix, 33, overwrite);
+                for (const std::vector<float> &matrix : {scalingMatrix, unityMatrix})
+                    expectSums(table, test, matrix, 33, overwrite);
 
             const std::vector<float> in = noise(channels * 9, 7);
             std::vector<float> out(in.size());
-            table[kMixDiagonal](in.data(), out.data(), 9, unity.data(), channels, channels, true);
+            table[kMixDiagonal](in.data(), out.data(), 9, unityMatrix.data(), channels, channels, true);
             EXPECT_EQ(in, out);
         }
 }
 
 // Gains below 0.00002 count as 0: stereo for the front pair leaves the other speakers silent.
-TEST(MixKernels, StereoToTheFrontPairTouchesNoOtherSpeaker)
+TEST(MixKernels, IgnoreGainsBelowMinus94Decibels)
 {
     for (const auto &[kernel, out] : {std::pair{kMixStereoTo6, 6}, {kMixStereoTo8, 8}})
     {

@@ -23,21 +23,23 @@ using Rows = std::vector<std::vector<float>>;
 
 // The gains for a sound with `in` channels if the host sets a level for each of eight speakers. `order` is a
 // ZIRK_CHANNELORDER, or one that only the engine uses: 3 for several mono channels, 4 for several stereo pairs.
-Rows levelGains(ZIRK_SPEAKERMODE mode, int rows, int in, int order, std::vector<float> level = std::vector(8, 1.0f))
+Rows gainsFromSpeakerLevels(ZIRK_SPEAKERMODE mode, int rows, int in, int order,
+                            std::vector<float> speakerLevels = std::vector(8, 1.0f))
 {
     std::vector<float> matrix(rows * std::max(in, 1), -1.0f);
-    int count = -1;
-    EXPECT_EQ(DSPI::calculateDefaultMixMatrix(mode, in, order, matrix.data(), &count, level[0], level[1], level[2],
-                                              level[3], level[4], level[5], level[6], level[7]),
+    int columns = -1;
+    EXPECT_EQ(DSPI::calculateDefaultMixMatrix(mode, in, order, matrix.data(), &columns, speakerLevels[0],
+                                              speakerLevels[1], speakerLevels[2], speakerLevels[3], speakerLevels[4],
+                                              speakerLevels[5], speakerLevels[6], speakerLevels[7]),
               ZIRK_OK);
     Rows gains;
-    for (int row = 0; count && row < rows; ++row)
+    for (int row = 0; columns && row < rows; ++row)
         gains.emplace_back(&matrix[row * in], &matrix[row * in] + in);
     return gains;
 }
 } // namespace
 
-TEST(MixMatrix, ReadsAsTheIdentityUntilItHasStorage)
+TEST(MixMatrix, IsTheIdentityMatrixUntilMemoryIsAllocated)
 {
     const MixMatrix matrix;
     std::vector<float> gains(6, -1.0f);
@@ -47,7 +49,7 @@ TEST(MixMatrix, ReadsAsTheIdentityUntilItHasStorage)
     EXPECT_EQ(MixMatrix().set(gains.data(), 2, 2, 0), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
+TEST(MixMatrix, KeepsItsSizeIfASmallerOrLargerMatrixIsSet)
 {
     MemPool &pool = MemPool::global();
     MixMatrix matrix;
@@ -104,64 +106,67 @@ TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
     EXPECT_EQ(defaultGains(2, 10), (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1, 0}, {0, 1, 0, 1, 0, 1, 0, 1, 0, 1}}));
 }
 
-TEST(DefaultMixMatrix, MapsRawAndEqualChannelsOneToOne)
+TEST(DefaultMixMatrix, ChannelsKeepTheirOrderIfTheyAreRawOrTheCountsAreEqual)
 {
     EXPECT_EQ(defaultGains(3, 3, false, 0.5f), (Rows{{0.5f, 0, 0}, {0, 0.5f, 0}, {0, 0, 0.5f}}));
     EXPECT_EQ(defaultGains(3, 2, true), (Rows{{1, 0}, {0, 1}, {0, 0}}));
     EXPECT_EQ(defaultGains(1, 3, true), (Rows{{1, 0, 0}}));
 }
 
-TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
+TEST(SpeakerLevels, ScaleEachChannelOnTheSpeakersOfItsSide)
 {
     // Power of one side: front 1, half of the centre and a quarter of the surround speaker.
-    const float combined = std::sqrt(1.75f);
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{combined}, {combined}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 8, 0),
+    const float sideGain = std::sqrt(1.75f);
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{sideGain}, {sideGain}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 8, 0),
               (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));
     // A mono speaker gets both sides of a quad sound.
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
     // The level of a single speaker is the combined power of left and right, so that a sound panned to the right isn't
     // lost.
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {1, 7, 0, 9, 0, 0, 9, 9}), (Rows{{5}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {1, 7, 0, 9, 0, 0, 9, 9}), (Rows{{5}}));
 
-    const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_7POINT1, 8, 6, 0, level), (Rows{{1, 0, 0, 0, 0, 0},
-                                                                          {0, 2, 0, 0, 0, 0},
-                                                                          {0, 0, 3, 0, 0, 0},
-                                                                          {0, 0, 0, 4, 0, 0},
-                                                                          {0, 0, 0, 0, 5, 0},
-                                                                          {0, 0, 0, 0, 0, 6},
-                                                                          {3.5f, 0, 0, 0, 3.5f, 0},
-                                                                          {0, 4, 0, 0, 0, 4}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_SURROUND, 5, 8, 0, level), (Rows{{1, 0, 0, 0, 0, 0, 3.5f, 0},
-                                                                           {0, 2, 0, 0, 0, 0, 0, 4},
-                                                                           {0, 0, 3, 0, 0, 0, 0, 0},
-                                                                           {0, 0, 0, 0, 5, 0, 3.5f, 0},
-                                                                           {0, 0, 0, 0, 0, 6, 0, 4}}));
+    const std::vector<float> speakerLevels = {1, 2, 3, 4, 5, 6, 7, 8};
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_7POINT1, 8, 6, 0, speakerLevels), (Rows{{1, 0, 0, 0, 0, 0},
+                                                                                              {0, 2, 0, 0, 0, 0},
+                                                                                              {0, 0, 3, 0, 0, 0},
+                                                                                              {0, 0, 0, 4, 0, 0},
+                                                                                              {0, 0, 0, 0, 5, 0},
+                                                                                              {0, 0, 0, 0, 0, 6},
+                                                                                              {3.5f, 0, 0, 0, 3.5f, 0},
+                                                                                              {0, 4, 0, 0, 0, 4}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_SURROUND, 5, 8, 0, speakerLevels),
+              (Rows{{1, 0, 0, 0, 0, 0, 3.5f, 0},
+                    {0, 2, 0, 0, 0, 0, 0, 4},
+                    {0, 0, 3, 0, 0, 0, 0, 0},
+                    {0, 0, 0, 0, 5, 0, 3.5f, 0},
+                    {0, 0, 0, 0, 0, 6, 0, 4}}));
 }
 
-TEST(SpeakerLevels, FollowTheChannelLayoutOfTheSound)
+TEST(SpeakerLevels, ApplyToTheSpeakersThatFitTheChannelsOfTheSound)
 {
-    const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
-    const float centre = 0.707f * 3;
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 3, level),
-              (Rows{{centre, centre, centre}, {centre, centre, centre}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_5POINT1, 6, 2, 3, level),
+    const std::vector<float> speakerLevels = {1, 2, 3, 4, 5, 6, 7, 8};
+    const float centreGain = 0.707f * 3;
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 3, 3, speakerLevels),
+              (Rows{{centreGain, centreGain, centreGain}, {centreGain, centreGain, centreGain}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_5POINT1, 6, 2, 3, speakerLevels),
               (Rows{{0, 0}, {0, 0}, {3, 3}, {0, 0}, {0, 0}, {0, 0}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 4, level), (Rows{{1, 0, 1}, {0, 2, 0}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 3, 4, speakerLevels), (Rows{{1, 0, 1}, {0, 2, 0}}));
     EXPECT_EQ(
-        levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 9, 0, level),
+        gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_QUAD, 4, 9, 0, speakerLevels),
         (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1}, {0, 2, 0, 2, 0, 2, 0, 2, 0}, Rows::value_type(9), Rows::value_type(9)}));
 
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 0, level), (Rows{{1, 0, 1.5f}, {0, 2, 1.5f}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 3, 0, speakerLevels),
+              (Rows{{1, 0, 1.5f}, {0, 2, 1.5f}}));
     // Neither five nor seven channels include a low frequency.
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 5, 0, level), (Rows{{1, 0, 1.5f, 2.5f, 0}, {0, 2, 1.5f, 0, 3}}));
-    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_SURROUND, 5, 7, 0, level), (Rows{{1, 0, 0, 0, 0, 3.5f, 0},
-                                                                           {0, 2, 0, 0, 0, 0, 4},
-                                                                           {0, 0, 3, 0, 0, 0, 0},
-                                                                           {0, 0, 0, 5, 0, 3.5f, 0},
-                                                                           {0, 0, 0, 0, 6, 0, 4}}));
-    EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 0, 0).empty());
-    EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_RAW, 2, 2, 0).empty());
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 5, 0, speakerLevels),
+              (Rows{{1, 0, 1.5f, 2.5f, 0}, {0, 2, 1.5f, 0, 3}}));
+    EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_SURROUND, 5, 7, 0, speakerLevels), (Rows{{1, 0, 0, 0, 0, 3.5f, 0},
+                                                                                               {0, 2, 0, 0, 0, 0, 4},
+                                                                                               {0, 0, 3, 0, 0, 0, 0},
+                                                                                               {0, 0, 0, 5, 0, 3.5f, 0},
+                                                                                               {0, 0, 0, 0, 6, 0, 4}}));
+    EXPECT_TRUE(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 0, 0).empty());
+    EXPECT_TRUE(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_RAW, 2, 2, 0).empty());
 }

@@ -15,7 +15,7 @@ Pan layoutOf(ZIRK_SPEAKERMODE mode)
     return layout;
 }
 
-std::vector<float> monoGains(const Pan &layout, float direction, float extent)
+std::vector<float> gainsOfMonoSource(const Pan &layout, float direction, float extent)
 {
     std::vector<float> gains(layout.channels());
     layout.sumMonoToSurround(1, gains.data(), direction, extent, 0, 1);
@@ -31,23 +31,24 @@ float power(const std::vector<float> &gains)
 struct Matrix
 {
     float at[12][12] = {};
-    void expect(int rows, int columns, auto gain, const char *what) const
+    void expect(int rows, int columns, auto gain, const char *name) const
     {
         for (int row = 0; row < rows; ++row)
             for (int column = 0; column < columns; ++column)
-                EXPECT_NEAR(at[row][column], gain(row, column), 2e-6) << what << ": " << row << " from " << column;
+                EXPECT_NEAR(at[row][column], gain(row, column), 2e-6) << name << ": " << row << " from " << column;
     }
 };
 
 const auto identity = [](int row, int column) { return row == column ? 1.0f : 0.0f; };
 
-constexpr ZIRK_SPEAKERMODE kRingModes[] = {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_SURROUND, ZIRK_SPEAKERMODE_5POINT1,
-                                           ZIRK_SPEAKERMODE_7POINT1, ZIRK_SPEAKERMODE_7POINT1POINT4};
+constexpr ZIRK_SPEAKERMODE kSurroundModes[] = {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_SURROUND,
+                                               ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1,
+                                               ZIRK_SPEAKERMODE_7POINT1POINT4};
 } // namespace
 
-TEST(Pan, AMonoSourceOnASpeakerPlaysFromItAlone)
+TEST(Pan, AMonoSourceInTheDirectionOfASpeakerPlaysOnlyOnThatSpeaker)
 {
-    for (ZIRK_SPEAKERMODE mode : kRingModes)
+    for (ZIRK_SPEAKERMODE mode : kSurroundModes)
     {
         const Pan layout = layoutOf(mode);
         const SpeakerConfiguration &configuration = speakerConfiguration(mode);
@@ -55,7 +56,7 @@ TEST(Pan, AMonoSourceOnASpeakerPlaysFromItAlone)
         {
             if (configuration.kinds[speaker] != ChannelKind::Positioned)
                 continue;
-            const std::vector<float> gains = monoGains(layout, configuration.angles[speaker], 0);
+            const std::vector<float> gains = gainsOfMonoSource(layout, configuration.angles[speaker], 0);
             for (int channel = 0; channel < layout.channels(); ++channel)
                 EXPECT_NEAR(gains[channel], channel == speaker, 1e-5) << "mode " << mode << " speaker " << speaker;
         }
@@ -65,25 +66,26 @@ TEST(Pan, AMonoSourceOnASpeakerPlaysFromItAlone)
 // For every direction and extent the total power is 1, and no gain jumps from one direction to the next.
 TEST(Pan, AMonoSourceKeepsItsPowerAndMovesSmoothly)
 {
-    for (ZIRK_SPEAKERMODE mode : kRingModes)
+    for (ZIRK_SPEAKERMODE mode : kSurroundModes)
     {
         const Pan layout = layoutOf(mode);
         for (float extent : {0.0f, 1.0f, 45.0f, 180.0f, 300.0f, 359.0f, 360.0f})
         {
-            std::vector<float> before = monoGains(layout, -180, extent);
+            std::vector<float> previousGains = gainsOfMonoSource(layout, -180, extent);
             for (float direction = -179; direction <= 180; direction += 1)
             {
-                const std::vector<float> gains = monoGains(layout, direction, extent);
+                const std::vector<float> gains = gainsOfMonoSource(layout, direction, extent);
                 ASSERT_NEAR(power(gains), 1, 1e-4) << "mode " << mode << " " << direction << " over " << extent;
                 for (size_t i = 0; i < gains.size(); ++i)
-                    ASSERT_NEAR(gains[i], before[i], 0.06) << "mode " << mode << " " << direction << " over " << extent;
-                before = gains;
+                    ASSERT_NEAR(gains[i], previousGains[i], 0.06)
+                        << "mode " << mode << " " << direction << " over " << extent;
+                previousGains = gains;
             }
         }
     }
 }
 
-TEST(Pan, ASoundBehindTheListenerPlaysFromBothFrontSpeakers)
+TEST(Pan, TwoFrontSpeakersPlaySoundsFromAllDirections)
 {
     const float halfPower = std::sqrt(0.5f);
     const ChannelKind kinds[] = {ChannelKind::Positioned, ChannelKind::Positioned};
@@ -98,7 +100,7 @@ TEST(Pan, ASoundBehindTheListenerPlaysFromBothFrontSpeakers)
                  {0, 360, halfPower, halfPower}, {90, 0, 0, 1}};
     for (const auto &each : cases)
     {
-        const std::vector<float> gains = monoGains(layout, each.direction, each.extent);
+        const std::vector<float> gains = gainsOfMonoSource(layout, each.direction, each.extent);
         EXPECT_NEAR(gains[0], each.left, 1e-5) << each.direction << " over " << each.extent;
         EXPECT_NEAR(gains[1], each.right, 1e-5) << each.direction << " over " << each.extent;
     }
@@ -113,7 +115,7 @@ TEST(Pan, TwoSpeakersAtTheSameAngleAreRefused)
     EXPECT_EQ(layout.channels(), 0);
 }
 
-TEST(Pan, AStereoLayoutPansBetweenItsSides)
+TEST(Pan, AStereoLayoutPansBetweenLeftAndRight)
 {
     const float halfPower = std::sqrt(0.5f);
     const Pan stereo = layoutOf(ZIRK_SPEAKERMODE_STEREO);
@@ -127,7 +129,7 @@ TEST(Pan, AStereoLayoutPansBetweenItsSides)
                  {90, 360, halfPower, halfPower}};
     for (const auto &each : cases)
     {
-        const std::vector<float> gains = monoGains(stereo, each.direction, each.extent);
+        const std::vector<float> gains = gainsOfMonoSource(stereo, each.direction, each.extent);
         EXPECT_NEAR(gains[0], each.left, 1e-3) << each.direction << " over " << each.extent;
         EXPECT_NEAR(gains[1], each.right, 1e-3) << each.direction << " over " << each.extent;
     }
@@ -148,31 +150,31 @@ TEST(Pan, AStereoLayoutPansBetweenItsSides)
     }
 }
 
-TEST(Pan, ALayoutSpreadOverTheFullCircleStaysTheSame)
+TEST(Pan, AnExtentOf360DegreesKeepsEachChannelOnItsSpeaker)
 {
-    for (ZIRK_SPEAKERMODE mode : kRingModes)
+    for (ZIRK_SPEAKERMODE mode : kSurroundModes)
     {
         const Pan layout = layoutOf(mode);
-        const int ringChannels = std::min(layout.channels(), 8); // without the height speakers
+        const int surroundChannels = std::min(layout.channels(), 8); // without the height speakers
         Matrix matrix;
         Pan::sumSurround(layout, layout, 12, matrix.at[0], 0, 0, 360, 0, 1, 1);
-        matrix.expect(ringChannels, ringChannels, identity, "full circle");
+        matrix.expect(surroundChannels, surroundChannels, identity, "full circle");
     }
 }
 
 // With four speakers a rotation of 90 degrees moves each channel to the next speaker, clockwise.
-TEST(Pan, ARotationMovesChannelsFromSpeakerToSpeaker)
+TEST(Pan, ARotationMovesEachChannelToTheNextSpeaker)
 {
     const Pan quad = layoutOf(ZIRK_SPEAKERMODE_QUAD);
     // Front left to front right, front right to back right, back left to front left, back right to back left.
-    const int next[] = {1, 3, 0, 2};
+    const int nextSpeaker[] = {1, 3, 0, 2};
     Matrix matrix;
     Pan::sumSurround(quad, quad, 12, matrix.at[0], 0, 0, 360, 90, 0, 1);
     matrix.expect(
-        4, 4, [&](int row, int column) { return next[column] == row ? 1.0f : 0.0f; }, "quarter turn");
+        4, 4, [&](int row, int column) { return nextSpeaker[column] == row ? 1.0f : 0.0f; }, "quarter turn");
 }
 
-TEST(Pan, AStereoSourceSpreadsEachChannelOverItsHalf)
+TEST(Pan, EachChannelOfAStereoSourceIsSpreadOverItsSideOfTheListener)
 {
     const Pan quad = layoutOf(ZIRK_SPEAKERMODE_QUAD);
     for (float rotation : {0.0f, 90.0f, -90.0f, 135.0f, 180.0f})
@@ -190,10 +192,10 @@ TEST(Pan, AStereoSourceSpreadsEachChannelOverItsHalf)
     // A rotation of 180 degrees swaps the sides.
     for (float rotation : {0.0f, 180.0f})
     {
-        const int louder = rotation == 180 ? 1 : 0;
+        const int louderChannel = rotation == 180 ? 1 : 0;
         Matrix matrix;
         quad.sumStereoToSurround(12, matrix.at[0], 0, 360, rotation, 0, 1);
-        EXPECT_GT(matrix.at[0][louder], matrix.at[0][1 - louder] + 0.5f) << "rotation " << rotation;
+        EXPECT_GT(matrix.at[0][louderChannel], matrix.at[0][1 - louderChannel] + 0.5f) << "rotation " << rotation;
     }
 }
 
@@ -204,7 +206,7 @@ TEST(Pan, DefaultMatricesConvertBetweenLayouts)
     const Pan surround = layoutOf(ZIRK_SPEAKERMODE_5POINT1);
     struct
     {
-        const char *what;
+        const char *name;
         const Pan &source, &target;
         int rows, columns;
         float (*gain)(int row, int column);
@@ -219,25 +221,26 @@ TEST(Pan, DefaultMatricesConvertBetweenLayouts)
     {
         Matrix matrix;
         Pan::getDefaultMatrix(each.source, each.target, 12, matrix.at[0], 1);
-        matrix.expect(each.rows, each.columns, each.gain, each.what);
+        matrix.expect(each.rows, each.columns, each.gain, each.name);
     }
 
     Matrix downmix;
     Pan::getDefaultMatrix(surround, stereo, 12, downmix.at[0], 1);
-    const int mirrored[] = {1, 0, 2, 3, 5, 4};
+    const int mirroredChannel[] = {1, 0, 2, 3, 5, 4};
     for (int column = 0; column < 6; ++column)
-        EXPECT_NEAR(downmix.at[0][column], downmix.at[1][mirrored[column]], 1e-5) << "5.1 to stereo from " << column;
+        EXPECT_NEAR(downmix.at[0][column], downmix.at[1][mirroredChannel[column]], 1e-5)
+            << "5.1 to stereo from " << column;
     EXPECT_GT(downmix.at[0][0], downmix.at[0][2]);
     EXPECT_NEAR(downmix.at[0][1], 0, 1e-5);
 }
 
-TEST(Pan, SoundsFadeWithDistance)
+TEST(Pan, TheGainFallsWithTheDistance)
 {
     const float inf = INFINITY;
     struct
     {
         int mode;
-        float distance, min, max, scale, gain;
+        float distance, minDistance, maxDistance, rolloffScale, gain;
     } cases[] = {
         {Pan::LinearSquared, 5, 0, 10, 1, 0.25f},
         {Pan::LinearSquared, 10, 0, 10, 1, 0},
@@ -256,7 +259,9 @@ TEST(Pan, SoundsFadeWithDistance)
     for (const auto &each : cases)
     {
         float gain = -1;
-        EXPECT_EQ(Pan::calculateRolloff(each.mode, &gain, each.distance, each.min, each.max, each.scale), ZIRK_OK);
+        EXPECT_EQ(Pan::calculateRolloff(each.mode, &gain, each.distance, each.minDistance, each.maxDistance,
+                                        each.rolloffScale),
+                  ZIRK_OK);
         EXPECT_NEAR(gain, each.gain, 1e-5) << "mode " << each.mode << " at " << each.distance;
     }
 }

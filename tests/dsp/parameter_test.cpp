@@ -7,11 +7,11 @@
 namespace
 {
 // A unit with a parameter of each type. It remembers the last value that it got.
-struct Probe
+struct ProbeValues
 {
-    float number = 0.0f;
-    int integer = 0;
-    int calls = 0;
+    float floatValue = 0.0f;
+    int intValue = 0;
+    int dataCalls = 0;
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI data = {};
 } gProbe;
 
@@ -21,53 +21,53 @@ enum
     kInt,
     kBool,
     kOverallGain,
-    kPosition,
-    kPositions,
-    kParameters
+    k3DAttributes,
+    k3DAttributesOfAllListeners,
+    kParameterCount
 };
 
-const ZIRK_DSP_DESCRIPTION *description(unsigned int sdkversion = ZIRK_DSP_SDK_VERSION)
+const ZIRK_DSP_DESCRIPTION *describeProbe(unsigned int sdkversion = ZIRK_DSP_SDK_VERSION)
 {
-    static ZIRK_DSP_PARAMETER_DESC parameters[kParameters] = {};
-    static ZIRK_DSP_PARAMETER_DESC *list[kParameters];
-    for (int i = 0; i < kParameters; ++i)
-        list[i] = &parameters[i];
+    static ZIRK_DSP_PARAMETER_DESC parameters[kParameterCount] = {};
+    static ZIRK_DSP_PARAMETER_DESC *parameterPointers[kParameterCount];
+    for (int i = 0; i < kParameterCount; ++i)
+        parameterPointers[i] = &parameters[i];
     parameters[kFloat] = {ZIRK_DSP_PARAMETER_TYPE_FLOAT, "Float"};
     parameters[kFloat].floatdesc = {-1.0f, 10.0f, 0.0f, {}};
     parameters[kInt] = {ZIRK_DSP_PARAMETER_TYPE_INT, "Int"};
     parameters[kInt].intdesc = {-5, 5, 0, false, nullptr};
     parameters[kBool] = {ZIRK_DSP_PARAMETER_TYPE_BOOL, "Bool"};
-    const int types[] = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES,
-                         ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI};
-    for (int i = kOverallGain; i < kParameters; ++i)
+    const int dataTypes[] = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES,
+                             ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI};
+    for (int i = kOverallGain; i < kParameterCount; ++i)
     {
         parameters[i] = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
-        parameters[i].datadesc.datatype = decltype(parameters[i].datadesc.datatype)(types[i - kOverallGain]);
+        parameters[i].datadesc.datatype = decltype(parameters[i].datadesc.datatype)(dataTypes[i - kOverallGain]);
     }
     static ZIRK_DSP_DESCRIPTION unit;
     unit = GraphRig::describe("probe");
     unit.sdkversion = sdkversion;
-    unit.numparameters = kParameters;
-    unit.paramdesc = list;
+    unit.numparameters = kParameterCount;
+    unit.paramdesc = parameterPointers;
     unit.setparameterfloat = [](ZIRK_DSP_STATE *, int, float value)
     {
-        gProbe.number = value;
+        gProbe.floatValue = value;
         return ZIRK_OK;
     };
     unit.setparameterint = [](ZIRK_DSP_STATE *, int, int value)
     {
-        gProbe.integer = value;
+        gProbe.intValue = value;
         return ZIRK_OK;
     };
     unit.setparameterdata = [](ZIRK_DSP_STATE *, int, void *data, unsigned int length)
     {
-        ++gProbe.calls;
+        ++gProbe.dataCalls;
         std::memcpy(&gProbe.data, data, std::min<size_t>(length, sizeof gProbe.data));
         return ZIRK_OK;
     };
     unit.getparameterfloat = [](ZIRK_DSP_STATE *, int, float *value, char *text)
     {
-        *value = gProbe.number;
+        *value = gProbe.floatValue;
         if (text)
             std::memset(text, 'x', ZIRK_DSP_VALUESTR_LENGTH); // like a careless plugin: without a terminator
         return ZIRK_OK;
@@ -79,16 +79,16 @@ const ZIRK_DSP_DESCRIPTION *description(unsigned int sdkversion = ZIRK_DSP_SDK_V
 TEST(Parameter, IsClampedToItsRange)
 {
     GraphRig rig;
-    DSPI *unit = rig.unit(description());
+    DSPI *unit = rig.unit(describeProbe());
     for (const auto &[given, expected] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
     {
         EXPECT_EQ(unit->setParameterFloat(kFloat, given), ZIRK_OK);
-        EXPECT_EQ(gProbe.number, expected);
+        EXPECT_EQ(gProbe.floatValue, expected);
     }
     EXPECT_EQ(unit->setParameterFloat(kFloat, NAN), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(unit->setParameterFloat(kFloat, INFINITY), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(unit->setParameterInt(kInt, -100), ZIRK_OK);
-    EXPECT_EQ(gProbe.integer, -5);
+    EXPECT_EQ(gProbe.intValue, -5);
     char text[4] = {};
     float value = 0.0f;
     EXPECT_EQ(unit->getParameterFloat(kFloat, &value, text, sizeof text), ZIRK_OK);
@@ -99,20 +99,21 @@ TEST(Parameter, RefusesUnknownIndicesAndWrongTypes)
 {
     GraphRig rig;
     LogCapture log;
-    DSPI *unit = rig.unit(description()), *plain = rig.effect();
-    for (int index : {-1, int(kParameters), INT32_MAX})
+    DSPI *unit = rig.unit(describeProbe()), *withoutParameters = rig.effect();
+    for (int index : {-1, int(kParameterCount), INT32_MAX})
         EXPECT_EQ(unit->setParameterFloat(index, 0.0f), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(unit->setParameterInt(kFloat, 0), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(unit->setParameterBool(kBool, true), ZIRK_ERR_NOT_SUPPORTED);
     EXPECT_EQ(unit->setParameterData(kFloat, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(log.contains(
         "assertion: 'mDescription.mDescription->paramdesc[index]->type == ZIRK_DSP_PARAMETER_TYPE_DATA' failed"));
-    EXPECT_EQ(plain->setParameterData(0, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(withoutParameters->setParameterData(0, nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
     int index = 7;
-    EXPECT_EQ(plain->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, &index), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(withoutParameters->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_FFT, &index),
+              ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(index, -1);
     EXPECT_EQ(unit->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES, &index), ZIRK_OK);
-    EXPECT_EQ(index, kPosition);
+    EXPECT_EQ(index, k3DAttributes);
 }
 
 TEST(Parameter, Mirrors3DDataForRightHandedHosts)
@@ -125,34 +126,36 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
     {
         uint32_t flags;
         unsigned int sdkversion;
-        float z;
+        float expectedZ;
     };
     // Plugins built with an SDK older than 109 get the data as the host gave them.
     for (const Case &host :
          {Case{0, 110, 1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 109, -1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 108, 1.0f}})
     {
         GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, host.flags);
-        DSPI *unit = rig.unit(description(host.sdkversion));
+        DSPI *unit = rig.unit(describeProbe(host.sdkversion));
         data.numlisteners = 2;
-        EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK);
-        EXPECT_EQ(gProbe.data.absolute.forward.z, host.z);
-        EXPECT_EQ(gProbe.data.relative[1].position.z, 2.0f * host.z);
+        EXPECT_EQ(unit->setParameterData(k3DAttributesOfAllListeners, &data, sizeof data), ZIRK_OK);
+        EXPECT_EQ(gProbe.data.absolute.forward.z, host.expectedZ);
+        EXPECT_EQ(gProbe.data.relative[1].position.z, 2.0f * host.expectedZ);
         EXPECT_EQ(gProbe.data.relative[2].position.z, 2.0f) << "listeners that aren't used stay as they are";
     }
     EXPECT_EQ(data.absolute.forward.z, 1.0f) << "the host's own record must not change";
 
     GraphRig rig(64, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_3D_RIGHTHANDED);
-    DSPI *unit = rig.unit(description());
-    gProbe.calls = 0;
-    for (int listeners : {-1, ZIRK_MAX_LISTENERS + 1, INT32_MAX})
+    DSPI *unit = rig.unit(describeProbe());
+    gProbe.dataCalls = 0;
+    for (int listenerCount : {-1, ZIRK_MAX_LISTENERS + 1, INT32_MAX})
     {
-        data.numlisteners = listeners;
-        EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_ERR_BAD_ARGUMENT) << listeners;
+        data.numlisteners = listenerCount;
+        EXPECT_EQ(unit->setParameterData(k3DAttributesOfAllListeners, &data, sizeof data), ZIRK_ERR_BAD_ARGUMENT)
+            << listenerCount;
     }
     data.numlisteners = 0;
-    EXPECT_EQ(unit->setParameterData(kPositions, &data, sizeof data), ZIRK_OK) << "no listener is valid, too";
-    gProbe.calls = 0;
-    EXPECT_EQ(unit->setParameterData(kPosition, &data, 95), ZIRK_ERR_BAD_ARGUMENT); // one byte too short
+    EXPECT_EQ(unit->setParameterData(k3DAttributesOfAllListeners, &data, sizeof data), ZIRK_OK)
+        << "no listener is valid, too";
+    gProbe.dataCalls = 0;
+    EXPECT_EQ(unit->setParameterData(k3DAttributes, &data, 95), ZIRK_ERR_BAD_ARGUMENT); // one byte too short
     EXPECT_EQ(unit->setParameterData(kOverallGain, &data, 8), ZIRK_OK) << "read only: nothing happens";
-    EXPECT_EQ(gProbe.calls, 0);
+    EXPECT_EQ(gProbe.dataCalls, 0);
 }
