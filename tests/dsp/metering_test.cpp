@@ -17,8 +17,9 @@ TEST(Metering, MeasuresEachChannelSeparately)
         block.measure(samples.data(), channels, kFrames);
         for (int channel = 0; channel < channels; ++channel)
         {
-            const float highestLevel = float(channel + 1) * 0.125f; // 50 frames; the other 51 have half of it
-            // `peak` and `sum` are made of the squares of the samples.
+            // 50 frames have this level, and 51 have half of it.
+            const float highestLevel = float(channel + 1) * 0.125f;
+            // `peak` and `sum` are calculated from the squares of the samples.
             EXPECT_EQ(block.levels[channel].peak, highestLevel * highestLevel) << channel;
             EXPECT_NEAR(block.levels[channel].sum / (highestLevel * highestLevel), 50 + 51 / 4.0f, 1e-3f) << channel;
         }
@@ -29,6 +30,7 @@ TEST(Metering, MeasuresEachChannelSeparately)
     }
 }
 
+// Does what each update of the engine does for the meters.
 static void updateMeters(GraphRig &rig)
 {
     SystemCrit lock(&rig, CRIT_METERING);
@@ -72,7 +74,7 @@ TEST(Metering, CoversAllBlocksSinceTheLastUpdate)
     EXPECT_EQ(rig.mMeteringCount, 0);
 }
 
-// The host enables the meters while the unit processes a block. They start with the next one.
+// The host enables the meters while the unit processes a block. The meters must then start with the next block.
 TEST(Metering, BeginsWithAWholeBlock)
 {
     GraphRig rig;
@@ -98,8 +100,8 @@ TEST(Metering, BeginsWithAWholeBlock)
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
 }
 
-// A fader applies its gain itself, or leaves that to the mix at its output. The meter must show the gain in both cases.
-// The head has a second input, so that there is a mix.
+// The gain of a fader is applied either by the fader itself, or later, when the fader's output is added to the other
+// inputs of the next unit. The meter must show the gain in both cases. So the head has a second input in this test.
 TEST(Metering, ShowsAFadersGainInItsOutput)
 {
     constexpr int kBlock = 480;
@@ -113,6 +115,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
         head->addInput(rig.source(stereo(constant(1.0f, 6 * kBlock), constant(1.0f, 6 * kBlock))));
         fader->addInput(rig.source(stereo(constant(0.5f, 6 * kBlock), constant(-0.125f, 6 * kBlock))));
         fader->setMeteringEnabled(isInputMetered, true);
+        // Both levels are relative to the level of the fader's input.
         const auto expectGain = [&](float peak, float rms, const char *when)
         {
             updateMeters(rig);
@@ -127,7 +130,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
                 EXPECT_EQ(input.peaklevel[channel], isInputMetered ? level : 0) << when;
             }
         };
-        // A negative gain inverts the signal. The meter shows its size.
+        // A negative gain inverts the signal. The meter shows the level without a sign.
         fader->setMix(-0.25f);
         rig.render(head, 2);
         expectGain(0.25f, 0.25f, "steady");
@@ -150,7 +153,7 @@ TEST(Metering, ALoudOrInvalidSampleCountsOnlyUntilTheNextUpdate)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addBranch(source); // a connection of the engine, which is cut without a fade-out
+        unit->addBranch(source); // the mixer cuts a branch immediately, unlike a connection of the host
         rig.render(unit);
         source->disconnectWithoutFade(false, true);
     };

@@ -9,12 +9,13 @@
 
 namespace
 {
+// A kernel, and the channel counts with which the tests call it.
 struct KernelCase
 {
     MixKernelIndex kernel;
     int in;
     int out;
-    int audibleOutputs; // outputs that get a sum; the kernel leaves the others silent
+    int audibleOutputs; // number of output channels that get a signal; the others get none
 };
 
 const KernelCase kKernelCases[] = {
@@ -25,7 +26,7 @@ const KernelCase kKernelCases[] = {
     {kMixAnyToAny, 7, 5, 5},   {kMixAnyToAny, 1, 12, 12},   {kMixAnyToAny, 32, 32, 32},    {kMixAnyToAny, 32, 1, 1},
 };
 
-// The tables of kernels that this processor can run.
+// Returns the tables of kernels that this processor can run.
 std::vector<const MixKernel *> usableTables()
 {
     std::vector<const MixKernel *> tables = {gMixKernelsGeneric, gMixKernelsVector};
@@ -44,8 +45,8 @@ std::vector<float> noise(size_t count, unsigned seed)
     return samples;
 }
 
-// Runs a kernel on unaligned buffers and compares each sample with the sum. Samples after the last frame must not
-// change.
+// Runs a kernel on unaligned buffers, and compares each output sample with the sum of the inputs times their gains.
+// Samples before the first frame and after the last one must not change.
 void expectSums(const MixKernel *table, const KernelCase &test, const std::vector<float> &matrix, uint32_t frames,
                 bool overwrite)
 {
@@ -116,7 +117,8 @@ TEST(MixKernels, TheDiagonalKernelScalesEachChannelAndCopiesAtAGainOfOne)
         }
 }
 
-// Gains below 0.00002 count as 0: stereo for the front pair leaves the other speakers silent.
+// Gains below 0.00002 count as 0. The matrix sends a stereo sound to the front speakers, and the left channel also to
+// the centre: first with a smaller gain than that, and then with a larger one.
 TEST(MixKernels, IgnoreGainsBelowMinus94Decibels)
 {
     for (const auto &[kernel, out] : {std::pair{kMixStereoTo6, 6}, {kMixStereoTo8, 8}})

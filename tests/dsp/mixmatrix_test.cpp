@@ -9,7 +9,7 @@
 
 namespace
 {
-// The default gains: a row for each output, with one gain for each input.
+// Returns the default gains: a row for each output channel, with one gain for each input channel.
 std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, float gain = 1.0f)
 {
     std::vector<float> matrix(kKernelSize);
@@ -21,8 +21,9 @@ std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, 
 }
 using Rows = std::vector<std::vector<float>>;
 
-// The gains for a sound with `in` channels if the host sets a level for each of eight speakers. `order` is a
-// ZIRK_CHANNELORDER, or one that only the engine uses: 3 for several mono channels, 4 for several stereo pairs.
+// Returns the gains for a sound with `in` channels if the host sets a level for each of eight speakers. `rows` is the
+// number of speakers of the mode. `order` is a ZIRK_CHANNELORDER, or one that only the engine uses: 3 for several mono
+// channels, 4 for several stereo pairs.
 Rows gainsFromSpeakerLevels(ZIRK_SPEAKERMODE mode, int rows, int in, int order,
                             std::vector<float> speakerLevels = std::vector(8, 1.0f))
 {
@@ -86,7 +87,8 @@ TEST(MixMatrix, KeepsItsSizeIfASmallerOrLargerMatrixIsSet)
 
 TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
 {
-    // h: half of the power. b: from the back speakers. fifth and seventh: a fifth and a seventh of the power.
+    // h: the gain for half of the power. b: the gain of a back channel. fifth, seventh: if five or seven channels are
+    // mixed to mono, each gets this part of the power.
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
     EXPECT_EQ(defaultGains(1, 2), (Rows{{0.70710677f, 0.70710677f}}));
@@ -94,12 +96,12 @@ TEST(DefaultMixMatrix, MixesChannelsOfMissingSpeakersIntoTheOthers)
     EXPECT_EQ(defaultGains(1, 8), (Rows{{seventh, seventh, seventh, 0, seventh, seventh, seventh, seventh}}));
     EXPECT_EQ(defaultGains(2, 6), (Rows{{1, 0, h, 0, h, 0}, {0, 1, h, 0, 0, h}}));
     EXPECT_EQ(defaultGains(2, 8), (Rows{{1, 0, h, 0, h, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b}}));
-    // Five channels have no low frequency: the fourth one is the left surround.
+    // A sound with five channels has no low-frequency channel: its fourth channel is the left surround.
     EXPECT_EQ(
         defaultGains(6, 5),
         (Rows{{1, 0, 0, 0, 0}, {0, 1, 0, 0, 0}, {0, 0, 1, 0, 0}, {0, 0, 0, 0, 0}, {0, 0, 0, 1, 0}, {0, 0, 0, 0, 1}}));
-    // The height channels of twelve go to the speakers below them, front and back. Other counts above eight alternate
-    // between left and right.
+    // The last four of twelve channels are height channels, which go to the speakers below them. Other sounds with more
+    // than eight channels alternate between left and right.
     EXPECT_EQ(defaultGains(2, 12), (Rows{{1, 0, h, 0, h, 0, b, 0, 1, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b, 0, 1, 0, b}}));
     EXPECT_EQ(defaultGains(8, 12)[6], (std::vector<float>{0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1, 0}));
     EXPECT_EQ(defaultGains(1, 12)[0][8], seventh);
@@ -115,7 +117,7 @@ TEST(DefaultMixMatrix, ChannelsKeepTheirOrderIfTheyAreRawOrTheCountsAreEqual)
 
 TEST(SpeakerLevels, ScaleEachChannelOnTheSpeakersOfItsSide)
 {
-    // Power of one side: front 1, half of the centre and a quarter of the surround speaker.
+    // The power of one side: 1 from the front speaker, 1/2 from the centre, 1/4 from the surround speaker.
     const float sideGain = std::sqrt(1.75f);
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 1, 0), (Rows{{sideGain}, {sideGain}}));
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
@@ -123,8 +125,8 @@ TEST(SpeakerLevels, ScaleEachChannelOnTheSpeakersOfItsSide)
               (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));
     // A mono speaker gets both sides of a quad sound.
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
-    // The level of a single speaker is the combined power of left and right, so that a sound panned to the right isn't
-    // lost.
+    // The level of a single speaker has the mean power of the levels for left and right: (1 * 1 + 7 * 7) / 2 = 5 * 5.
+    // So a sound that is panned to the right is still heard.
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {1, 7, 0, 9, 0, 0, 9, 9}), (Rows{{5}}));
 
     const std::vector<float> speakerLevels = {1, 2, 3, 4, 5, 6, 7, 8};
@@ -159,7 +161,7 @@ TEST(SpeakerLevels, ApplyToTheSpeakersThatFitTheChannelsOfTheSound)
 
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 3, 0, speakerLevels),
               (Rows{{1, 0, 1.5f}, {0, 2, 1.5f}}));
-    // Neither five nor seven channels include a low frequency.
+    // Sounds with five or seven channels have no low-frequency channel.
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_STEREO, 2, 5, 0, speakerLevels),
               (Rows{{1, 0, 1.5f, 2.5f, 0}, {0, 2, 1.5f, 0, 3}}));
     EXPECT_EQ(gainsFromSpeakerLevels(ZIRK_SPEAKERMODE_SURROUND, 5, 7, 0, speakerLevels), (Rows{{1, 0, 0, 0, 0, 3.5f, 0},

@@ -15,6 +15,7 @@ Pan layoutOf(ZIRK_SPEAKERMODE mode)
     return layout;
 }
 
+// Returns the gain of a mono source on each speaker. `direction` and `extent` are in degrees.
 std::vector<float> gainsOfMonoSource(const Pan &layout, float direction, float extent)
 {
     std::vector<float> gains(layout.channels());
@@ -41,6 +42,7 @@ struct Matrix
 
 const auto identity = [](int row, int column) { return row == column ? 1.0f : 0.0f; };
 
+// The modes with speakers around the listener.
 constexpr ZIRK_SPEAKERMODE kSurroundModes[] = {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_SURROUND,
                                                ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1,
                                                ZIRK_SPEAKERMODE_7POINT1POINT4};

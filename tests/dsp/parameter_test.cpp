@@ -6,15 +6,16 @@
 
 namespace
 {
-// A unit with a parameter of each type. It remembers the last value that it got.
+// The last values that the probe has got. The probe is a unit with a parameter of each type.
 struct ProbeValues
 {
     float floatValue = 0.0f;
     int intValue = 0;
-    int dataCalls = 0;
+    int dataCalls = 0; // how often a data parameter was set
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI data = {};
 } gProbe;
 
+// The indices of the probe's parameters.
 enum
 {
     kFloat,
@@ -128,7 +129,7 @@ TEST(Parameter, Mirrors3DDataForRightHandedHosts)
         unsigned int sdkversion;
         float expectedZ;
     };
-    // Plugins built with an SDK older than 109 get the data as the host gave them.
+    // Plugins that were built with an SDK version below 109 get the data in the host's own axes.
     for (const Case &host :
          {Case{0, 110, 1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 109, -1.0f}, {ZIRK_INIT_3D_RIGHTHANDED, 108, 1.0f}})
     {
