@@ -13,9 +13,9 @@
 
 namespace
 {
-constexpr double kNever = 1e12, kHeard = 48000 * 8;
-constexpr double kLookahead = 9600; // in ticks; nothing is scheduled further ahead
-constexpr int kNoteFrames = 8;      // enough that some frames are left at four times the speed
+constexpr double kNever = 1e12, kComparedTicks = 48000 * 8;
+constexpr double kLookaheadTicks = 9600; // in ticks; nothing is scheduled further ahead
+constexpr int kNoteFrames = 8;           // enough that some frames are left at four times the speed
 
 struct Random
 {
@@ -26,7 +26,7 @@ struct Random
 
 // --- What the events contain. All positions are in ticks.
 
-struct Score;
+struct Timeline;
 struct Content
 {
     enum Kind
@@ -41,7 +41,7 @@ struct Content
     int loops = 0;     // further passes of a sound, -1: endless; for a playlist: its number of entries - 1
     double pitch = 1;
     std::vector<Content> entries = {};
-    std::shared_ptr<Score> score = nullptr; // content of an inner event
+    std::shared_ptr<Timeline> timeline = nullptr; // content of an inner event
 };
 struct Clip
 {
@@ -50,7 +50,7 @@ struct Clip
     Content content;
     bool hasCondition = false; // plays only while the host has set the parameter "Go"
 };
-struct Jump
+struct Transition
 {
     double from, to;
     // A transition may have a timeline of its own. The old section continues during the first `leadIn` ticks of it, and
@@ -59,27 +59,28 @@ struct Jump
     std::vector<Clip> clips = {};
 };
 // The timeline of an event.
-struct Score
+struct Timeline
 {
     std::vector<Clip> clips;
-    std::vector<Jump> jumps;
+    std::vector<Transition> transitions;
     std::vector<double> sustainPoints = {};
     double length = 0;
     std::vector<std::pair<double, double>> goTimes = {}; // from when to when "Go" is set
 
-    const Jump *nextJump(double position, bool includesStart = false) const
+    const Transition *nextTransition(double position, bool includesPosition = false) const
     {
-        const Jump *next = nullptr;
-        for (const Jump &jump : jumps)
-            if (jump.from + includesStart > position && (!next || jump.from < next->from))
-                next = &jump;
+        const Transition *next = nullptr;
+        for (const Transition &transition : transitions)
+            if (transition.from + includesPosition > position && (!next || transition.from < next->from))
+                next = &transition;
         return next;
     }
     // The position that the timeline reaches from its start after some ticks.
     double positionAfter(double elapsed) const
     {
         double position = 0;
-        for (const Jump *next; elapsed > 0 && (next = nextJump(position)) && next->from - position <= elapsed;)
+        for (const Transition *next;
+             elapsed > 0 && (next = nextTransition(position)) && next->from - position <= elapsed;)
         {
             elapsed -= std::min(elapsed, next->from - position + next->length);
             position = next->to + next->leadOut;
@@ -87,12 +88,12 @@ struct Score
         return position + elapsed;
     }
 };
-struct Call // a call of the host between two blocks
+struct ModelCall // a call of the host between two blocks
 {
-    double time;         // when the call takes effect in the output
+    double effectTime;   // when the call takes effect in the output
     bool isSeek;         // else a key-off
     double position = 0; // destination of a seek
-    double called = 0;   // when the host makes the call
+    double callTime = 0; // when the host makes the call
 };
 
 // Calls `onNote` with the position of each note in a sound. The gaps between the notes grow, so that they tell the
@@ -109,15 +110,15 @@ struct Visit // of the timeline in a clip
 {
     const Clip *clip;
     double start, offset, end = kNever; // `offset`: where in the clip's content playback begins
-    int previous = -1;                  // the visit that a sustain point has interrupted and this one continues, or -1
+    int interruptedVisit = -1;          // the visit that a sustain point has interrupted and this one continues, or -1
 };
 
 // Moves along a timeline, and lists its visits.
-class Walk
+class TimelineWalk
 {
 public:
-    Walk(const Score &score, double position, double until, std::vector<Call> calls)
-        : mScore(score), mUntil(until), mPosition(position), mCalls(std::move(calls))
+    TimelineWalk(const Timeline &timeline, double position, double until, std::vector<ModelCall> calls)
+        : mScore(timeline), mUntil(until), mPosition(position), mCalls(std::move(calls))
     {
     }
 
@@ -131,47 +132,51 @@ public:
     {
         while (mTime < mUntil)
         {
-            const Jump *jump = mScore.nextJump(mPosition, mHasJustResumed);
-            const auto isAhead = [&](double sustainPoint) { return sustainPoint >= mSustainPointsFrom; };
-            const auto found = std::find_if(mScore.sustainPoints.begin(), mScore.sustainPoints.end(), isAhead);
+            const Transition *transition = mScore.nextTransition(mPosition, mHasJustResumed);
+            const auto isNotPassed = [&](double sustainPoint) { return sustainPoint >= mSustainPointsFrom; };
+            const auto found = std::find_if(mScore.sustainPoints.begin(), mScore.sustainPoints.end(), isNotPassed);
             const double sustainPoint = found == mScore.sustainPoints.end() ? kNever : *found;
-            const double nextPosition = std::min({jump ? jump->from : kNever, sustainPoint, mScore.length + 1});
+            const double nextPosition =
+                std::min({transition ? transition->from : kNever, sustainPoint, mScore.length + 1});
             const double nextTime = mTime + nextPosition - mPosition;
-            const bool jumpsToSustainPoint = jump && nextPosition == jump->from &&
+            const bool jumpsToSustainPoint = transition && nextPosition == transition->from &&
                                              std::find(mScore.sustainPoints.begin(), mScore.sustainPoints.end(),
-                                                       jump->to) != mScore.sustainPoints.end();
+                                                       transition->to) != mScore.sustainPoints.end();
             if (nextPosition == sustainPoint || jumpsToSustainPoint)
-                for (const Call &call : mCalls)
-                    if (!call.isSeek && call.called - 100 < nextTime && nextTime < call.time + 100)
+                for (const ModelCall &call : mCalls)
+                    if (!call.isSeek && call.callTime - 100 < nextTime && nextTime < call.effectTime + 100)
                         whyAmbiguous = "a key-off just when the timeline stops";
-            if (!mCalls.empty() && (mCalls.front().isSeek ? mCalls.front().time : mCalls.front().called) < nextTime)
+            if (!mCalls.empty() &&
+                (mCalls.front().isSeek ? mCalls.front().effectTime : mCalls.front().callTime) < nextTime)
             {
-                const Call call = takeCall();
-                mKeyOffs += !call.isSeek;
-                if (call.isSeek && mKeyOffs > 0 && sustainPoint < mPosition + call.time - mTime + kLookahead)
+                const ModelCall call = takeCall();
+                mUnusedKeyOffs += !call.isSeek;
+                if (call.isSeek && mUnusedKeyOffs > 0 &&
+                    sustainPoint < mPosition + call.effectTime - mTime + kLookaheadTicks)
                     whyAmbiguous = "a seek shortly before a sustain point that an earlier key-off has cancelled";
                 if (call.isSeek)
                 {
-                    if (call.time > mTime)
-                        advance(mPosition + call.time - mTime);
+                    if (call.effectTime > mTime)
+                        advanceTo(mPosition + call.effectTime - mTime);
                     for (const Clip &clip : mScore.clips)
                         if (std::fabs(clip.end - mPosition) < 3)
                             whyAmbiguous = "a seek just when a clip ends";
-                    goTo(call.position, true);
+                    jumpTo(call.position, true);
                 }
             }
-            else if (nextPosition == sustainPoint && mKeyOffs > 0)
+            else if (nextPosition == sustainPoint && mUnusedKeyOffs > 0)
             {
-                --mKeyOffs;
+                --mUnusedKeyOffs;
                 mSustainPointsFrom = sustainPoint + kPastSustainPoint;
             }
             else
             {
                 // At a sustain point, the clips around it are entered.
                 if (nextPosition > mPosition || nextPosition == sustainPoint)
-                    advance(nextPosition);
-                if (nextPosition == sustainPoint ? !waitAtSustainPoint()
-                                                 : !(jump && nextPosition == jump->from && takeTransition(*jump)))
+                    advanceTo(nextPosition);
+                if (nextPosition == sustainPoint
+                        ? !waitAtSustainPoint()
+                        : !(transition && nextPosition == transition->from && playTransition(*transition)))
                     return;
             }
         }
@@ -180,57 +185,59 @@ public:
 private:
     static constexpr double kPastSustainPoint = 0.5;
 
-    Call takeCall()
+    ModelCall takeCall()
     {
-        const Call call = mCalls.front();
+        const ModelCall call = mCalls.front();
         mCalls.erase(mCalls.begin());
         return call;
     }
 
-    void leave(size_t clip)
+    void leaveClip(size_t clipIndex)
     {
-        if (mVisitOf[clip] >= 0)
-            visits[size_t(mVisitOf[clip])].end = mTime;
-        mVisitOf[clip] = -1;
+        if (mCurrentVisitOf[clipIndex] >= 0)
+            visits[size_t(mCurrentVisitOf[clipIndex])].end = mTime;
+        mCurrentVisitOf[clipIndex] = -1;
     }
 
-    void advance(double to)
+    void advanceTo(double position)
     {
         for (size_t i = 0; i < mScore.clips.size(); ++i)
         {
             const Clip &clip = mScore.clips[i];
-            const bool begins = mPosition <= clip.start && clip.start < to;
-            const bool isAround = mHasJustArrived && clip.start <= mPosition && mPosition < clip.end;
-            const double at = begins ? clip.start : mPosition;
-            if ((begins || isAround) && mVisitOf[i] < 0)
+            const bool startsOnTheWay = mPosition <= clip.start && clip.start < position;
+            const bool isEnteredInside = mHasJustArrived && clip.start <= mPosition && mPosition < clip.end;
+            const double entryPosition = startsOnTheWay ? clip.start : mPosition;
+            if ((startsOnTheWay || isEnteredInside) && mCurrentVisitOf[i] < 0)
             {
-                mVisitOf[i] = int(visits.size());
-                visits.push_back({&clip, mTime + at - mPosition, clip.isTimeLocked ? at - clip.start : 0, kNever,
-                                  isAround ? mInterruptedVisitOf[i] : -1});
+                mCurrentVisitOf[i] = int(visits.size());
+                visits.push_back({&clip, mTime + entryPosition - mPosition,
+                                  clip.isTimeLocked ? entryPosition - clip.start : 0, kNever,
+                                  isEnteredInside ? mInterruptedVisitOf[i] : -1});
             }
-            if (mVisitOf[i] >= 0 && mPosition <= clip.end && clip.end < to)
+            if (mCurrentVisitOf[i] >= 0 && mPosition <= clip.end && clip.end < position)
             {
-                visits[size_t(mVisitOf[i])].end = mTime + clip.end - mPosition;
-                mVisitOf[i] = -1;
+                visits[size_t(mCurrentVisitOf[i])].end = mTime + clip.end - mPosition;
+                mCurrentVisitOf[i] = -1;
             }
         }
         std::fill(mInterruptedVisitOf.begin(), mInterruptedVisitOf.end(), -1);
-        mTime += to - mPosition;
-        mPosition = to;
+        mTime += position - mPosition;
+        mPosition = position;
         mHasJustArrived = mHasJustResumed = false;
     }
 
-    void goTo(double to, bool isSeek)
+    void jumpTo(double position, bool isSeek)
     {
         for (size_t i = 0; i < mScore.clips.size(); ++i)
         {
             const Clip &clip = mScore.clips[i];
-            if (clip.isTimeLocked || to < clip.start || to >= clip.end || (!isSeek && mPosition >= clip.end))
-                leave(i);
+            if (clip.isTimeLocked || position < clip.start || position >= clip.end ||
+                (!isSeek && mPosition >= clip.end))
+                leaveClip(i);
         }
         discontinuities.push_back(mTime);
         std::fill(mInterruptedVisitOf.begin(), mInterruptedVisitOf.end(), -1);
-        mPosition = mSustainPointsFrom = to;
+        mPosition = mSustainPointsFrom = position;
         mHasJustArrived = true;
         mHasJustResumed = false;
     }
@@ -239,53 +246,54 @@ private:
     {
         discontinuities.push_back(mTime);
         for (size_t i = 0; i < mScore.clips.size(); ++i)
-            if (mVisitOf[i] >= 0 && mScore.clips[i].isTimeLocked)
+            if (mCurrentVisitOf[i] >= 0 && mScore.clips[i].isTimeLocked)
             {
-                mInterruptedVisitOf[i] = mVisitOf[i];
-                leave(i);
+                mInterruptedVisitOf[i] = mCurrentVisitOf[i];
+                leaveClip(i);
             }
         if (mCalls.empty())
             return false;
-        const Call call = takeCall();
-        mTime = std::max(mTime, call.time);
+        const ModelCall call = takeCall();
+        mTime = std::max(mTime, call.effectTime);
         discontinuities.push_back(mTime);
         mSustainPointsFrom = mPosition + kPastSustainPoint;
         mHasJustArrived = mHasJustResumed = true;
         if (call.isSeek)
-            goTo(call.position, true);
+            jumpTo(call.position, true);
         return true;
     }
 
-    bool takeTransition(const Jump &jump)
+    bool playTransition(const Transition &transition)
     {
-        if (jump.length == 0)
+        if (transition.length == 0)
         {
-            goTo(jump.to, false);
+            jumpTo(transition.to, false);
             return true;
         }
-        const double begin = mTime;
-        discontinuities.push_back(begin);
-        for (const Clip &clip : jump.clips)
-            visits.push_back({&clip, begin + clip.start, 0, begin + clip.end});
-        if (mHasJustResumed && jump.leadIn > 0)
+        const double transitionStart = mTime;
+        discontinuities.push_back(transitionStart);
+        for (const Clip &clip : transition.clips)
+            visits.push_back({&clip, transitionStart + clip.start, 0, transitionStart + clip.end});
+        if (mHasJustResumed && transition.leadIn > 0)
             whyAmbiguous = "a transition begins at a sustain point";
-        if (jump.leadIn > 0)
-            advance(mPosition + jump.leadIn);
+        if (transition.leadIn > 0)
+            advanceTo(mPosition + transition.leadIn);
         for (size_t i = 0; i < mScore.clips.size(); ++i)
-            leave(i);
+            leaveClip(i);
         discontinuities.push_back(mTime);
-        mTime = begin + jump.length - jump.leadOut;
-        goTo(jump.to, false);
-        mSustainPointsFrom = jump.to + jump.leadOut;
-        for (const Call &call : mCalls)
-            if (call.time > begin - 100 && call.time < begin + jump.length + kLookahead)
+        mTime = transitionStart + transition.length - transition.leadOut;
+        jumpTo(transition.to, false);
+        mSustainPointsFrom = transition.to + transition.leadOut;
+        for (const ModelCall &call : mCalls)
+            if (call.effectTime > transitionStart - 100 &&
+                call.effectTime < transitionStart + transition.length + kLookaheadTicks)
                 whyAmbiguous = "a call during a transition";
         return true;
     }
 
 public:
     // The event ends after its last clip, unless something still plays there.
-    void end()
+    void findEnd()
     {
         if (mPosition <= mScore.length)
             return;
@@ -295,16 +303,16 @@ public:
     }
 
 private:
-    const Score &mScore;
+    const Timeline &mScore;
     const double mUntil;
     double mTime = 0, mPosition;
     double mSustainPointsFrom = 0; // sustain points before this position are ignored
-    int mKeyOffs = 0;
+    int mUnusedKeyOffs = 0;
     bool mHasJustArrived = true; // has jumped here, so clips that began before this position are entered, too
     bool mHasJustResumed = false;
-    std::vector<Call> mCalls;
+    std::vector<ModelCall> mCalls;
     // For each clip: the index of its current visit, and of the visit that the last sustain point interrupted, or -1.
-    std::vector<int> mVisitOf = std::vector<int>(mScore.clips.size(), -1), mInterruptedVisitOf = mVisitOf;
+    std::vector<int> mCurrentVisitOf = std::vector<int>(mScore.clips.size(), -1), mInterruptedVisitOf = mCurrentVisitOf;
 };
 
 // --- The model, second part: what is heard of the content of each clip.
@@ -320,52 +328,56 @@ struct Clock
 class Player
 {
 public:
-    struct Heard
+    struct HeardNote
     {
         int number;
         double time;
     };
-    std::vector<Heard> heard;
+    std::vector<HeardNote> heard;
     std::vector<double> discontinuities;
     std::string whyAmbiguous;
 
     // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
-    double playScore(const Score &score, Clock clock, double position, double cut, const std::vector<Call> &calls = {})
+    double playTimeline(const Timeline &timeline, Clock clock, double startPosition, double cutTime,
+                        const std::vector<ModelCall> &calls = {})
     {
-        if (position > score.length)
-            return score.length - position;
-        Walk walk(score, position, std::min(cut, (kHeard + 48000 - clock.start) * clock.speed), calls);
+        if (startPosition > timeline.length)
+            return timeline.length - startPosition;
+        TimelineWalk walk(timeline, startPosition,
+                          std::min(cutTime, (kComparedTicks + 48000 - clock.start) * clock.speed), calls);
         walk.run();
-        walk.end();
+        walk.findEnd();
         for (const double discontinuity : walk.discontinuities)
             discontinuities.push_back(clock.toOutput(discontinuity));
         if (!walk.whyAmbiguous.empty())
             whyAmbiguous = walk.whyAmbiguous;
 
-        std::vector<Visit> visits = score.goTimes.empty() ? walk.visits : splitByConditions(score, walk.visits);
-        std::vector<size_t> order(visits.size());
-        for (size_t i = 0; i < order.size(); ++i)
-            order[i] = i;
-        std::stable_sort(order.begin(), order.end(),
+        std::vector<Visit> visits = timeline.goTimes.empty() ? walk.visits : splitByConditions(timeline, walk.visits);
+        std::vector<size_t> visitsByStart(visits.size());
+        for (size_t i = 0; i < visitsByStart.size(); ++i)
+            visitsByStart[i] = i;
+        std::stable_sort(visitsByStart.begin(), visitsByStart.end(),
                          [&](size_t a, size_t b) { return visits[a].start < visits[b].start; });
         double endTime = std::max(walk.endTime, 0.0);
         LastEntries lastEntries;
         std::vector<LastEntries> lastEntriesBefore(visits.size());
         std::vector<double> ends(visits.size());
-        for (const size_t i : order)
+        for (const size_t i : visitsByStart)
         {
             Visit &visit = visits[i];
             const Content &content = visit.clip->content;
-            if (visit.previous >= 0 && content.kind == Content::Playlist) // a playlist continues with its next entry
+            if (visit.interruptedVisit >= 0 &&
+                content.kind == Content::Playlist) // a playlist continues with its next entry
             {
-                const Visit &last = visits[size_t(visit.previous)];
-                visit.offset = last.offset + last.end - last.start;
-                restore(content, lastEntriesBefore[size_t(visit.previous)], lastEntries);
+                const Visit &interrupted = visits[size_t(visit.interruptedVisit)];
+                visit.offset = interrupted.offset + interrupted.end - interrupted.start;
+                restoreLastEntries(content, lastEntriesBefore[size_t(visit.interruptedVisit)], lastEntries);
             }
             lastEntriesBefore[i] = lastEntries;
             const bool isTimeLocked = visit.clip->isTimeLocked;
-            ends[i] = play(content, clock, visit.start, visit.offset, isTimeLocked ? std::min(cut, visit.end) : cut,
-                           isTimeLocked ? kNever : visit.end, lastEntries);
+            ends[i] =
+                play(content, clock, visit.start, visit.offset, isTimeLocked ? std::min(cutTime, visit.end) : cutTime,
+                     isTimeLocked ? kNever : visit.end, lastEntries);
             if (!isTimeLocked)
                 endTime = std::max(endTime, ends[i]);
         }
@@ -376,7 +388,7 @@ private:
     using LastEntries = std::map<int, int>; // index of the last entry that each playlist has played
     std::map<int, double> mPlaylistEnds;
 
-    std::vector<Visit> splitByConditions(const Score &score, const std::vector<Visit> &all)
+    std::vector<Visit> splitByConditions(const Timeline &timeline, const std::vector<Visit> &all)
     {
         std::vector<Visit> visits;
         for (const Visit &visit : all)
@@ -384,7 +396,7 @@ private:
             if (!visit.clip->hasCondition)
                 visits.push_back(visit);
             else
-                for (const auto &[on, off] : score.goTimes)
+                for (const auto &[on, off] : timeline.goTimes)
                 {
                     Visit part = visit;
                     part.start = std::max(visit.start, on);
@@ -400,80 +412,85 @@ private:
         return visits;
     }
 
-    static void restore(const Content &content, const LastEntries &from, LastEntries &to)
+    static void restoreLastEntries(const Content &content, const LastEntries &source, LastEntries &target)
     {
         if (content.kind != Content::Playlist)
             return;
-        const auto found = from.find(content.number);
-        to[content.number] = found == from.end() ? -1 : found->second;
+        const auto found = source.find(content.number);
+        target[content.number] = found == source.end() ? -1 : found->second;
         for (const Content &entry : content.entries)
-            restore(entry, from, to);
+            restoreLastEntries(entry, source, target);
     }
 
     // Plays content from `offset` on. At the time `cut`, the content is cut off. From the time `stop` on, loops and
     // playlists begin no further pass or entry. Returns when the next content may follow, which is before `start` if
     // `offset` lies after the content's end. All times are on the clock `outer`.
-    double play(const Content &content, Clock outer, double start, double offset, double cut, double stop,
+    double play(const Content &content, Clock outer, double start, double offset, double cutTime, double stopTime,
                 LastEntries &lastEntries)
     {
-        if (start >= cut)
+        if (start >= cutTime)
             return start;
         const auto toInner = [&](double time) { return time >= kNever ? kNever : (time - start) * content.pitch; };
         const Clock clock = outer.inner(start, content.pitch);
-        const double from = offset * content.pitch;
+        const double innerOffset = offset * content.pitch;
         if (offset)
             discontinuities.push_back(clock.start);
-        if (cut < kNever)
-            discontinuities.push_back(outer.toOutput(cut));
-        const double end = content.kind == Content::Pause ? content.length - from
-                           : content.kind == Content::Sound
-                               ? playSound(content, clock, from, toInner(cut), toInner(stop))
-                           : content.kind == Content::Event
-                               ? playScore(*content.score, clock, content.score->positionAfter(from), toInner(cut))
-                               : playList(content, clock, from, toInner(cut), toInner(stop), lastEntries);
+        if (cutTime < kNever)
+            discontinuities.push_back(outer.toOutput(cutTime));
+        const double end =
+            content.kind == Content::Pause ? content.length - innerOffset
+            : content.kind == Content::Sound
+                ? playSound(content, clock, innerOffset, toInner(cutTime), toInner(stopTime))
+            : content.kind == Content::Event
+                ? playTimeline(*content.timeline, clock, content.timeline->positionAfter(innerOffset), toInner(cutTime))
+                : playPlaylist(content, clock, innerOffset, toInner(cutTime), toInner(stopTime), lastEntries);
         return end >= kNever ? kNever : start + end / content.pitch;
     }
 
-    double playSound(const Content &content, Clock clock, double from, double cut, double stop)
+    double playSound(const Content &content, Clock clock, double offset, double cutTime, double stopTime)
     {
-        double begin = std::floor(from / content.length) * content.length - from;
-        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from - 0.01;
-        for (; begin < std::min(end, cut) && clock.toOutput(begin) < kHeard; begin += content.length)
+        double passStart = std::floor(offset / content.length) * content.length - offset;
+        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - offset - 0.01;
+        for (; passStart < std::min(end, cutTime) && clock.toOutput(passStart) < kComparedTicks;
+             passStart += content.length)
         {
-            if (content.loops < 0 && begin > stop) // an endless loop finishes its current pass
-                return begin;
-            if (content.loops < 0 && stop - begin < kLookahead * clock.speed)
+            if (content.loops < 0 && passStart > stopTime) // an endless loop finishes its current pass
+                return passStart;
+            if (content.loops < 0 && stopTime - passStart < kLookaheadTicks * clock.speed)
                 whyAmbiguous = "a loop is stopped near the end of a pass";
             const auto addNote = [&](double position)
             {
-                if (begin + position >= 0 && begin + position < cut)
-                    heard.push_back({content.number, clock.toOutput(begin + position)});
+                if (passStart + position >= 0 && passStart + position < cutTime)
+                    heard.push_back({content.number, clock.toOutput(passStart + position)});
             };
             forEachNote(content.length, addNote);
         }
         return end;
     }
 
-    double playList(const Content &content, Clock clock, double from, double cut, double stop, LastEntries &lastEntries)
+    double playPlaylist(const Content &content, Clock clock, double offset, double cutTime, double stopTime,
+                        LastEntries &lastEntries)
     {
-        int &previous = lastEntries.try_emplace(content.number, -1).first->second;
-        const double last = std::min(cut, stop);
+        int &lastEntry = lastEntries.try_emplace(content.number, -1).first->second;
+        const double endTime = std::min(cutTime, stopTime);
         if (clock.start < mPlaylistEnds[content.number])
             whyAmbiguous = "two instances of a playlist overlap"; // either of them may choose its entry first
-        double time = 0, left = from;
-        for (int count = 1 + content.loops; count > 0 && time < last && clock.toOutput(time) < kHeard + 48000; --count)
+        double time = 0, remainingOffset = offset;
+        for (int count = 1 + content.loops;
+             count > 0 && time < endTime && clock.toOutput(time) < kComparedTicks + 48000; --count)
         {
-            if (last - time < 200 * content.pitch)
+            if (endTime - time < 200 * content.pitch)
                 whyAmbiguous = "an entry begins just when its playlist ends";
-            previous = (previous + 1) % int(content.entries.size());
-            const double next = play(content.entries[size_t(previous)], clock, time, left, cut, stop, lastEntries);
-            left = std::max(time - next, 0.0);
-            time = std::max(time, next);
+            lastEntry = (lastEntry + 1) % int(content.entries.size());
+            const double entryEnd =
+                play(content.entries[size_t(lastEntry)], clock, time, remainingOffset, cutTime, stopTime, lastEntries);
+            remainingOffset = std::max(time - entryEnd, 0.0);
+            time = std::max(time, entryEnd);
         }
-        if (std::fabs(time - last) < 200 * content.pitch)
+        if (std::fabs(time - endTime) < 200 * content.pitch)
             whyAmbiguous = "an entry ends just when its playlist ends";
-        mPlaylistEnds[content.number] = clock.toOutput(std::min(time, cut)) + kLookahead;
-        return time - left;
+        mPlaylistEnds[content.number] = clock.toOutput(std::min(time, cutTime)) + kLookaheadTicks;
+        return time - remainingOffset;
     }
 };
 
@@ -483,10 +500,10 @@ struct Composer
 {
     Random &random;
     Piece &piece;
-    bool hasPitch, hasTracks, hasConditions, hasTransitions;
+    bool mayChangePitch, mayAddTracks, mayAddConditions, mayAddTransitionTimelines;
     long grid; // in ticks; all clips begin and end on multiples of it
     std::vector<uint32_t> conditionalInstruments = {};
-    int notes = 0, playlists = 0;
+    int noteCount = 0, playlistCount = 0;
     std::string description = {};
 
     long randomPosition(long least, long most) const
@@ -494,13 +511,13 @@ struct Composer
         const long first = (least + grid - 1) / grid;
         return grid * random.between(first, std::max(most / grid, first));
     }
-    static std::string number(double value) { return std::to_string(long(value)); }
-    void addLine(int depth, const std::string &line)
+    static std::string toText(double value) { return std::to_string(long(value)); }
+    void describe(int depth, const std::string &line)
     {
         description += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line;
     }
 
-    uint32_t sound(const Content &content)
+    uint32_t addWaveform(const Content &content)
     {
         const double rate = piece.rate / 48000.0;
         Samples samples = ::silence(size_t(std::lround(content.length * rate)));
@@ -510,118 +527,123 @@ struct Composer
         return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
-    uint32_t compose(EventItem &event, Content &content, int depth, int octaves, InstrumentItem item, bool mayLoop)
+    uint32_t addRandomInstrument(EventItem &event, Content &content, int depth, int octavesUp, InstrumentItem item,
+                                 bool mayLoop)
     {
-        std::string how;
+        std::string pitchText;
         double pitch = 1;
-        if (hasPitch && octaves < 2 && random.chance(25))
+        if (mayChangePitch && octavesUp < 2 && random.chance(25))
         {
             item.pitch = 12;
-            how += ", an octave up";
-            pitch *= 2, ++octaves;
+            pitchText += ", an octave up";
+            pitch *= 2, ++octavesUp;
         }
-        if (hasTracks && !item.isEntry && octaves < 2 && random.chance(40))
+        if (mayAddTracks && !item.isEntry && octavesUp < 2 && random.chance(40))
         {
             item.track = piece.track(event, {.pitch = 12});
-            how += ", on a track that is an octave up";
-            pitch *= 2, ++octaves;
+            pitchText += ", on a track that is an octave up";
+            pitch *= 2, ++octavesUp;
         }
-        const bool isLast = notes + 4 >= kNoteCount;
-        const long kind = isLast ? 0 : random.between(0, depth > 2 ? 3 : 9);
+        const bool isLastNote = noteCount + 4 >= kNoteCount;
+        const long kind = isLastNote ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
         {
             content = {.kind = Content::Pause, .length = 48.0 * double(random.between(20, 400)), .pitch = pitch};
-            addLine(depth, "pause " + number(content.length) + how);
+            describe(depth, "pause " + toText(content.length) + pitchText);
             return piece.silence(float(content.length) / 48, event, item);
         }
         if (kind <= 4)
         {
-            content = {.number = notes++ % kNoteCount,
+            content = {.number = noteCount++ % kNoteCount,
                        .length = double(random.between(1000, 40000)) * 48000 / piece.rate,
                        .pitch = pitch};
             if (random.chance(30))
                 content.loops = item.loopCount = int(random.between(1, 3));
             else if (!item.isEntry && random.chance(30))
                 content.loops = item.loopCount = -1;
-            addLine(depth, "sound " + number(content.number) + ", " + number(content.length) + " long, loops " +
-                               number(content.loops) + how);
-            return piece.instrument(sound(content), event, item);
+            describe(depth, "sound " + toText(content.number) + ", " + toText(content.length) + " long, loops " +
+                                toText(content.loops) + pitchText);
+            return piece.instrument(addWaveform(content), event, item);
         }
         if (kind <= 7)
         {
-            content = {
-                .kind = Content::Playlist, .number = playlists++, .loops = int(random.between(0, 5)), .pitch = pitch};
+            content = {.kind = Content::Playlist,
+                       .number = playlistCount++,
+                       .loops = int(random.between(0, 5)),
+                       .pitch = pitch};
             item.loopCount = content.loops;
-            addLine(depth, "playlist, " + number(1 + content.loops) + " entries" + how + " of:");
+            describe(depth, "playlist, " + toText(1 + content.loops) + " entries" + pitchText + " of:");
             std::vector<uint32_t> entries;
             for (long left = random.between(1, 3); left > 0; --left)
             {
                 Content entry;
-                entries.push_back(compose(event, entry, depth + 1, octaves, {.isEntry = true}, false));
+                entries.push_back(addRandomInstrument(event, entry, depth + 1, octavesUp, {.isEntry = true}, false));
                 content.entries.push_back(entry);
             }
             return piece.multi(entries, event, 0, item);
         }
-        content = {.kind = Content::Event, .pitch = pitch, .score = std::make_shared<Score>()};
+        content = {.kind = Content::Event, .pitch = pitch, .timeline = std::make_shared<Timeline>()};
         EventItem inner{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
-        addLine(depth, "event" + how + ":");
-        compose(inner, *content.score, depth + 1, octaves, mayLoop);
+        describe(depth, "event" + pitchText + ":");
+        composeTimeline(inner, *content.timeline, depth + 1, octavesUp, mayLoop);
         piece.add(inner);
         return piece.nested(inner.number, event, item);
     }
 
     Clip addClip(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
-                 long length, int depth, int octaves, bool hasCondition)
+                 long length, int depth, int octavesUp, bool hasCondition)
     {
         const long start = randomPosition(0, length - 5000), end = randomPosition(start + 3000, length);
         Clip clip{double(start), double(end), random.chance(60), {}, hasCondition};
-        addLine(depth, (clip.isTimeLocked ? "time-locked in " : "triggered in ") + number(clip.start) + " to " +
-                           number(clip.end) + (hasCondition ? ", while Go is set:" : ":"));
+        describe(depth, (clip.isTimeLocked ? "time-locked in " : "triggered in ") + toText(clip.start) + " to " +
+                            toText(clip.end) + (hasCondition ? ", while Go is set:" : ":"));
         InstrumentItem item;
         if (hasCondition)
             item.conditions = piece.goCondition();
-        const uint32_t instrument = compose(event, clip.content, depth + 1, octaves, item, clip.isTimeLocked);
+        const uint32_t instrument =
+            addRandomInstrument(event, clip.content, depth + 1, octavesUp, item, clip.isTimeLocked);
         (clip.isTimeLocked ? timeLocked : triggered).push_back({instrument, uint32_t(start), uint32_t(end - start)});
         if (hasCondition)
             conditionalInstruments.push_back(instrument);
         return clip;
     }
 
-    void compose(EventItem &event, Score &score, int depth, int octaves, bool mayLoop)
+    void composeTimeline(EventItem &event, Timeline &timeline, int depth, int octavesUp, bool mayLoop)
     {
         const long length = randomPosition(20000, 120000);
         for (long left = random.between(1, depth ? 2 : 4); left > 0; --left)
         {
-            const bool hasCondition = hasConditions && depth == 0 && random.chance(60);
-            score.clips.push_back(
-                addClip(event, event.triggered, event.timeLocked, length, depth, octaves, hasCondition));
-            score.length = std::max(score.length, score.clips.back().end);
+            const bool hasCondition = mayAddConditions && depth == 0 && random.chance(60);
+            timeline.clips.push_back(
+                addClip(event, event.triggered, event.timeLocked, length, depth, octavesUp, hasCondition));
+            timeline.length = std::max(timeline.length, timeline.clips.back().end);
         }
         if (!mayLoop || !random.chance(70))
             return;
         const long from = randomPosition(10000, length), to = randomPosition(0, from - 8000);
-        Jump jump{double(from), double(to)};
-        addLine(depth, "loops from " + number(jump.from) + " to " + number(jump.to));
+        Transition transition{double(from), double(to)};
+        describe(depth, "loops from " + toText(transition.from) + " to " + toText(transition.to));
         TransitionItem item{piece.next(), piece.next(), uint32_t(from), uint32_t(from)};
         event.markers.push_back({item.destination, uint32_t(to), "marker"});
-        if (hasTransitions)
+        if (mayAddTransitionTimelines)
         {
             const long duration = randomPosition(8000, 60000);
             const long leadIn = random.chance(50) ? randomPosition(1000, duration) : 0;
             const long leadOut =
                 std::min(random.chance(50) ? randomPosition(1000, duration) : 0, from - to - std::max(grid, 1000L));
-            jump.length = double(duration), jump.leadIn = double(leadIn), jump.leadOut = double(leadOut);
-            addLine(depth, "  during " + number(jump.length) + ", lead-in " + number(jump.leadIn) + ", lead-out " +
-                               number(jump.leadOut));
+            transition.length = double(duration), transition.leadIn = double(leadIn),
+            transition.leadOut = double(leadOut);
+            describe(depth, "  during " + toText(transition.length) + ", lead-in " + toText(transition.leadIn) +
+                                ", lead-out " + toText(transition.leadOut));
             item.timeline = {.length = uint32_t(duration), .leadIn = uint32_t(leadIn), .leadOut = uint32_t(leadOut)};
             if (random.chance(50))
-                jump.clips.push_back(addClip(event, item.timeline.triggered, item.timeline.timeLocked, duration,
-                                             depth + 1, octaves, false));
+                transition.clips.push_back(addClip(event, item.timeline.triggered, item.timeline.timeLocked, duration,
+                                                   depth + 1, octavesUp, false));
         }
         event.transitions.push_back(item);
-        score.jumps.push_back(jump);
-        score.length = std::max(score.length, jump.from);
+        timeline.transitions.push_back(transition);
+        timeline.length = std::max(timeline.length, transition.from);
     }
 };
 
@@ -640,38 +662,44 @@ struct Host
     long blockLength;                          // in frames
     int rate;
 
-    static bool isOn(const std::vector<long> &changes, long block)
+    static bool isOn(const std::vector<long> &changeBlocks, long block)
     {
-        return std::count_if(changes.begin(), changes.end(), [&](long each) { return each <= block; }) % 2 == 1;
+        return std::count_if(changeBlocks.begin(), changeBlocks.end(),
+                             [&](long changeBlock) { return changeBlock <= block; }) %
+                   2 ==
+               1;
     }
-    static bool changes(const std::vector<long> &all, long block) { return std::count(all.begin(), all.end(), block); }
+    static bool hasChangeAt(const std::vector<long> &changeBlocks, long block)
+    {
+        return std::count(changeBlocks.begin(), changeBlocks.end(), block);
+    }
 
-    void act(ZIRK::Quorin::EventInstance *instance, long block) const
+    void makeCalls(ZIRK::Quorin::EventInstance *instance, long block) const
     {
         const auto expectOk = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
         for (const TimelineCall &call : timelineCalls)
             if (call.block == block)
                 expectOk(call.isSeek ? instance->setTimelinePosition(call.ms) : instance->keyOff());
-        if (changes(goChanges, block))
+        if (hasChangeAt(goChanges, block))
             expectOk(instance->setParameterByName("Go", isOn(goChanges, block)));
-        if (changes(pauseChanges, block))
+        if (hasChangeAt(pauseChanges, block))
             expectOk(instance->setPaused(isOn(pauseChanges, block)));
     }
 
-    double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
+    double toTicks(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
     // Converts a time on the event's clock, which stands still during pauses, to a time in the output.
     double addPauses(double time) const
     {
         for (size_t i = 0; i + 1 < pauseChanges.size(); i += 2)
-            if (time >= timeOf(pauseChanges[i]))
-                time += timeOf(pauseChanges[i + 1] - pauseChanges[i]);
+            if (time >= toTicks(pauseChanges[i]))
+                time += toTicks(pauseChanges[i + 1] - pauseChanges[i]);
         return time;
     }
 
     std::vector<long> makeRandomChanges(Random &random) const
     {
         std::vector<long> all;
-        for (long at = random.between(5000, 60000); at < long(kHeard); at += random.between(2 * 4096, 100000))
+        for (long at = random.between(5000, 60000); at < long(kComparedTicks); at += random.between(2 * 4096, 100000))
             all.push_back(at / blockLength);
         if (all.size() % 2)
             all.push_back(LONG_MAX / 10000 / blockLength);
@@ -681,7 +709,7 @@ struct Host
 
 // Finds each note by the first frame in which it has its full level. At other speeds, the frames beside a note are
 // interpolated.
-std::vector<Note> wideNotesIn(const Samples &samples)
+std::vector<Note> findLongNotes(const Samples &samples)
 {
     std::vector<Note> notes;
     long previousBits = 0;
@@ -697,7 +725,7 @@ std::vector<Note> wideNotesIn(const Samples &samples)
 }
 
 // Plays one random event. Returns false if the model can't tell what must be heard.
-bool checkRandomPiece(int seed)
+bool checkRandomEvent(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
     constexpr int kRates[] = {48000, 48000, 44100, 32000, 96000};
@@ -709,8 +737,8 @@ bool checkRandomPiece(int seed)
                       random.chance(30),
                       random.chance(30),
                       random.chance(50) ? 1 : 4800};
-    Score score;
-    composer.compose(piece.event, score, 0, 0, true);
+    Timeline timeline;
+    composer.composeTimeline(piece.event, timeline, 0, 0, true);
     Host host{.blockLength = 128L << random.between(0, 5), .rate = piece.rate};
     if (!composer.conditionalInstruments.empty())
     {
@@ -719,47 +747,47 @@ bool checkRandomPiece(int seed)
         host.goChanges = host.makeRandomChanges(random);
         for (size_t i = 0; i < host.goChanges.size(); i += 2)
         {
-            score.goTimes.push_back({host.timeOf(host.goChanges[i]), host.timeOf(host.goChanges[i + 1])});
-            composer.addLine(0, "Go is set from " + Composer::number(score.goTimes.back().first) + " to " +
-                                    Composer::number(score.goTimes.back().second));
+            timeline.goTimes.push_back({host.toTicks(host.goChanges[i]), host.toTicks(host.goChanges[i + 1])});
+            composer.describe(0, "Go is set from " + Composer::toText(timeline.goTimes.back().first) + " to " +
+                                     Composer::toText(timeline.goTimes.back().second));
         }
     }
     else if (random.chance(30))
         for (long left = random.between(1, 2); left > 0; --left)
-            score.sustainPoints.push_back(double(composer.randomPosition(3000, long(score.length))));
-    std::sort(score.sustainPoints.begin(), score.sustainPoints.end());
-    score.sustainPoints.erase(std::unique(score.sustainPoints.begin(), score.sustainPoints.end()),
-                              score.sustainPoints.end());
-    for (const double sustainPoint : score.sustainPoints)
+            timeline.sustainPoints.push_back(double(composer.randomPosition(3000, long(timeline.length))));
+    std::sort(timeline.sustainPoints.begin(), timeline.sustainPoints.end());
+    timeline.sustainPoints.erase(std::unique(timeline.sustainPoints.begin(), timeline.sustainPoints.end()),
+                                 timeline.sustainPoints.end());
+    for (const double sustainPoint : timeline.sustainPoints)
     {
         piece.event.sustainPoints.push_back({uint32_t(sustainPoint)});
-        composer.addLine(0, "sustain point at " + Composer::number(sustainPoint));
+        composer.describe(0, "sustain point at " + Composer::toText(sustainPoint));
     }
-    std::vector<Call> calls;
+    std::vector<ModelCall> calls;
     bool isUnambiguous = true;
     if (host.goChanges.empty() && random.chance(20))
     {
         host.pauseChanges = host.makeRandomChanges(random);
         for (const long change : host.pauseChanges)
-            composer.addLine(0, "paused or resumed at " + Composer::number(host.timeOf(change)));
+            composer.describe(0, "paused or resumed at " + Composer::toText(host.toTicks(change)));
     }
     else
         for (long left = random.between(0, 4), at = 0; left > 0; --left)
         {
             at += random.between(10000, 100000);
-            const Host::TimelineCall call{at / host.blockLength, score.sustainPoints.empty() || random.chance(30),
-                                          int(random.between(0, long(score.length) / 48))};
+            const Host::TimelineCall call{at / host.blockLength, timeline.sustainPoints.empty() || random.chance(30),
+                                          int(random.between(0, long(timeline.length) / 48))};
             host.timelineCalls.push_back(call);
             // Calls take effect in the output after two blocks.
-            calls.push_back({host.timeOf(call.block + 2), call.isSeek, call.ms * 48.0, host.timeOf(call.block)});
-            const auto isMeanwhile = [&](long change) { return change > call.block && change < call.block + 2; };
-            isUnambiguous &= std::none_of(host.goChanges.begin(), host.goChanges.end(), isMeanwhile);
-            composer.addLine(0, (call.isSeek ? "seek to " + Composer::number(calls.back().position) : "key-off") +
-                                    " at " + Composer::number(calls.back().time));
+            calls.push_back({host.toTicks(call.block + 2), call.isSeek, call.ms * 48.0, host.toTicks(call.block)});
+            const auto isBeforeEffect = [&](long change) { return change > call.block && change < call.block + 2; };
+            isUnambiguous &= std::none_of(host.goChanges.begin(), host.goChanges.end(), isBeforeEffect);
+            composer.describe(0, (call.isSeek ? "seek to " + Composer::toText(calls.back().position) : "key-off") +
+                                     " at " + Composer::toText(calls.back().effectTime));
         }
 
     Player player;
-    player.playScore(score, {}, 0, kNever, calls);
+    player.playTimeline(timeline, {}, 0, kNever, calls);
     auto &expected = player.heard;
     std::sort(expected.begin(), expected.end(),
               [](const auto &a, const auto &b) { return std::pair(a.number, a.time) < std::pair(b.number, b.time); });
@@ -775,23 +803,23 @@ bool checkRandomPiece(int seed)
     ZIRK::Quorin::EventInstance *instance = runtime.create(piece.event.number);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     Samples samples;
-    for (long block = 0; host.timeOf(block) < kHeard; ++block)
+    for (long block = 0; host.toTicks(block) < kComparedTicks; ++block)
     {
-        host.act(instance, block);
+        host.makeCalls(instance, block);
         const Samples more = runtime.renderBlocks(1).left();
         samples.insert(samples.end(), more.begin(), more.end());
     }
-    std::vector<Player::Heard> heard;
-    for (const Note &note : wideNotesIn(samples))
+    std::vector<Player::HeardNote> heard;
+    for (const Note &note : findLongNotes(samples))
         heard.push_back({note.number, double(note.frame) * 48000 / piece.rate});
 
     std::vector<double> discontinuities;
     for (const double discontinuity : player.discontinuities)
         discontinuities.push_back(host.addPauses(discontinuity));
     for (const long pause : host.pauseChanges)
-        discontinuities.push_back(host.timeOf(pause));
+        discontinuities.push_back(host.toTicks(pause));
     std::string problems;
-    const auto compare = [&](const char *what, const auto &notes, const auto &others)
+    const auto findUnmatched = [&](const char *problem, const auto &notes, const auto &expectedOrHeard)
     {
         constexpr double kFade = 200, kRounding = 9; // each pitch and each inner event adds a rounding error
         for (const auto &note : notes)
@@ -800,16 +828,16 @@ bool checkRandomPiece(int seed)
             const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - time) < kFade; };
             const auto isSame = [&](const auto &other)
             { return other.number == note.number && std::fabs(other.time - time) <= kRounding; };
-            if (time < kHeard - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
-                std::none_of(others.begin(), others.end(), isSame))
-                problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
-                            Composer::number(time);
+            if (time < kComparedTicks - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
+                std::none_of(expectedOrHeard.begin(), expectedOrHeard.end(), isSame))
+                problems += std::string("\n  ") + problem + " note " + std::to_string(note.number) + " at " +
+                            Composer::toText(time);
         }
     };
     for (auto &note : expected)
         note.time = host.addPauses(note.time);
-    compare("missing:", expected, heard);
-    compare("too much:", heard, expected);
+    findUnmatched("missing:", expected, heard);
+    findUnmatched("too much:", heard, expected);
     EXPECT_EQ(problems.substr(0, 500), "")
         << "Piece " << seed << " at " << piece.rate << " Hz, in blocks of " << host.blockLength << composer.description;
     return true;
@@ -818,11 +846,11 @@ bool checkRandomPiece(int seed)
 
 TEST(RandomContents, PlayTheNotesThatTheModelComputes)
 {
-    int all = 0, compared = 0;
+    int eventCount = 0, comparedCount = 0;
     for (const int seed : Seeds(100))
     {
-        ++all;
-        compared += checkRandomPiece(seed);
+        ++eventCount;
+        comparedCount += checkRandomEvent(seed);
     }
-    EXPECT_GT(compared, all / 3);
+    EXPECT_GT(comparedCount, eventCount / 3);
 }
