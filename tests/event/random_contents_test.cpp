@@ -117,8 +117,8 @@ struct Visit // of the timeline in a clip
 class TimelineWalk
 {
 public:
-    TimelineWalk(const Timeline &timeline, double position, double until, std::vector<ModelCall> calls)
-        : mScore(timeline), mUntil(until), mPosition(position), mCalls(std::move(calls))
+    TimelineWalk(const Timeline &timeline, double startPosition, double until, std::vector<ModelCall> calls)
+        : mTimeline(timeline), mUntil(until), mPosition(startPosition), mCalls(std::move(calls))
     {
     }
 
@@ -132,16 +132,17 @@ public:
     {
         while (mTime < mUntil)
         {
-            const Transition *transition = mScore.nextTransition(mPosition, mHasJustResumed);
+            const Transition *transition = mTimeline.nextTransition(mPosition, mHasJustResumed);
             const auto isNotPassed = [&](double sustainPoint) { return sustainPoint >= mSustainPointsFrom; };
-            const auto found = std::find_if(mScore.sustainPoints.begin(), mScore.sustainPoints.end(), isNotPassed);
-            const double sustainPoint = found == mScore.sustainPoints.end() ? kNever : *found;
+            const auto found =
+                std::find_if(mTimeline.sustainPoints.begin(), mTimeline.sustainPoints.end(), isNotPassed);
+            const double sustainPoint = found == mTimeline.sustainPoints.end() ? kNever : *found;
             const double nextPosition =
-                std::min({transition ? transition->from : kNever, sustainPoint, mScore.length + 1});
+                std::min({transition ? transition->from : kNever, sustainPoint, mTimeline.length + 1});
             const double nextTime = mTime + nextPosition - mPosition;
             const bool jumpsToSustainPoint = transition && nextPosition == transition->from &&
-                                             std::find(mScore.sustainPoints.begin(), mScore.sustainPoints.end(),
-                                                       transition->to) != mScore.sustainPoints.end();
+                                             std::find(mTimeline.sustainPoints.begin(), mTimeline.sustainPoints.end(),
+                                                       transition->to) != mTimeline.sustainPoints.end();
             if (nextPosition == sustainPoint || jumpsToSustainPoint)
                 for (const ModelCall &call : mCalls)
                     if (!call.isSeek && call.callTime - 100 < nextTime && nextTime < call.effectTime + 100)
@@ -158,7 +159,7 @@ public:
                 {
                     if (call.effectTime > mTime)
                         advanceTo(mPosition + call.effectTime - mTime);
-                    for (const Clip &clip : mScore.clips)
+                    for (const Clip &clip : mTimeline.clips)
                         if (std::fabs(clip.end - mPosition) < 3)
                             whyAmbiguous = "a seek just when a clip ends";
                     jumpTo(call.position, true);
@@ -201,9 +202,9 @@ private:
 
     void advanceTo(double position)
     {
-        for (size_t i = 0; i < mScore.clips.size(); ++i)
+        for (size_t i = 0; i < mTimeline.clips.size(); ++i)
         {
-            const Clip &clip = mScore.clips[i];
+            const Clip &clip = mTimeline.clips[i];
             const bool startsOnTheWay = mPosition <= clip.start && clip.start < position;
             const bool isEnteredInside = mHasJustArrived && clip.start <= mPosition && mPosition < clip.end;
             const double entryPosition = startsOnTheWay ? clip.start : mPosition;
@@ -228,9 +229,9 @@ private:
 
     void jumpTo(double position, bool isSeek)
     {
-        for (size_t i = 0; i < mScore.clips.size(); ++i)
+        for (size_t i = 0; i < mTimeline.clips.size(); ++i)
         {
-            const Clip &clip = mScore.clips[i];
+            const Clip &clip = mTimeline.clips[i];
             if (clip.isTimeLocked || position < clip.start || position >= clip.end ||
                 (!isSeek && mPosition >= clip.end))
                 leaveClip(i);
@@ -245,8 +246,8 @@ private:
     bool waitAtSustainPoint()
     {
         discontinuities.push_back(mTime);
-        for (size_t i = 0; i < mScore.clips.size(); ++i)
-            if (mCurrentVisitOf[i] >= 0 && mScore.clips[i].isTimeLocked)
+        for (size_t i = 0; i < mTimeline.clips.size(); ++i)
+            if (mCurrentVisitOf[i] >= 0 && mTimeline.clips[i].isTimeLocked)
             {
                 mInterruptedVisitOf[i] = mCurrentVisitOf[i];
                 leaveClip(i);
@@ -278,7 +279,7 @@ private:
             whyAmbiguous = "a transition begins at a sustain point";
         if (transition.leadIn > 0)
             advanceTo(mPosition + transition.leadIn);
-        for (size_t i = 0; i < mScore.clips.size(); ++i)
+        for (size_t i = 0; i < mTimeline.clips.size(); ++i)
             leaveClip(i);
         discontinuities.push_back(mTime);
         mTime = transitionStart + transition.length - transition.leadOut;
@@ -295,7 +296,7 @@ public:
     // The event ends after its last clip, unless something still plays there.
     void findEnd()
     {
-        if (mPosition <= mScore.length)
+        if (mPosition <= mTimeline.length)
             return;
         endTime = mTime - 1;
         if (!mCalls.empty())
@@ -303,7 +304,7 @@ public:
     }
 
 private:
-    const Timeline &mScore;
+    const Timeline &mTimeline;
     const double mUntil;
     double mTime = 0, mPosition;
     double mSustainPointsFrom = 0; // sustain points before this position are ignored
@@ -312,7 +313,8 @@ private:
     bool mHasJustResumed = false;
     std::vector<ModelCall> mCalls;
     // For each clip: the index of its current visit, and of the visit that the last sustain point interrupted, or -1.
-    std::vector<int> mCurrentVisitOf = std::vector<int>(mScore.clips.size(), -1), mInterruptedVisitOf = mCurrentVisitOf;
+    std::vector<int> mCurrentVisitOf = std::vector<int>(mTimeline.clips.size(), -1),
+                     mInterruptedVisitOf = mCurrentVisitOf;
 };
 
 // --- The model, second part: what is heard of the content of each clip.
@@ -322,7 +324,7 @@ struct Clock
 {
     double start = 0, speed = 1; // on the clock of the output
     double toOutput(double time) const { return start + time / speed; }
-    Clock inner(double from, double pitch) const { return {toOutput(from), speed * pitch}; }
+    Clock innerClock(double innerStart, double pitch) const { return {toOutput(innerStart), speed * pitch}; }
 };
 
 class Player
@@ -388,23 +390,23 @@ private:
     using LastEntries = std::map<int, int>; // index of the last entry that each playlist has played
     std::map<int, double> mPlaylistEnds;
 
-    std::vector<Visit> splitByConditions(const Timeline &timeline, const std::vector<Visit> &all)
+    std::vector<Visit> splitByConditions(const Timeline &timeline, const std::vector<Visit> &unsplitVisits)
     {
         std::vector<Visit> visits;
-        for (const Visit &visit : all)
+        for (const Visit &visit : unsplitVisits)
         {
             if (!visit.clip->hasCondition)
                 visits.push_back(visit);
             else
-                for (const auto &[on, off] : timeline.goTimes)
+                for (const auto &[goStart, goEnd] : timeline.goTimes)
                 {
                     Visit part = visit;
-                    part.start = std::max(visit.start, on);
-                    part.end = std::min(visit.end, off);
+                    part.start = std::max(visit.start, goStart);
+                    part.end = std::min(visit.end, goEnd);
                     part.offset += visit.clip->isTimeLocked ? part.start - visit.start : 0;
                     if (part.start < part.end)
                         visits.push_back(part);
-                    for (const double change : {on, off})
+                    for (const double change : {goStart, goEnd})
                         if (std::fabs(change - visit.start) < 100 || std::fabs(change - visit.end) < 100)
                             whyAmbiguous = "a condition changes just when a clip begins or ends";
                 }
@@ -431,7 +433,7 @@ private:
         if (start >= cutTime)
             return start;
         const auto toInner = [&](double time) { return time >= kNever ? kNever : (time - start) * content.pitch; };
-        const Clock clock = outer.inner(start, content.pitch);
+        const Clock clock = outer.innerClock(start, content.pitch);
         const double innerOffset = offset * content.pitch;
         if (offset)
             discontinuities.push_back(clock.start);
@@ -544,8 +546,8 @@ struct Composer
             pitchText += ", on a track that is an octave up";
             pitch *= 2, ++octavesUp;
         }
-        const bool isLastNote = noteCount + 4 >= kNoteCount;
-        const long kind = isLastNote ? 0 : random.between(0, depth > 2 ? 3 : 9);
+        const bool hasFewNotesLeft = noteCount + 4 >= kNoteCount;
+        const long kind = hasFewNotesLeft ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
         {
             content = {.kind = Content::Pause, .length = 48.0 * double(random.between(20, 400)), .pitch = pitch};
@@ -583,12 +585,12 @@ struct Composer
             return piece.multi(entries, event, 0, item);
         }
         content = {.kind = Content::Event, .pitch = pitch, .timeline = std::make_shared<Timeline>()};
-        EventItem inner{.number = piece.next()};
+        EventItem innerEvent{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
         describe(depth, "event" + pitchText + ":");
-        composeTimeline(inner, *content.timeline, depth + 1, octavesUp, mayLoop);
-        piece.add(inner);
-        return piece.nested(inner.number, event, item);
+        composeTimeline(innerEvent, *content.timeline, depth + 1, octavesUp, mayLoop);
+        piece.add(innerEvent);
+        return piece.nested(innerEvent.number, event, item);
     }
 
     Clip addClip(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
@@ -698,12 +700,13 @@ struct Host
 
     std::vector<long> makeRandomChanges(Random &random) const
     {
-        std::vector<long> all;
-        for (long at = random.between(5000, 60000); at < long(kComparedTicks); at += random.between(2 * 4096, 100000))
-            all.push_back(at / blockLength);
-        if (all.size() % 2)
-            all.push_back(LONG_MAX / 10000 / blockLength);
-        return all;
+        std::vector<long> changeBlocks;
+        for (long changeTime = random.between(5000, 60000); changeTime < long(kComparedTicks);
+             changeTime += random.between(2 * 4096, 100000))
+            changeBlocks.push_back(changeTime / blockLength);
+        if (changeBlocks.size() % 2)
+            changeBlocks.push_back(LONG_MAX / 10000 / blockLength);
+        return changeBlocks;
     }
 };
 
@@ -819,17 +822,17 @@ bool checkRandomEvent(int seed)
     for (const long pause : host.pauseChanges)
         discontinuities.push_back(host.toTicks(pause));
     std::string problems;
-    const auto findUnmatched = [&](const char *problem, const auto &notes, const auto &expectedOrHeard)
+    const auto findUnmatched = [&](const char *problem, const auto &notes, const auto &otherNotes)
     {
-        constexpr double kFade = 200, kRounding = 9; // each pitch and each inner event adds a rounding error
+        constexpr double kFadeTicks = 200, kRoundingTicks = 9; // each pitch and each inner event adds a rounding error
         for (const auto &note : notes)
         {
             const double time = note.time;
-            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - time) < kFade; };
+            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - time) < kFadeTicks; };
             const auto isSame = [&](const auto &other)
-            { return other.number == note.number && std::fabs(other.time - time) <= kRounding; };
+            { return other.number == note.number && std::fabs(other.time - time) <= kRoundingTicks; };
             if (time < kComparedTicks - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
-                std::none_of(expectedOrHeard.begin(), expectedOrHeard.end(), isSame))
+                std::none_of(otherNotes.begin(), otherNotes.end(), isSame))
                 problems += std::string("\n  ") + problem + " note " + std::to_string(note.number) + " at " +
                             Composer::toText(time);
         }
