@@ -13,9 +13,10 @@
 
 namespace
 {
+// `kNever` is a time that no test reaches. `kComparedTicks` is how much of each event is compared with the model.
 constexpr double kNever = 1e12, kComparedTicks = 48000 * 8;
-constexpr double kLookaheadTicks = 9600; // in ticks; nothing is scheduled further ahead
-constexpr int kNoteFrames = 8;           // enough that some frames are left at four times the speed
+constexpr double kLookaheadTicks = 9600; // the runtime schedules nothing further ahead
+constexpr int kNoteFrames = 8;           // length of a note; at four times its speed, two frames are left
 
 struct Random
 {
@@ -27,6 +28,7 @@ struct Random
 // --- What the events contain. All positions are in ticks.
 
 struct Timeline;
+// What an instrument plays.
 struct Content
 {
     enum Kind
@@ -36,10 +38,11 @@ struct Content
         Playlist,
         Event
     } kind = Sound;
-    int number = 0;    // for a sound: its note
-    double length = 0; // for a sound or a pause
-    int loops = 0;     // further passes of a sound, -1: endless; for a playlist: its number of entries - 1
-    double pitch = 1;
+    int number = 0;    // the note of a sound, or the number of a playlist
+    double length = 0; // of a sound or a pause, at its normal speed
+    // How often a sound is repeated; -1: without end. For a playlist: how many entries it plays after the first one.
+    int loops = 0;
+    double pitch = 1; // factor of the speed
     std::vector<Content> entries = {};
     std::shared_ptr<Timeline> timeline = nullptr; // content of an inner event
 };
@@ -50,11 +53,13 @@ struct Clip
     Content content;
     bool hasCondition = false; // plays only while the host has set the parameter "Go"
 };
+// When the timeline reaches the position `from`, it jumps to the position `to`.
 struct Transition
 {
     double from, to;
-    // A transition may have a timeline of its own. The old section continues during the first `leadIn` ticks of it, and
-    // the new section begins `leadOut` ticks before its end.
+    // If `length` is not 0, the transition has a timeline of its own, which plays between the two positions. The old
+    // section continues during the first `leadIn` ticks of that timeline. The new section begins `leadOut` ticks before
+    // that timeline ends.
     double length = 0, leadIn = 0, leadOut = 0;
     std::vector<Clip> clips = {};
 };
@@ -65,8 +70,10 @@ struct Timeline
     std::vector<Transition> transitions;
     std::vector<double> sustainPoints = {};
     double length = 0;
-    std::vector<std::pair<double, double>> goTimes = {}; // from when to when "Go" is set
+    std::vector<std::pair<double, double>> goTimes = {}; // when the host sets "Go", and when it resets "Go"
 
+    // Returns the next transition after `position`, or null. If `includesPosition` is true, the transition may also
+    // begin exactly there.
     const Transition *nextTransition(double position, bool includesPosition = false) const
     {
         const Transition *next = nullptr;
@@ -75,7 +82,7 @@ struct Timeline
                 next = &transition;
         return next;
     }
-    // The position that the timeline reaches from its start after some ticks.
+    // Returns the position that the timeline reaches when it has played from its start for `elapsed` ticks.
     double positionAfter(double elapsed) const
     {
         double position = 0;
@@ -88,7 +95,8 @@ struct Timeline
         return position + elapsed;
     }
 };
-struct ModelCall // a call of the host between two blocks
+// A seek or a key-off of the host, as the model sees it. All times are in ticks.
+struct ModelCall
 {
     double effectTime;   // when the call takes effect in the output
     bool isSeek;         // else a key-off
@@ -106,14 +114,16 @@ template <class OnNote> void forEachNote(double length, OnNote onNote)
 
 // --- The model, first part: when the timeline enters and leaves each clip.
 
-struct Visit // of the timeline in a clip
+// One pass of the timeline through a clip. The times are on the clock of the event.
+struct Visit
 {
     const Clip *clip;
-    double start, offset, end = kNever; // `offset`: where in the clip's content playback begins
-    int interruptedVisit = -1;          // the visit that a sustain point has interrupted and this one continues, or -1
+    double start, offset, end = kNever; // `offset`: the position in the clip's content where playback begins
+    int interruptedVisit = -1; // index of the visit that ended at a sustain point and continues with this one, or -1
 };
 
-// Moves along a timeline, and lists its visits.
+// Plays a timeline without its sounds, and lists when it enters and leaves each clip. All times are in ticks on the
+// clock of the event.
 class TimelineWalk
 {
 public:
@@ -123,11 +133,14 @@ public:
     }
 
     std::vector<Visit> visits;
-    std::vector<double> discontinuities; // times at which levels change
+    // The times at which the timeline jumps, stops or resumes. Notes near these times may be faded, and are not
+    // compared.
+    std::vector<double> discontinuities;
     double endTime = kNever;
     // Set if the model can't tell which of two things comes first. Such events are not compared.
     std::string whyAmbiguous;
 
+    // Plays until `mUntil`, or until the timeline ends, or stops at a sustain point for ever.
     void run()
     {
         while (mTime < mUntil)
@@ -172,7 +185,8 @@ public:
             }
             else
             {
-                // At a sustain point, the clips around it are entered.
+                // The timeline may have jumped exactly to a sustain point. Before it stops there, it enters the clips
+                // around that point.
                 if (nextPosition > mPosition || nextPosition == sustainPoint)
                     advanceTo(nextPosition);
                 if (nextPosition == sustainPoint
@@ -184,6 +198,7 @@ public:
     }
 
 private:
+    // Distance from a sustain point to the position from which the timeline looks for the next one.
     static constexpr double kPastSustainPoint = 0.5;
 
     ModelCall takeCall()
@@ -193,6 +208,7 @@ private:
         return call;
     }
 
+    // Ends the current visit of the clip, if there is one.
     void leaveClip(size_t clipIndex)
     {
         if (mCurrentVisitOf[clipIndex] >= 0)
@@ -200,6 +216,7 @@ private:
         mCurrentVisitOf[clipIndex] = -1;
     }
 
+    // Plays up to `position`. No transition or sustain point may lie before that position.
     void advanceTo(double position)
     {
         for (size_t i = 0; i < mTimeline.clips.size(); ++i)
@@ -227,6 +244,7 @@ private:
         mHasJustArrived = mHasJustResumed = false;
     }
 
+    // Jumps to `position`. The visit of a triggered clip continues if the clip contains the new position, too.
     void jumpTo(double position, bool isSeek)
     {
         for (size_t i = 0; i < mTimeline.clips.size(); ++i)
@@ -243,6 +261,7 @@ private:
         mHasJustResumed = false;
     }
 
+    // Stops until the next call of the host. Returns false if there is none.
     bool waitAtSustainPoint()
     {
         discontinuities.push_back(mTime);
@@ -264,6 +283,7 @@ private:
         return true;
     }
 
+    // Plays the timeline of the transition, if it has one, and jumps to the destination. Always returns true.
     bool playTransition(const Transition &transition)
     {
         if (transition.length == 0)
@@ -293,7 +313,7 @@ private:
     }
 
 public:
-    // The event ends after its last clip, unless something still plays there.
+    // Sets `endTime` if the timeline has reached its end. Triggered instruments may still play at that time.
     void findEnd()
     {
         if (mPosition <= mTimeline.length)
@@ -308,9 +328,9 @@ private:
     const double mUntil;
     double mTime = 0, mPosition;
     double mSustainPointsFrom = 0; // sustain points before this position are ignored
-    int mUnusedKeyOffs = 0;
-    bool mHasJustArrived = true; // has jumped here, so clips that began before this position are entered, too
-    bool mHasJustResumed = false;
+    int mUnusedKeyOffs = 0;        // each lets the timeline pass one later sustain point without a stop
+    bool mHasJustArrived = true;  // after a start, jump or stop: clips that began before this position are entered, too
+    bool mHasJustResumed = false; // after a stop at a sustain point: a transition at the same position still begins
     std::vector<ModelCall> mCalls;
     // For each clip: the index of its current visit, and of the visit that the last sustain point interrupted, or -1.
     std::vector<int> mCurrentVisitOf = std::vector<int>(mTimeline.clips.size(), -1),
@@ -319,27 +339,29 @@ private:
 
 // --- The model, second part: what is heard of the content of each clip.
 
-// The clock of an event, playlist or sound, which may run faster than the one around it.
+// The clock of an event, playlist or sound. If the content is pitched up, this clock runs faster than the output.
 struct Clock
 {
-    double start = 0, speed = 1; // on the clock of the output
+    double start = 0, speed = 1; // `start`: when this clock is 0, in ticks of the output
     double toOutput(double time) const { return start + time / speed; }
     Clock innerClock(double innerStart, double pitch) const { return {toOutput(innerStart), speed * pitch}; }
 };
 
+// Computes which notes are heard, and when.
 class Player
 {
 public:
     struct HeardNote
     {
         int number;
-        double time;
+        double time; // in the output, in ticks
     };
     std::vector<HeardNote> heard;
     std::vector<double> discontinuities;
     std::string whyAmbiguous;
 
-    // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
+    // Plays the timeline of an event from `startPosition` until `cutTime`. Returns when the event ends by itself. If
+    // `startPosition` lies after the end of the timeline, returns the distance as a negative number.
     double playTimeline(const Timeline &timeline, Clock clock, double startPosition, double cutTime,
                         const std::vector<ModelCall> &calls = {})
     {
@@ -368,8 +390,9 @@ public:
         {
             Visit &visit = visits[i];
             const Content &content = visit.clip->content;
-            if (visit.interruptedVisit >= 0 &&
-                content.kind == Content::Playlist) // a playlist continues with its next entry
+            // After a sustain point, a playlist continues: it chooses the same entries again, and skips those that it
+            // has already played.
+            if (visit.interruptedVisit >= 0 && content.kind == Content::Playlist)
             {
                 const Visit &interrupted = visits[size_t(visit.interruptedVisit)];
                 visit.offset = interrupted.offset + interrupted.end - interrupted.start;
@@ -388,8 +411,10 @@ public:
 
 private:
     using LastEntries = std::map<int, int>; // index of the last entry that each playlist has played
+    // For each playlist: the time in the output until which an instance may still choose its entries.
     std::map<int, double> mPlaylistEnds;
 
+    // Replaces each visit of a conditional clip by the parts during which "Go" is set.
     std::vector<Visit> splitByConditions(const Timeline &timeline, const std::vector<Visit> &unsplitVisits)
     {
         std::vector<Visit> visits;
@@ -414,6 +439,7 @@ private:
         return visits;
     }
 
+    // Copies the last entries of a playlist, and of the playlists in it.
     static void restoreLastEntries(const Content &content, const LastEntries &source, LastEntries &target)
     {
         if (content.kind != Content::Playlist)
@@ -424,9 +450,9 @@ private:
             restoreLastEntries(entry, source, target);
     }
 
-    // Plays content from `offset` on. At the time `cut`, the content is cut off. From the time `stop` on, loops and
-    // playlists begin no further pass or entry. Returns when the next content may follow, which is before `start` if
-    // `offset` lies after the content's end. All times are on the clock `outer`.
+    // Plays content from `offset` on. At `cutTime`, the content is cut off. After `stopTime`, endless loops are not
+    // repeated again, and playlists begin no further entry. Returns when the next content may follow. That is before
+    // `start` if `offset` lies after the end of the content. All times are on the clock `outer`.
     double play(const Content &content, Clock outer, double start, double offset, double cutTime, double stopTime,
                 LastEntries &lastEntries)
     {
@@ -476,7 +502,7 @@ private:
         int &lastEntry = lastEntries.try_emplace(content.number, -1).first->second;
         const double endTime = std::min(cutTime, stopTime);
         if (clock.start < mPlaylistEnds[content.number])
-            whyAmbiguous = "two instances of a playlist overlap"; // either of them may choose its entry first
+            whyAmbiguous = "two instances of a playlist overlap"; // which of them chooses its entry first?
         double time = 0, remainingOffset = offset;
         for (int count = 1 + content.loops;
              count > 0 && time < endTime && clock.toOutput(time) < kComparedTicks + 48000; --count)
@@ -496,17 +522,19 @@ private:
     }
 };
 
-// --- The generator writes the same random content into the bank (`piece`) and into the score of the model.
+// --- The generator.
 
+// Writes the same random content into the bank (`piece`) and into the timelines of the model.
 struct Composer
 {
     Random &random;
     Piece &piece;
+    // What the events may contain.
     bool mayChangePitch, mayAddTracks, mayAddConditions, mayAddTransitionTimelines;
-    long grid; // in ticks; all clips begin and end on multiples of it
+    long grid; // in ticks; all clips begin and end on multiples of this number
     std::vector<uint32_t> conditionalInstruments = {};
     int noteCount = 0, playlistCount = 0;
-    std::string description = {};
+    std::string description = {}; // of the events, for the message of a failed test
 
     long randomPosition(long least, long most) const
     {
@@ -514,6 +542,8 @@ struct Composer
         return grid * random.between(first, std::max(most / grid, first));
     }
     static std::string toText(double value) { return std::to_string(long(value)); }
+    // Adds a line to the description. `depth` is the number of playlists, clips and events around the described
+    // content.
     void describe(int depth, const std::string &line)
     {
         description += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line;
@@ -529,6 +559,9 @@ struct Composer
         return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
+    // Adds an instrument to the bank and its content to the model. `octavesUp`: by how much the pitches around it
+    // already raise the instrument. `mayLoop`: inner events may jump back for ever, because the instrument is cut off
+    // at some time.
     uint32_t addRandomInstrument(EventItem &event, Content &content, int depth, int octavesUp, InstrumentItem item,
                                  bool mayLoop)
     {
@@ -546,6 +579,7 @@ struct Composer
             pitchText += ", on a track that is an octave up";
             pitch *= 2, ++octavesUp;
         }
+        // Then only sounds are added, so that the event does not need more notes than there are.
         const bool hasFewNotesLeft = noteCount + 4 >= kNoteCount;
         const long kind = hasFewNotesLeft ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
@@ -611,6 +645,7 @@ struct Composer
         return clip;
     }
 
+    // Fills the timeline of an event with random clips. If `mayLoop` is true, the timeline may also jump back.
     void composeTimeline(EventItem &event, Timeline &timeline, int depth, int octavesUp, bool mayLoop)
     {
         const long length = randomPosition(20000, 120000);
@@ -651,12 +686,14 @@ struct Composer
 
 // --- The host, which makes its calls between blocks.
 
+// Makes the calls of a random piece. `block` is always the number of the next block to be rendered.
 struct Host
 {
+    // A seek or a key-off.
     struct TimelineCall
     {
         long block;
-        bool isSeek; // else a key-off
+        bool isSeek; // otherwise a key-off
         int ms = 0;  // destination of a seek
     };
     std::vector<TimelineCall> timelineCalls;
@@ -664,6 +701,7 @@ struct Host
     long blockLength;                          // in frames
     int rate;
 
+    // Returns whether a setting is on at `block`. It is off at first, and each change switches it.
     static bool isOn(const std::vector<long> &changeBlocks, long block)
     {
         return std::count_if(changeBlocks.begin(), changeBlocks.end(),
@@ -689,7 +727,7 @@ struct Host
     }
 
     double toTicks(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
-    // Converts a time on the event's clock, which stands still during pauses, to a time in the output.
+    // Converts a time on the event's clock, which stops during pauses, to a time in the output.
     double addPauses(double time) const
     {
         for (size_t i = 0; i + 1 < pauseChanges.size(); i += 2)
@@ -698,20 +736,23 @@ struct Host
         return time;
     }
 
+    // Returns the blocks at which a setting is switched on and off.
     std::vector<long> makeRandomChanges(Random &random) const
     {
         std::vector<long> changeBlocks;
         for (long changeTime = random.between(5000, 60000); changeTime < long(kComparedTicks);
              changeTime += random.between(2 * 4096, 100000))
             changeBlocks.push_back(changeTime / blockLength);
+        // A setting that is still on at the end of the test is switched off long afterwards.
         if (changeBlocks.size() % 2)
             changeBlocks.push_back(LONG_MAX / 10000 / blockLength);
         return changeBlocks;
     }
 };
 
-// Finds each note by the first frame in which it has its full level. At other speeds, the frames beside a note are
-// interpolated.
+// Finds notes that last several frames. If a sound does not play at its normal speed, the first and last frame of a
+// note are interpolated and have a wrong level. So a note begins with the first two neighbouring frames that both
+// contain it.
 std::vector<Note> findLongNotes(const Samples &samples)
 {
     std::vector<Note> notes;
@@ -727,7 +768,8 @@ std::vector<Note> findLongNotes(const Samples &samples)
     return notes;
 }
 
-// Plays one random event. Returns false if the model can't tell what must be heard.
+// Plays one random event, and compares its notes with those of the model. Returns false without a comparison if the
+// model can't tell what must be heard.
 bool checkRandomEvent(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
@@ -822,6 +864,7 @@ bool checkRandomEvent(int seed)
     for (const long pause : host.pauseChanges)
         discontinuities.push_back(host.toTicks(pause));
     std::string problems;
+    // Reports each of the `notes` that is missing in `otherNotes`.
     const auto findUnmatched = [&](const char *problem, const auto &notes, const auto &otherNotes)
     {
         constexpr double kFadeTicks = 200, kRoundingTicks = 9; // each pitch and each inner event adds a rounding error
