@@ -6,28 +6,28 @@
 
 namespace
 {
-constexpr uint32_t kQuarter = 24000, kBar = 96000; // in ticks, at 120 beats a minute
-constexpr uint32_t kBars = 1, kEighths = 2;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr uint32_t kQuarterTicks = 24000, kBarTicks = 96000; // in ticks, at 120 beats a minute
+constexpr uint32_t kGridOfBars = 1, kGridOfEighths = 2;
+const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 // Returns `count` frames at equal distances.
-std::vector<long> framesEvery(long distance, int count, long first = 0)
+std::vector<long> framesEvery(long distance, int count, long firstFrame = 0)
 {
     std::vector<long> frames;
     for (int i = 0; i < count; ++i)
-        frames.push_back(first + i * distance);
+        frames.push_back(firstFrame + i * distance);
     return frames;
 }
-std::vector<long> firstOf(int count, std::vector<long> frames)
+std::vector<long> takeFirst(int count, std::vector<long> frames)
 {
     frames.resize(std::min(frames.size(), size_t(count)));
     return frames;
 }
 
-int gBeats;
+int gBeatCount;
 ZIRK_RESULT countBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
-    ++gBeats;
+    ++gBeatCount;
     return ZIRK_OK;
 }
 } // namespace
@@ -37,7 +37,8 @@ TEST(Music, BeatsAreExactAfterMoreThanADay)
 {
     Piece piece(8000);
     piece.event.tempos = {{0, 120}};
-    const ScattererItem onEachQuarter{.minimumInterval = 0, .maximumInterval = 0, .gridUnit = kEighths, .gridCount = 2};
+    const ScattererItem onEachQuarter{
+        .minimumInterval = 0, .maximumInterval = 0, .gridUnit = kGridOfEighths, .gridCount = 2};
     piece.event.instruments = {piece.scatterer({piece.note(0, {.isEntry = true})}, onEachQuarter, piece.event)};
     piece.add(piece.event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
@@ -55,9 +56,9 @@ TEST(Music, BeatsAreExactAfterMoreThanADay)
     }
     EXPECT_EQ(instance->setPitch(1), ZIRK_OK);
     runtime.renderBlocks(100);
-    gBeats = 0;
+    gBeatCount = 0;
     const std::vector<long> frames = framesOf(0, notesIn(runtime.renderBlocks(313).left())); // 10 s
-    EXPECT_NEAR(gBeats, 20, 1);
+    EXPECT_NEAR(gBeatCount, 20, 1);
     ASSERT_NEAR(double(frames.size()), 20, 1);
     for (size_t i = 1; i < frames.size(); ++i)
         EXPECT_EQ(frames[i] - frames[i - 1], 4000);
@@ -69,7 +70,7 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
     {
         const char *what;
         InstrumentItem item;
-        int frames;
+        int soundFrames;
         uint32_t clipStart; // the clip ends at 12500
         bool isTimeLocked;
     } cases[] = {{"sound that is about to start", {}, 96000, 12000, false},
@@ -77,14 +78,14 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
                  {"short sound that is about to start", {}, 400, 12000, true},
                  {"sound that is about to end", {}, 96000, 0, true}};
     for (const bool isPaused : {false, true})
-        for (const auto &[what, item, frames, clipStart, isTimeLocked] : cases)
+        for (const auto &[what, item, soundFrames, clipStart, isTimeLocked] : cases)
         {
             SCOPED_TRACE(what);
             EventBank bank;
             EventItem event{.number = 100};
             auto &clips = isTimeLocked ? event.timeLocked : event.triggered;
-            clips = {
-                {bank.instrument(bank.waveform(constant(0.5f, frames)), event, item), clipStart, 12500 - clipStart}};
+            clips = {{bank.instrument(bank.waveform(constant(0.5f, soundFrames)), event, item), clipStart,
+                      12500 - clipStart}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
@@ -111,27 +112,27 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
 TEST(Music, ALoopRestartsExactlyAtItsEnd)
 {
     for (const bool isMarkerWithLength : {false, true})
-        for (const unsigned block : {128u, 4096u})
+        for (const unsigned blockLength : {128u, 4096u})
         {
             Piece piece;
             piece.play(0, 0, 9600);
-            constexpr uint32_t kByMarker = 16;
+            constexpr uint32_t kOutsideMarker = 16;
             if (isMarkerWithLength)
                 piece.event.transitions = {{.number = piece.next(),
                                             .destination = piece.marker(0, 9600),
                                             .start = 0,
                                             .end = 0,
-                                            .flags = kByMarker}};
+                                            .flags = kOutsideMarker}};
             else
                 piece.jump(9600, 0);
-            EXPECT_EQ(firstOf(10, framesOf(0, perform(piece, 3, 1e9, block))), framesEvery(9600, 10))
-                << isMarkerWithLength << block;
+            EXPECT_EQ(takeFirst(10, framesOf(0, perform(piece, 3, 1e9, blockLength))), framesEvery(9600, 10))
+                << isMarkerWithLength << blockLength;
         }
 }
 
 // A game sets parameters in the same frame as a seek or key-off, before or after that call. The parameters must already
 // apply to the next transition.
-TEST(Music, ParametersSetInTheFrameOfASeekOrKeyOffApplyToTransitions)
+TEST(Music, ParametersSetTogetherWithASeekOrKeyOffApplyToTheNextTransition)
 {
     for (const bool isSeek : {false, true})
         for (const bool isParameterFirst : {false, true})
@@ -150,16 +151,16 @@ TEST(Music, ParametersSetInTheFrameOfASeekOrKeyOffApplyToTransitions)
             EXPECT_EQ(instance->start(), ZIRK_OK);
             runtime.renderBlocks(60);
             EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
-            const auto set = [&] { EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK); };
+            const auto setGo = [&] { EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK); };
             if (isParameterFirst)
-                set();
+                setGo();
             if (isSeek)
             {
                 EXPECT_EQ(instance->setTimelinePosition(kSustainPoint / 48 - 10), ZIRK_OK);
             }
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
             if (!isParameterFirst)
-                set();
+                setGo();
             const std::vector<Note> heard = notesIn(runtime.renderBlocks(30).left());
             ASSERT_EQ(heard.size(), 1) << isSeek << isParameterFirst;
             EXPECT_EQ(heard[0].number, 1) << isSeek << isParameterFirst;
@@ -170,22 +171,24 @@ TEST(Music, ParametersSetInTheFrameOfASeekOrKeyOffApplyToTransitions)
 // section that is heard.
 TEST(Music, QuantisationUsesTheBeatsOfTheSectionThatIsHeard)
 {
-    for (const auto &[unit, count, distance] : {std::tuple(kEighths, 2, kQuarter), std::tuple(kBars, 1, kBar)})
+    for (const auto &[gridUnit, gridCount, distance] :
+         {std::tuple(kGridOfEighths, 2, kQuarterTicks), std::tuple(kGridOfBars, 1, kBarTicks)})
     {
         Piece piece;
         piece.event.tempos = {{0, 120}};
-        const ScattererItem onGrid{.minimumInterval = 0, .maximumInterval = 0, .gridUnit = unit, .gridCount = count};
+        const ScattererItem onGrid{
+            .minimumInterval = 0, .maximumInterval = 0, .gridUnit = gridUnit, .gridCount = gridCount};
         const uint32_t scatterer = piece.scatterer({piece.note(0, {.isEntry = true})}, onGrid, piece.event);
-        piece.event.triggered = {{scatterer, 0, kBar}};
-        piece.jump(kBar, 0);
-        EXPECT_EQ(firstOf(8, framesOf(0, perform(piece, 20))), framesEvery(distance, 8));
+        piece.event.triggered = {{scatterer, 0, kBarTicks}};
+        piece.jump(kBarTicks, 0);
+        EXPECT_EQ(takeFirst(8, framesOf(0, perform(piece, 20))), framesEvery(distance, 8));
     }
     // The loop lasts 2.5 quarter notes. A sound that is triggered 40 ms before the end of the loop must wait for the
     // first quarter note of the next pass.
     Piece piece;
     piece.event.tempos = {{0, 120}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kGridOfEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
     piece.jump(60000, 0);
     EXPECT_EQ(framesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
@@ -200,27 +203,27 @@ TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
     const uint32_t hit = piece.note(1, {.conditions = piece.goCondition(),
                                         .minimumDelay = 300,
                                         .maximumDelay = 300,
-                                        .quantizationUnit = kBars,
+                                        .quantizationUnit = kGridOfBars,
                                         .quantizationCount = 1});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {hit}, {0.5f, 1})};
-    piece.jump(kBar, 0);
-    EXPECT_EQ(framesOf(1, perform(piece, 7, 1)), std::vector<long>{kBar});
+    piece.jump(kBarTicks, 0);
+    EXPECT_EQ(framesOf(1, perform(piece, 7, 1)), std::vector<long>{kBarTicks});
 }
 
 TEST(Music, QuantisationUsesTheBeatsOfTheNextSectionFromTheLeadOutOn)
 {
     Piece piece; // the first section has 120 beats per minute, the second one 100
     constexpr uint32_t kSlowQuarter = 28800;
-    piece.event.tempos = {{0, 120}, {kBar, 100}};
+    piece.event.tempos = {{0, 120}, {kBarTicks, 100}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kGridOfEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
-    piece.event.transitions = {{piece.next(), piece.marker(kBar), 10000, 10000}};
+    piece.event.transitions = {{piece.next(), piece.marker(kBarTicks), 10000, 10000}};
     piece.event.transitions[0].timeline = {.length = 4 * kSlowQuarter, .leadOut = 4 * kSlowQuarter};
     EXPECT_EQ(framesOf(1, perform(piece, 3, 1)), std::vector<long>{10000 + 2 * long(kSlowQuarter)});
 }
 
-TEST(Music, ATracksPitchDoesNotChangeWhenItsSoundsBegin)
+TEST(Music, ThePitchOfATrackDoesNotMoveTheStartsOfItsSounds)
 {
     for (const float pitch : {-12.0f, 7.0f, 12.0f})
     {
@@ -235,11 +238,12 @@ TEST(Music, ATracksPitchDoesNotChangeWhenItsSoundsBegin)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(240).left();
-        for (int i = 0, end = 0; i < 10; ++i)
+        for (int i = 0, searchStart = 0; i < 10; ++i)
         {
-            const int begin = int(std::find_if(&heard[end], &heard.back(), [](float x) { return x != 0; }) - &heard[0]);
-            EXPECT_NEAR(begin, 12000 * i, 2) << pitch;
-            end = begin + 3000;
+            const int soundStart =
+                int(std::find_if(&heard[searchStart], &heard.back(), [](float x) { return x != 0; }) - &heard[0]);
+            EXPECT_NEAR(soundStart, 12000 * i, 2) << pitch;
+            searchStart = soundStart + 3000;
         }
     }
 }
@@ -248,39 +252,42 @@ TEST(Music, ATracksPitchDoesNotChangeWhenItsSoundsBegin)
 // tempo and the time signature are there.
 TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
 {
-    constexpr uint32_t kKeepsPosition = 4;
+    constexpr uint32_t kRelativeOffset = 4;
     const struct
     {
-        TempoItem from, to;
-        uint32_t beats; // quarter notes before the jump; a whole bar, unless both sections have the same time signature
+        TempoItem oldTempo, newTempo;
+        uint32_t quartersBeforeJump; // quarter notes before the jump; a whole bar, unless both sections have the same
+                                     // time signature
     } cases[] = {
         {{0, 150, 7, 8}, {0, 97, 7, 8}, 2}, {{0, 133, 4, 4}, {0, 174, 4, 4}, 3}, {{0, 120, 3, 4}, {0, 120, 4, 4}, 3},
         {{0, 97, 4, 4}, {0, 140, 3, 4}, 4}, {{0, 120, 4, 4}, {0, 120, 5, 4}, 4},
     };
-    for (const auto &[from, to, beats] : cases)
+    for (const auto &[oldTempo, newTempo, quartersBeforeJump] : cases)
     {
-        const auto quarters = [](const TempoItem &tempo, double count)
+        const auto toTicks = [](const TempoItem &tempo, double count)
         { return uint32_t(std::lround(count * 2880000 / double(tempo.tempo))); };
-        const double fromBar = from.upper * 4.0 / from.lower, toBar = to.upper * 4.0 / to.lower;
-        const uint32_t second = quarters(from, 2 * fromBar), jump = quarters(from, beats);
+        const double quartersInOldBar = oldTempo.upper * 4.0 / oldTempo.lower,
+                     quartersInNewBar = newTempo.upper * 4.0 / newTempo.lower;
+        const uint32_t newSectionStart = toTicks(oldTempo, 2 * quartersInOldBar),
+                       jumpPosition = toTicks(oldTempo, quartersBeforeJump);
         Piece piece;
-        piece.event.tempos = {from, to};
-        piece.event.tempos[1].position = second;
-        const uint32_t marker = piece.marker(second, quarters(to, 2 * toBar));
+        piece.event.tempos = {oldTempo, newTempo};
+        piece.event.tempos[1].position = newSectionStart;
+        const uint32_t marker = piece.marker(newSectionStart, toTicks(newTempo, 2 * quartersInNewBar));
         for (uint32_t i = 0; i < 10; ++i) // each clip ends where the next note begins
-            piece.play(int(i), second + quarters(to, i), quarters(to, i + 1) - quarters(to, i));
+            piece.play(int(i), newSectionStart + toTicks(newTempo, i), toTicks(newTempo, i + 1) - toTicks(newTempo, i));
         piece.event.transitions = {{.number = piece.next(),
                                     .destination = marker,
                                     .start = 0,
-                                    .end = second,
+                                    .end = newSectionStart,
                                     .conditions = piece.goCondition(),
-                                    .flags = kKeepsPosition,
-                                    .quantizationUnit = kEighths,
-                                    .quantizationCount = int(2 * beats)}};
+                                    .flags = kRelativeOffset,
+                                    .quantizationUnit = kGridOfEighths,
+                                    .quantizationCount = int(2 * quartersBeforeJump)}};
         const std::vector<Note> heard = perform(piece, 4, 0.2);
         ASSERT_FALSE(heard.empty());
-        const int expectedNote = int(std::lround(beats / fromBar * toBar));
-        EXPECT_EQ(heard[0], (Note{expectedNote, long(jump)})) << from.tempo << " to " << to.tempo;
+        const int expectedNote = int(std::lround(quartersBeforeJump / quartersInOldBar * quartersInNewBar));
+        EXPECT_EQ(heard[0], (Note{expectedNote, long(jumpPosition)})) << oldTempo.tempo << " to " << newTempo.tempo;
         EXPECT_NE(heard[1].frame, heard[0].frame);
     }
 }
@@ -298,39 +305,46 @@ TEST(Music, ATransitionJumpsAtTheEndOfTheBarInAnyTimeSignature)
                                     .start = 0,
                                     .end = 390000,
                                     .conditions = piece.goCondition(),
-                                    .quantizationUnit = kBars,
+                                    .quantizationUnit = kGridOfBars,
                                     .quantizationCount = 1}};
-        const long bar = long(kBar) * upper / lower;
-        EXPECT_EQ(framesOf(0, perform(piece, 5, 0.1)), std::vector<long>{bar}) << upper << "/" << lower;
+        const long barFrames = long(kBarTicks) * upper / lower;
+        EXPECT_EQ(framesOf(0, perform(piece, 5, 0.1)), std::vector<long>{barFrames}) << upper << "/" << lower;
     }
 }
 
 // A second transition jumps while the first one is in its lead-in or lead-out. The test tries each beat, because some
 // beats lie exactly between two update passes.
-TEST(Music, ATransitionMayJumpDuringALeadInOrLeadOut)
+TEST(Music, ATransitionCanJumpDuringTheLeadInOrLeadOutOfAnother)
 {
-    constexpr uint32_t kDuringLeads = 2, kFar = 2400000, kOther = 1200000;
+    constexpr uint32_t kDuringTransitions = 2, kFarPosition = 2400000, kOtherPosition = 1200000;
     for (const bool isOnGrid : {false, true})
         for (const bool leadsOut : {false, true})
             for (uint32_t beat = 3; beat < 12; ++beat)
             {
-                const uint32_t jump = beat * kQuarter, start = jump - 30000;
+                const uint32_t secondStart = beat * kQuarterTicks, firstStart = secondStart - 30000;
                 Piece piece;
                 piece.event.tempos = {{0, 120}};
-                piece.play(0, kFar);
-                const uint32_t far = piece.marker(kFar), other = piece.marker(kOther), same = piece.marker(start);
-                TransitionItem lead{piece.next(), leadsOut ? same : other, start, start};
-                lead.timeline = {.length = 48000, .leadIn = leadsOut ? 0u : 48000u, .leadOut = leadsOut ? 48000u : 0u};
-                TransitionItem loop{
-                    .number = piece.next(), .destination = far, .start = jump, .end = jump, .flags = kDuringLeads};
+                piece.play(0, kFarPosition);
+                const uint32_t farMarker = piece.marker(kFarPosition), otherMarker = piece.marker(kOtherPosition),
+                               sameMarker = piece.marker(firstStart);
+                TransitionItem firstTransition{piece.next(), leadsOut ? sameMarker : otherMarker, firstStart,
+                                               firstStart};
+                firstTransition.timeline = {
+                    .length = 48000, .leadIn = leadsOut ? 0u : 48000u, .leadOut = leadsOut ? 48000u : 0u};
+                TransitionItem secondTransition{.number = piece.next(),
+                                                .destination = farMarker,
+                                                .start = secondStart,
+                                                .end = secondStart,
+                                                .flags = kDuringTransitions};
                 if (isOnGrid)
                 {
-                    loop.start -= 100;
-                    loop.end += 100;
-                    loop.quantizationUnit = loop.quantizationCount = 2;
+                    secondTransition.start -= 100;
+                    secondTransition.end += 100;
+                    secondTransition.quantizationUnit = secondTransition.quantizationCount = 2;
                 }
-                piece.event.transitions = {lead, loop};
-                EXPECT_EQ(firstOf(1, framesOf(0, perform(piece, beat * 0.5 + 0.4))), std::vector<long>{long(jump)})
+                piece.event.transitions = {firstTransition, secondTransition};
+                EXPECT_EQ(takeFirst(1, framesOf(0, perform(piece, beat * 0.5 + 0.4))),
+                          std::vector<long>{long(secondStart)})
                     << "beat " << beat << (isOnGrid ? ", on the grid" : "") << (leadsOut ? ", leads out" : "");
             }
 }
@@ -350,75 +364,76 @@ TEST(Music, TriggeredSoundsContinueWhenATransitionBegins)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(200).left();
-        EXPECT_LT(difference(Samples(&heard[0], &heard[96000]), constant(0.5f * kSide, 96000)), 1e-4f) << leadsIn;
+        EXPECT_LT(difference(Samples(&heard[0], &heard[96000]), constant(0.5f * kSpeakerGain, 96000)), 1e-4f)
+            << leadsIn;
     }
 }
 
 // The host gets callbacks for the beats of a transition, whether the transition leads to a later or an earlier section.
 TEST(Music, TheBeatsOfATransitionAreReported)
 {
-    for (const bool goesBack : {false, true})
+    for (const bool jumpsBack : {false, true})
     {
         EventBank bank;
         EventItem event{.number = 100};
-        event.tempos = {{0, 120}, {kBar, 120}};
-        event.markers = {{50, goesBack ? 0 : kBar, "next"}};
-        const uint32_t from = goesBack ? kBar : 0;
-        event.transitions = {{51, 50, from + kQuarter, from + kQuarter}};
-        event.transitions[0].timeline = {.length = 3 * kQuarter, .leadOut = 3 * kQuarter};
+        event.tempos = {{0, 120}, {kBarTicks, 120}};
+        event.markers = {{50, jumpsBack ? 0 : kBarTicks, "next"}};
+        const uint32_t sectionStart = jumpsBack ? kBarTicks : 0;
+        event.transitions = {{51, 50, sectionStart + kQuarterTicks, sectionStart + kQuarterTicks}};
+        event.transitions[0].timeline = {.length = 3 * kQuarterTicks, .leadOut = 3 * kQuarterTicks};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setCallback(countBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
-        EXPECT_EQ(instance->setTimelinePosition(goesBack ? 2000 : 0), ZIRK_OK);
+        EXPECT_EQ(instance->setTimelinePosition(jumpsBack ? 2000 : 0), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        gBeats = 0;
+        gBeatCount = 0;
         runtime.renderBlocks(180); // nearly four quarter notes
-        EXPECT_EQ(gBeats, 4) << goesBack;
+        EXPECT_EQ(gBeatCount, 4) << jumpsBack;
     }
 }
 
 // A sound is divided into four pieces, which play one after another. There must be neither a gap nor an overlap between
 // two pieces.
-TEST(Music, PiecesOfASoundJoinWithoutAClick)
+TEST(Music, PartsOfASoundJoinWithoutAClick)
 {
-    constexpr uint32_t kLength = 9600;
-    enum Kind
+    constexpr uint32_t kPartTicks = 9600;
+    enum PlayedBy
     {
         StartOffsets,
         Playlists,
         InnerEvents,
         OnePlaylist // repeats the sound
     };
-    for (const Kind kind : {StartOffsets, Playlists, InnerEvents, OnePlaylist})
+    for (const PlayedBy playedBy : {StartOffsets, Playlists, InnerEvents, OnePlaylist})
         for (const int rate : {48000, 44100})
         {
             EventBank bank;
             EventItem event{.number = 100}, inner{.number = 200};
-            const bool isWhole = kind == StartOffsets;
-            const int frames = int(isWhole ? 4 * kLength : kLength) * rate / 48000;
-            const uint32_t sound = bank.waveform(mono(constant(0.5f, frames)), 1, rate);
-            inner.timeLocked = {{bank.instrument(sound, inner), 0, kLength}};
+            const bool hasWholeSound = playedBy == StartOffsets;
+            const int soundFrames = int(hasWholeSound ? 4 * kPartTicks : kPartTicks) * rate / 48000;
+            const uint32_t sound = bank.waveform(mono(constant(0.5f, soundFrames)), 1, rate);
+            inner.timeLocked = {{bank.instrument(sound, inner), 0, kPartTicks}};
             bank.add(inner);
-            const auto entry = [&] { return bank.instrument(sound, event, {.isEntry = true}); };
-            for (uint32_t i = 0; i < 4 && kind != OnePlaylist; ++i)
-                event.timeLocked.push_back({kind == StartOffsets
-                                                ? bank.instrument(sound, event, {.startOffset = i * kLength})
-                                            : kind == Playlists ? bank.multi({entry()}, event)
-                                                                : bank.nested(200, event),
-                                            i * kLength, kLength});
-            if (kind == OnePlaylist)
-                event.triggered = {{bank.multi({entry()}, event, 0, {.loopCount = 3}), 0, 4 * kLength}};
+            const auto addEntry = [&] { return bank.instrument(sound, event, {.isEntry = true}); };
+            for (uint32_t i = 0; i < 4 && playedBy != OnePlaylist; ++i)
+                event.timeLocked.push_back({playedBy == StartOffsets
+                                                ? bank.instrument(sound, event, {.startOffset = i * kPartTicks})
+                                            : playedBy == Playlists ? bank.multi({addEntry()}, event)
+                                                                    : bank.nested(200, event),
+                                            i * kPartTicks, kPartTicks});
+            if (playedBy == OnePlaylist)
+                event.triggered = {{bank.multi({addEntry()}, event, 0, {.loopCount = 3}), 0, 4 * kPartTicks}};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples heard = runtime.renderBlocks(100).left();
-            EXPECT_LT(difference(Samples(&heard[100], &heard[4 * kLength - 100]),
-                                 constant(0.5f * kSide, int(4 * kLength) - 200)),
+            EXPECT_LT(difference(Samples(&heard[100], &heard[4 * kPartTicks - 100]),
+                                 constant(0.5f * kSpeakerGain, int(4 * kPartTicks) - 200)),
                       0.04f) // the last frame of a sound has no next frame for the interpolation
-                << kind << ", " << rate << " Hz";
+                << playedBy << ", " << rate << " Hz";
         }
 }
 
@@ -430,19 +445,19 @@ TEST(Music, PlaylistEntriesOfAnyPitchJoinWithoutAClick)
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const auto entry = [&](int frames, float pitch)
+        const auto addEntry = [&](int frames, float pitch)
         {
             const uint32_t sound =
                 bank.instrument(bank.waveform(constant(0.5f, frames)), event, {.pitch = pitch, .isEntry = true});
             return areNested ? bank.multi({sound}, event, 0, {.isEntry = true}) : sound;
         };
-        const uint32_t playlist = bank.multi({entry(2001, 3), entry(2301, -2)}, event, 0, {.loopCount = -1});
+        const uint32_t playlist = bank.multi({addEntry(2001, 3), addEntry(2301, -2)}, event, 0, {.loopCount = -1});
         event.triggered = {{playlist, 0, 9000}};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.5f * kSide, 1e-3f) << areNested;
+        EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.5f * kSpeakerGain, 1e-3f) << areNested;
     }
 }
 
@@ -451,8 +466,8 @@ TEST(Music, ALoopThatLostItsChannelIsHeardAgainWhenChannelsAreFree)
 {
     EventBank bank;
     EventItem car{.number = 100};
-    const Samples one = constant(1 / 256.0f, 4800);
-    const uint32_t loop = bank.waveform(stereo(one, one));
+    const Samples quietSound = constant(1 / 256.0f, 4800);
+    const uint32_t loop = bank.waveform(stereo(quietSound, quietSound));
     for (int i = 0; i < 12; ++i)
         car.instruments.push_back(bank.instrument(loop, car, {.loopCount = -1}));
     bank.add(car);
@@ -488,13 +503,14 @@ TEST(Music, AParameterStartsTheInstrumentsInItsRange)
     {
         EventBank bank;
         EventItem event{.number = 100};
-        constexpr uint32_t kSpeed = 777;
-        const uint32_t engine = bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
-                                                {.loopCount = -1, .conditions = EventBank::within(kSpeed, 0, 5)});
-        event.parameters = {
-            bank.parameter({.name = "Speed", .maximum = 10, .value = 2, .number = kSpeed}, {}, {engine}, {0, 5})};
+        constexpr uint32_t kSpeedParameter = 777;
+        const uint32_t motor =
+            bank.instrument(bank.waveform(constant(0.25f, 4800)), event,
+                            {.loopCount = -1, .conditions = EventBank::within(kSpeedParameter, 0, 5)});
+        event.parameters = {bank.parameter({.name = "Speed", .maximum = 10, .value = 2, .number = kSpeedParameter}, {},
+                                           {motor}, {0, 5})};
         if (isListedTwice)
-            event.instruments = {engine};
+            event.instruments = {motor};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
@@ -502,7 +518,7 @@ TEST(Music, AParameterStartsTheInstrumentsInItsRange)
         for (int start = 0; start < 2; ++start)
         {
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.25f * kSide, 1e-4f) << start << isListedTwice;
+            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.25f * kSpeakerGain, 1e-4f) << start << isListedTwice;
             EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
             runtime.renderBlocks(2);
         }
@@ -514,17 +530,17 @@ TEST(Music, ATransitionsAbsoluteAutomationKeepsItsLastValueAfterwards)
     EventBank bank;
     EventItem event{.number = 100};
     event.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.loopCount = -1}), 0, 480000}};
-    const uint32_t volume = bank.curve(event.masterTrack(), 0, {{0, 0}, {480000, 0}}, true);
-    event.curves = {volume};
-    event.trackProperties = {{.index = 0, .curves = {volume}, .type = 1}};
+    const uint32_t volumeCurve = bank.curve(event.masterTrack(), 0, {{0, 0}, {480000, 0}}, true);
+    event.curves = {volumeCurve};
+    event.trackProperties = {{.index = 0, .curves = {volumeCurve}, .type = 1}};
     event.markers = {{50, 240000, "there"}};
     event.transitions = {{51, 50, 24000, 24000}};
     event.transitions[0].timeline = {.length = 12000, .leadIn = 12000, .leadOut = 12000};
-    event.transitions[0].timeline.absoluteAutomations = {{volume, bank.shape({{0, -6}, {12000, -20}}, true)}};
+    event.transitions[0].timeline.absoluteAutomations = {{volumeCurve, bank.shape({{0, -6}, {12000, -20}}, true)}};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(40).left().back(), 0.5f * kSide, 1e-3f);
-    EXPECT_NEAR(runtime.renderBlocks(100).left().back(), 0.05f * kSide, 1e-3f);
+    EXPECT_NEAR(runtime.renderBlocks(40).left().back(), 0.5f * kSpeakerGain, 1e-3f);
+    EXPECT_NEAR(runtime.renderBlocks(100).left().back(), 0.05f * kSpeakerGain, 1e-3f);
 }
