@@ -220,8 +220,8 @@ TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
         }
 }
 
-// Two events play into a bus with a limit. The first event is quieter. It has a send at full level, but
-// this send is bypassed, so the limit must ignore it.
+// Two events play into a bus with a limit. The first event is quieter. It has a send at full level, but this
+// send is bypassed, so the limit must ignore it.
 TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
 {
     constexpr uint32_t kBypassed = 1; // effect flag

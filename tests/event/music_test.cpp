@@ -1,4 +1,4 @@
-// Interactive music: on which sample its notes are heard when sections loop, change or are left.
+// Interactive music: on which sample its notes are heard when the timeline loops or jumps to another section.
 #include "event/notes.h"
 #include "support/log_capture.h"
 
@@ -7,10 +7,10 @@
 namespace
 {
 constexpr uint32_t kQuarterTicks = 24000, kBarTicks = 96000; // in ticks, at 120 beats a minute
-constexpr uint32_t kGridOfBars = 1, kGridOfEighths = 2;
-const float kSpeakerGain = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr uint32_t kGridOfBars = 1, kGridOfEighths = 2; // units of the grid on which sounds and transitions can start
+const float kSpeakerGain = std::sqrt(0.5f);             // gain of a mono sound in each stereo speaker
 
-// Returns `count` frames at equal distances.
+// Returns `count` frames with equal distances, beginning with `firstFrame`.
 std::vector<long> framesEvery(long distance, int count, long firstFrame = 0)
 {
     std::vector<long> frames;
@@ -18,6 +18,7 @@ std::vector<long> framesEvery(long distance, int count, long firstFrame = 0)
         frames.push_back(firstFrame + i * distance);
     return frames;
 }
+// Returns only the first `count` frames of a list.
 std::vector<long> takeFirst(int count, std::vector<long> frames)
 {
     frames.resize(std::min(frames.size(), size_t(count)));
@@ -107,8 +108,8 @@ TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
         }
 }
 
-// The sound is as long as the loop. The loop is a transition at one point, or a marker with a length, whose region
-// loops.
+// The sound is as long as the loop. The timeline loops in one of two ways. Either a transition at the end of the loop
+// jumps back to the start of the loop. Or the playhead jumps back when it is outside the span of a marker.
 TEST(Music, ALoopRestartsExactlyAtItsEnd)
 {
     for (const bool isMarkerWithLength : {false, true})
@@ -116,7 +117,7 @@ TEST(Music, ALoopRestartsExactlyAtItsEnd)
         {
             Piece piece;
             piece.play(0, 0, 9600);
-            constexpr uint32_t kOutsideMarker = 16;
+            constexpr uint32_t kOutsideMarker = 16; // transition flag
             if (isMarkerWithLength)
                 piece.event.transitions = {{.number = piece.next(),
                                             .destination = piece.marker(0, 9600),
@@ -130,8 +131,8 @@ TEST(Music, ALoopRestartsExactlyAtItsEnd)
         }
 }
 
-// A game sets parameters in the same frame as a seek or key-off, before or after that call. The parameters must already
-// apply to the next transition.
+// Between two updates, a game makes a seek or a key-off, and also sets a parameter before or after that call. The next
+// transition must already use the new value.
 TEST(Music, ParametersSetTogetherWithASeekOrKeyOffApplyToTheNextTransition)
 {
     for (const bool isSeek : {false, true})
@@ -184,7 +185,7 @@ TEST(Music, QuantisationUsesTheBeatsOfTheSectionThatIsHeard)
         EXPECT_EQ(takeFirst(8, framesOf(0, perform(piece, 20))), framesEvery(distance, 8));
     }
     // The loop lasts 2.5 quarter notes. A sound that is triggered 40 ms before the end of the loop must wait for the
-    // first quarter note of the next pass.
+    // first quarter note of the next repetition.
     Piece piece;
     piece.event.tempos = {{0, 120}};
     const uint32_t stinger =
@@ -194,8 +195,8 @@ TEST(Music, QuantisationUsesTheBeatsOfTheSectionThatIsHeard)
     EXPECT_EQ(framesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
 }
 
-// A hit waits for the next bar and then for its own delay. In each pass of the loop, the runtime quantises the waiting
-// hit again. This must not postpone the hit for ever.
+// A hit waits for the next bar and then for its own delay. In each repetition of the loop, the runtime quantises the
+// waiting hit again. This must not postpone the hit for ever.
 TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
 {
     Piece piece;
@@ -210,6 +211,7 @@ TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
     EXPECT_EQ(framesOf(1, perform(piece, 7, 1)), std::vector<long>{kBarTicks});
 }
 
+// The lead-out is the last part of a transition, in which the next section is already heard.
 TEST(Music, QuantisationUsesTheBeatsOfTheNextSectionFromTheLeadOutOn)
 {
     Piece piece; // the first section has 120 beats per minute, the second one 100
@@ -248,16 +250,17 @@ TEST(Music, ThePitchOfATrackDoesNotMoveTheStartsOfItsSounds)
     }
 }
 
-// A transition may keep its position in the bar: it jumps to the same beat of a bar in the destination, whatever the
+// A transition can keep the position in the bar: it jumps to the same beat of a bar in the new section, whatever the
 // tempo and the time signature are there.
 TEST(Music, AJumpThatKeepsItsPositionInTheBarLandsOnTheSameBeat)
 {
-    constexpr uint32_t kRelativeOffset = 4;
+    constexpr uint32_t kRelativeOffset = 4; // transition flag
     const struct
     {
         TempoItem oldTempo, newTempo;
-        uint32_t quartersBeforeJump; // quarter notes before the jump; a whole bar, unless both sections have the same
-                                     // time signature
+        // Length of the old section up to the jump. This is a whole bar, unless both sections have the same time
+        // signature.
+        uint32_t quartersBeforeJump;
     } cases[] = {
         {{0, 150, 7, 8}, {0, 97, 7, 8}, 2}, {{0, 133, 4, 4}, {0, 174, 4, 4}, 3}, {{0, 120, 3, 4}, {0, 120, 4, 4}, 3},
         {{0, 97, 4, 4}, {0, 140, 3, 4}, 4}, {{0, 120, 4, 4}, {0, 120, 5, 4}, 4},
@@ -312,10 +315,11 @@ TEST(Music, ATransitionJumpsAtTheEndOfTheBarInAnyTimeSignature)
     }
 }
 
-// A second transition jumps while the first one is in its lead-in or lead-out. The test tries each beat, because some
-// beats lie exactly between two update passes.
+// A second transition jumps while the first one is in its lead-in (the old section still plays) or its lead-out (the
+// new section plays already). The test tries each beat, because some beats lie exactly between two update passes.
 TEST(Music, ATransitionCanJumpDuringTheLeadInOrLeadOutOfAnother)
 {
+    // A transition flag, and the positions of two markers.
     constexpr uint32_t kDuringTransitions = 2, kFarPosition = 2400000, kOtherPosition = 1200000;
     for (const bool isOnGrid : {false, true})
         for (const bool leadsOut : {false, true})
@@ -394,11 +398,12 @@ TEST(Music, TheBeatsOfATransitionAreReported)
     }
 }
 
-// A sound is divided into four pieces, which play one after another. There must be neither a gap nor an overlap between
-// two pieces.
+// A sound is divided into four parts, which play one after another. There must be neither a gap nor an overlap between
+// two parts.
 TEST(Music, PartsOfASoundJoinWithoutAClick)
 {
     constexpr uint32_t kPartTicks = 9600;
+    // What plays the parts.
     enum PlayedBy
     {
         StartOffsets,
@@ -466,6 +471,7 @@ TEST(Music, ALoopThatLostItsChannelIsHeardAgainWhenChannelsAreFree)
 {
     EventBank bank;
     EventItem car{.number = 100};
+    // A single loop has the level 1/256, so the level of the output tells how many loops are heard.
     const Samples quietSound = constant(1 / 256.0f, 4800);
     const uint32_t loop = bank.waveform(stereo(quietSound, quietSound));
     for (int i = 0; i < 12; ++i)
@@ -494,9 +500,9 @@ TEST(Music, ALoopThatLostItsChannelIsHeardAgainWhenChannelsAreFree)
     EXPECT_EQ(stateOf(cars[6]), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// An instrument plays while a parameter is in its range, for example the engine sound of a car. It must also start when
-// the event starts with the parameter in this range. It must start only once, even if the event also lists the
-// instrument among those that start with the event.
+// An instrument plays while a parameter is in the instrument's range, for example the sound of a car's motor. The
+// instrument must also start if the parameter is already in this range when the event starts. But it must not start
+// twice if EventItem::instruments, the list of instruments that start with the event, contains this instrument too.
 TEST(Music, AParameterStartsTheInstrumentsInItsRange)
 {
     for (const bool isListedTwice : {false, true})
@@ -525,6 +531,8 @@ TEST(Music, AParameterStartsTheInstrumentsInItsRange)
     }
 }
 
+// The transition has its own volume curve, from -6 to -20 dB. Because the automation is absolute, the volume
+// keeps the last value of this curve after the transition.
 TEST(Music, ATransitionsAbsoluteAutomationKeepsItsLastValueAfterwards)
 {
     EventBank bank;
