@@ -16,7 +16,7 @@ protected:
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &returnUnit), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("bus", &bus), ZIRK_OK);
         ASSERT_EQ(bus->addDSP(0, returnUnit), ZIRK_OK);
-        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(returnUnit->getParameterInt(ZIRK_DSP_RETURN_ID, &returnId, nullptr, 0), ZIRK_OK);
     }
     void TearDown() override
     {
@@ -39,7 +39,7 @@ protected:
     {
         ZIRK::DSP *send = nullptr;
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
-        EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+        EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, returnId), ZIRK_OK);
         EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, level), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(signal, signal)));
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
@@ -51,11 +51,11 @@ protected:
     OfflineEngine engine;
     ZIRK::DSP *returnUnit = nullptr;
     ZIRK::ChannelGroup *bus = nullptr;
-    int id = -1;
+    int returnId = -1;
     std::vector<std::pair<ZIRK::Channel *, ZIRK::DSP *>> sends;
 };
 
-TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
+TEST_F(SendAndReturn, PlaysTheSumOfAllSendsOneBlockLater)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -66,7 +66,7 @@ TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
 }
 
 // The return gets a new format between two blocks, as every new return does. What was sent must not get lost.
-TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
+TEST_F(SendAndReturn, KeepsTheSentSoundWhenTheReturnChangesItsFormat)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -76,24 +76,24 @@ TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
     EXPECT_EQ(difference(out, constant(0.25f, 1024)), 0);
 }
 
-TEST_F(SendAndReturn, ARaisedSendIsRampedFromSilence)
+TEST_F(SendAndReturn, ASendFadesInAfterANewLevelOrReturn)
 {
     engine.renderBlocks(2);
     playSent(0.5f, 0);
     ZIRK::DSP *const send = sends[0].second;
-    const auto expectRise = [&](const char *what)
+    const auto expectRise = [&](const char *change)
     {
         const Samples out = engine.renderBlocks(3).left();
         for (size_t i = 1; i < out.size(); ++i)
-            ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << what << " " << i;
-        EXPECT_NEAR(out.back(), 0.5f, 1e-6f) << what;
+            ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << change << " " << i;
+        EXPECT_NEAR(out.back(), 0.5f, 1e-6f) << change;
     };
     engine.renderBlocks(2);
     EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
     expectRise("another level");
     EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).left().back(), 0, 1e-6f);
-    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, returnId), ZIRK_OK);
     expectRise("another return");
 }
 
@@ -114,7 +114,7 @@ TEST_F(SendAndReturn, BypassingASendFadesABrightToneOutWithoutAThump)
 }
 
 // The channel's time ends so shortly before the end of a block that the fade doesn't fit into it.
-TEST_F(SendAndReturn, ABrightToneCutOffByItsDelayFadesOutWithoutAThump)
+TEST_F(SendAndReturn, ABrightToneFadesOutWithoutAThumpAtItsScheduledEnd)
 {
     playSent(sine(6000, 48000, 8192, 0.5f), 1);
     uint64_t now = 0;
@@ -157,7 +157,7 @@ protected:
     RawSendAndReturn() : SendAndReturn({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 2}) {}
 };
 
-TEST_F(RawSendAndReturn, HasTheChannelsOfTheMixer)
+TEST_F(RawSendAndReturn, PlaysOnAllRawSpeakers)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -166,7 +166,7 @@ TEST_F(RawSendAndReturn, HasTheChannelsOfTheMixer)
     EXPECT_NEAR(out.right()[1024 + 100], 0.25f, 1e-6f);
 }
 
-TEST_F(SendAndReturn, ASenderIsAsAudibleAsTheGroupOfTheReturn)
+TEST_F(SendAndReturn, AudibilityOfASenderIncludesTheVolumeOfTheReturnsGroup)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 0.5f); // the channel is heard only through its send
@@ -191,7 +191,7 @@ TEST_F(SendAndReturn, ReleasingTheReturnSilencesItsSends)
     EXPECT_EQ(peak(engine.renderBlocks(3).left(1024)), 0);
 }
 
-TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
+TEST(Transceiver, PlaysTheSoundInEachReceiverOfItsChannel)
 {
     OfflineEngine engine;
     ZIRK::DSP *units[3];
@@ -256,7 +256,7 @@ TEST(Transceiver, AReceiverInASilentGroupGetsAllChannels)
     EXPECT_EQ(peak(out.right()), 0);
 }
 
-TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
+TEST(Transceiver, DoesNotClickWhenItsSettingsChange)
 {
     const Samples sound = constant(0.5f, 512 * 60);
     Radio radio(stereo(sound, sound));
@@ -284,24 +284,24 @@ TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
          }},
         {"the receiver's place in its chain", [&](bool isDisconnected)
          { return isDisconnected ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
-    constexpr float kSteepest = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
-    float last = 0.5f;
+    constexpr float kLargestStep = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
+    float previousSample = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool isDisconnected : {true, false})
         {
             ASSERT_EQ(change(isDisconnected), ZIRK_OK) << name;
             for (const float sample : radio.engine.renderBlocks(4).left())
             {
-                ASSERT_LT(std::abs(sample - last), kSteepest) << name << " " << isDisconnected;
-                last = sample;
+                ASSERT_LT(std::abs(sample - previousSample), kLargestStep) << name << " " << isDisconnected;
+                previousSample = sample;
             }
-            EXPECT_NEAR(last, isDisconnected ? 0 : 0.5f, 1e-6f) << name << " " << isDisconnected;
+            EXPECT_NEAR(previousSample, isDisconnected ? 0 : 0.5f, 1e-6f) << name << " " << isDisconnected;
         }
     EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // removed and added again between two blocks
     EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
     for (const float sample : radio.engine.renderBlocks(4).left())
-        ASSERT_LT(std::abs(sample - std::exchange(last, sample)), kSteepest);
-    EXPECT_NEAR(last, 0.5f, 1e-6f);
+        ASSERT_LT(std::abs(sample - std::exchange(previousSample, sample)), kLargestStep);
+    EXPECT_NEAR(previousSample, 0.5f, 1e-6f);
 }
 
 TEST(Transceiver, ANewTransmitterChannelStartsWithoutOldSound)

@@ -45,7 +45,7 @@ private:
     ZIRK::ChannelGroup *mGroup = nullptr;
 };
 
-TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
+TEST(AfterASound, UnitsPlayTheirTailButNotInTheNextSound)
 {
     const struct
     {
@@ -76,33 +76,34 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
             rig.set(parameter, value);
         rig.play(sine(110, 48000, 48000, 0.5f));
         rig.render(0.9f);
-        const Samples end = rig.render(4);
-        const auto last = std::find_if(end.rbegin(), end.rend(), [](float sample) { return sample != 0; });
-        ASSERT_NE(last, end.rend()) << test.type;
-        EXPECT_NE(last, end.rbegin()) << test.type << " never ends";
-        EXPECT_LT(std::abs(*last), 0.01f) << test.type << " is cut off"; // the tone itself ends at 0.007
+        const Samples tail = rig.render(4);
+        const auto lastAudibleSample =
+            std::find_if(tail.rbegin(), tail.rend(), [](float sample) { return sample != 0; });
+        ASSERT_NE(lastAudibleSample, tail.rend()) << test.type;
+        EXPECT_NE(lastAudibleSample, tail.rbegin()) << test.type << " never ends";
+        EXPECT_LT(std::abs(*lastAudibleSample), 0.01f) << test.type << " is cut off"; // the tone itself ends at 0.007
         EXPECT_LT(rig.renderOldSounds(), 1e-3f) << test.type;
     }
 }
 
 // The listener enters a larger room, or the feedback of an endless echo is turned down.
-TEST(AfterASound, ATailFollowsNewSettings)
+TEST(AfterASound, ItsTailFollowsNewSettings)
 {
     const struct
     {
         ZIRK_DSP_TYPE type;
         int parameter;
-        float before, after;
+        float oldValue, newValue;
     } cases[] = {{ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_SFXREVERB_DECAY_TIME, 500, 4000},
                  {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_FEEDBACK, 100, 50},
                  {ZIRK_DSP_TYPE_ITECHO, ZIRK_DSP_ITECHO_FEEDBACK, 20, 70}};
     for (const auto &test : cases)
     {
         GroupRig rig(test.type);
-        rig.set(test.parameter, test.before);
+        rig.set(test.parameter, test.oldValue);
         rig.play(sine(110, 48000, 24000, 0.5f));
         rig.render(0.7f);
-        rig.set(test.parameter, test.after);
+        rig.set(test.parameter, test.newValue);
         rig.render(4);
         EXPECT_GT(peak(rig.render(1)), 0) << test.type << " is cut off";
         rig.render(20);
@@ -110,7 +111,7 @@ TEST(AfterASound, ATailFollowsNewSettings)
     }
 }
 
-TEST(AfterASound, AReverbRingsOutWhenItsWetLevelFalls)
+TEST(AfterASound, AReverbPlaysItsTailEvenIfTheWetLevelFalls)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
     reverb.play(sine(110, 48000, 24000, 0.5f));

@@ -30,7 +30,7 @@ struct Reaction
     }
 };
 
-EventBank bankWithDrone()
+EventBank makeDroneBank()
 {
     EventBank bank;
     const uint32_t group = bank.groupBus("bus:/Group", {.maxPolyphony = 1, .stealingMode = 2});
@@ -46,15 +46,15 @@ EventBank bankWithDrone()
 
 TEST(Callback, MayStopTheEventWhileItStarts)
 {
-    constexpr ZIRK_QUORIN_EVENT_CALLBACK_TYPE kWhileStarting[] = {
+    constexpr ZIRK_QUORIN_EVENT_CALLBACK_TYPE kCallbacksWhileStarting[] = {
         ZIRK_QUORIN_EVENT_CALLBACK_STARTING, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, ZIRK_QUORIN_EVENT_CALLBACK_STARTED,
         ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED};
-    for (const auto callback : kWhileStarting)
+    for (const auto callback : kCallbacksWhileStarting)
         for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
         {
             SCOPED_TRACE(std::to_string(callback) + ", mode " + std::to_string(mode));
             EventRuntime runtime;
-            runtime.load(bankWithDrone());
+            runtime.load(makeDroneBank());
             ZIRK::Quorin::EventInstance *drone = runtime.create(100);
             Reaction stop{callback, [&](auto *instance) { EXPECT_EQ(instance->stop(mode), ZIRK_OK); }};
             stop.listenTo(drone);
@@ -75,7 +75,7 @@ TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
     {
         EventRuntime runtime;
-        runtime.load(bankWithDrone());
+        runtime.load(makeDroneBank());
         ZIRK::Quorin::EventInstance *drone = runtime.create(100);
         ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_PLAYING;
         Reaction readState{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *instance) { state = stateOf(instance); }};
@@ -101,7 +101,7 @@ TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
 TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
-    runtime.load(bankWithDrone());
+    runtime.load(makeDroneBank());
     ZIRK::Quorin::EventInstance *stolen = runtime.create(100), *drone = runtime.create(100);
     EXPECT_EQ(stolen->start(), ZIRK_OK);
     runtime.renderBlocks(4);
@@ -144,13 +144,13 @@ TEST(Callback, MayStopItsEventWithoutAClick)
 TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;
-    runtime.load(bankWithDrone());
+    runtime.load(makeDroneBank());
     ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
     Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { second->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
     stop.listenTo(first);
-    Reaction refuseStopped{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
+    Reaction failIfStopped{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
                            [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
-    refuseStopped.listenTo(second);
+    failIfStopped.listenTo(second);
     EXPECT_EQ(first->start(), ZIRK_OK);
     EXPECT_EQ(first->setPaused(true), ZIRK_OK); // so that its end needs no fade
     runtime.renderBlocks(4);
@@ -221,8 +221,8 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
         EventBank bank;
         EventItem guard{.number = 200, .maxInstances = 2, .stealingMode = 2}, camp{.number = 100},
             patrol{.number = 110};
-        const uint32_t steps = bank.waveform(constant(kLevel, 4800));
-        guard.triggered = {{bank.instrument(steps, guard, {.loopCount = -1}), 0, 480000},
+        const uint32_t tone = bank.waveform(constant(kLevel, 4800));
+        guard.triggered = {{bank.instrument(tone, guard, {.loopCount = -1}), 0, 480000},
                            {bank.programmer("shout", guard), position, 4800}};
         camp.triggered = {{bank.nested(200, camp), 0, 480000}};
         patrol.triggered = {{bank.nested(200, patrol), position + 20, 480000}};
@@ -234,10 +234,11 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
         EventRuntime runtime;
         runtime.load(bank);
         runtime.renderBlocks(3);
-        ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
-        Reaction restart{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, [&](auto *) { EXPECT_EQ(first->start(), ZIRK_OK); }};
-        restart.listenTo(second);
-        for (ZIRK::Quorin::EventInstance *each : {runtime.create(110), first, second})
+        ZIRK::Quorin::EventInstance *const restartedCamp = runtime.create(100), *const otherCamp = runtime.create(100);
+        Reaction restart{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND,
+                         [&](auto *) { EXPECT_EQ(restartedCamp->start(), ZIRK_OK); }};
+        restart.listenTo(otherCamp);
+        for (ZIRK::Quorin::EventInstance *each : {runtime.create(110), restartedCamp, otherCamp})
             EXPECT_EQ(each->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(80).left();
         EXPECT_TRUE(restart.isDone);
@@ -245,7 +246,7 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
     }
 }
 
-TEST(Callback, MaySeekOnTheTimelineThatCallsIt)
+TEST(Callback, MaySeekOnTheTimelineOfItsEvent)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -275,7 +276,7 @@ TEST(Callback, MaySeekOnTheTimelineThatCallsIt)
 // The callback comes before the new event starts, so that the host may stop it there.
 TEST(Callback, ReportsAnEventThatACommandStarts)
 {
-    for (const bool isRefused : {false, true})
+    for (const bool hostStopsEvent : {false, true})
     {
         constexpr int kStartEvent = 4;
         EventBank bank;
@@ -296,7 +297,7 @@ TEST(Callback, ReportsAnEventThatACommandStarts)
                       }),
                   ZIRK_OK);
         ZIRK::Quorin::EventInstance *instance = runtime.create(200);
-        if (isRefused)
+        if (hostStopsEvent)
         {
             EXPECT_EQ(
                 instance->setCallback(
@@ -306,13 +307,13 @@ TEST(Callback, ReportsAnEventThatACommandStarts)
                 ZIRK_OK);
         }
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        EXPECT_EQ(peak(runtime.renderBlocks(40).left()) > 0, !isRefused);
+        EXPECT_EQ(peak(runtime.renderBlocks(40).left()) > 0, !hostStopsEvent);
         std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> expected = {
             ZIRK_QUORIN_EVENT_CALLBACK_CREATED,      ZIRK_QUORIN_EVENT_CALLBACK_STARTING,
             ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED,  ZIRK_QUORIN_EVENT_CALLBACK_STARTED,
             ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
             ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
-        if (isRefused)
+        if (hostStopsEvent)
             expected = {ZIRK_QUORIN_EVENT_CALLBACK_CREATED, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
         EXPECT_EQ(callbacks, expected);
     }
@@ -330,21 +331,21 @@ TEST(Callback, GetsTheWholeMarkerNameAlsoWhenDeferred)
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | flags);
         runtime.load(bank);
-        static int count;
-        count = 0;
+        static int callbackCount;
+        callbackCount = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setCallback(
                       [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *marker)
                       {
                           EXPECT_EQ(static_cast<ZIRK_QUORIN_MARKER *>(marker)->name, name);
-                          ++count;
+                          ++callbackCount;
                           return ZIRK_OK;
                       },
                       ZIRK_QUORIN_EVENT_CALLBACK_MARKER),
                   ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(count, 1);
+        EXPECT_EQ(callbackCount, 1);
     }
 }
 
@@ -355,8 +356,8 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
     inner.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
-    for (uint32_t at = 0; at < 48000; at += 240)
-        inner.markers.push_back({bank.next(), at, "line"});
+    for (uint32_t position = 0; position < 48000; position += 240)
+        inner.markers.push_back({bank.next(), position, "line"});
     inner.tempos = {{0, 960, 4, 16}};
     outer.triggered = {{bank.nested(200, outer), 0, 48000}};
     bank.add(inner);
@@ -366,15 +367,16 @@ TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
     static int callbacksBefore, callbacksAfter;
     static bool isStopped;
     callbacksBefore = callbacksAfter = isStopped = 0;
-    const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    const auto countCallback = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
         isStopped |= type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
         ++(isStopped ? callbacksAfter : callbacksBefore);
         return ZIRK_OK;
     };
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT |
-                                              ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
+    EXPECT_EQ(instance->setCallback(countCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER |
+                                                       ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT |
+                                                       ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
@@ -403,22 +405,22 @@ TEST(Callback, ReportsTheEndOfEachSound)
             SCOPED_TRACE(testing::Message() << "event " << event << ", mode " << mode);
             EventRuntime runtime;
             runtime.load(bank);
-            static int begun, ended;
-            begun = ended = 0;
-            const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+            static int startedSounds, endedSounds;
+            startedSounds = endedSounds = 0;
+            const auto countCallback = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
             {
-                ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? begun : ended);
+                ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? startedSounds : endedSounds);
                 return ZIRK_OK;
             };
             ZIRK::Quorin::EventInstance *instance = runtime.create(event);
-            EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-                                                      ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
+            EXPECT_EQ(instance->setCallback(countCallback, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                                               ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
                       ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             runtime.renderBlocks(60);
             EXPECT_EQ(instance->stop(mode), ZIRK_OK);
             runtime.renderBlocks(10);
-            EXPECT_GT(begun, 0);
-            EXPECT_EQ(ended, begun);
+            EXPECT_GT(startedSounds, 0);
+            EXPECT_EQ(endedSounds, startedSounds);
         }
 }

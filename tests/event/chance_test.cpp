@@ -37,19 +37,20 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(6000).left();
-        const size_t first = size_t(std::find_if(out.begin(), out.end(), [](float x) { return x != 0; }) - out.begin());
-        int passes = 0, timesHeard[3] = {}, timesBothHeard = 0; // both: the sounds with 50 and 75 percent
-        for (size_t at = first + 2400; at < out.size(); at += kLoopTicks, ++passes)
+        const size_t firstAudibleFrame =
+            size_t(std::find_if(out.begin(), out.end(), [](float x) { return x != 0; }) - out.begin());
+        int passes = 0, timesHeard[3] = {}, timesBothWereHeard = 0; // both: the sounds with 50 and 75 percent
+        for (size_t frame = firstAudibleFrame + 2400; frame < out.size(); frame += kLoopTicks, ++passes)
         {
-            const uint32_t levels = levelSum(out[at]);
+            const uint32_t levels = levelSum(out[frame]);
             for (int i = 0; i < 3; ++i)
                 timesHeard[i] += levels >> i & 1;
-            timesBothHeard += (levels & 6) == 6;
+            timesBothWereHeard += (levels & 6) == 6;
         }
         for (int i = 0; i < 3; ++i) // tolerance: five standard deviations
             EXPECT_NEAR(float(timesHeard[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
         // Each sound is decided on its own: 50 percent of 75 percent.
-        EXPECT_NEAR(float(timesBothHeard) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
+        EXPECT_NEAR(float(timesBothWereHeard) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
     }
 }
 
@@ -67,10 +68,10 @@ TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
     for (int turn = 0; turn < 20; ++turn)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const uint32_t before = levelSum(runtime.renderBlocks(6).left().back());
+        const uint32_t levelsBeforeKeyOff = levelSum(runtime.renderBlocks(6).left().back());
         runtime.renderBlocks(10);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-        EXPECT_EQ(levelSum(runtime.renderBlocks(6).left().back()), before);
+        EXPECT_EQ(levelSum(runtime.renderBlocks(6).left().back()), levelsBeforeKeyOff);
     }
 }
 
