@@ -1,4 +1,4 @@
-// Units that carry sound past the graph's connections: send and return, transceiver, and the channel mix.
+// Units that pass sound on without a connection in the graph (send and return, transceiver), and the channel mix.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -33,7 +33,8 @@ protected:
         EXPECT_EQ(bus->release(), ZIRK_OK);
     }
 
-    // Plays a signal that is heard only through the return, as the channel itself is muted.
+    // Plays a signal on a muted channel, so that only the return makes the signal heard. `level` is the gain of the
+    // send.
     void playSent(float value, float level) { playSent(constant(value, 8192), level); }
     void playSent(const Samples &signal, float level)
     {
@@ -65,7 +66,8 @@ TEST_F(SendAndReturn, PlaysTheSumOfAllSendsOneBlockLater)
     EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
 }
 
-// The return gets a new format between two blocks, as every new return does. What was sent must not get lost.
+// The host changes the format of the return between two blocks. The sound that was sent in the block before must not
+// get lost.
 TEST_F(SendAndReturn, KeepsTheSentSoundWhenTheReturnChangesItsFormat)
 {
     engine.renderBlocks(2);
@@ -97,8 +99,8 @@ TEST_F(SendAndReturn, ASendFadesInAfterANewLevelOrReturn)
     expectRise("another return");
 }
 
-// Eight samples are one period of the tone: their mean stays near 0 while the tone fades out. If the fade held the last
-// sample, that would be heard as a thump.
+// Eight samples are one period of the tone, so their mean stays near 0 while the tone fades out. A fade-out that
+// repeated only the last sample would be heard as a thump.
 TEST_F(SendAndReturn, BypassingASendFadesABrightToneOutWithoutAThump)
 {
     Samples tone = sine(6000, 48000, 8192, 0.5f);
@@ -113,7 +115,8 @@ TEST_F(SendAndReturn, BypassingASendFadesABrightToneOutWithoutAThump)
     EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0);
 }
 
-// The channel's time ends so shortly before the end of a block that the fade doesn't fit into it.
+// The host has scheduled the end of the channel 37 frames before the end of a block. The fade-out is longer than these
+// 37 frames, so it continues in the next block.
 TEST_F(SendAndReturn, ABrightToneFadesOutWithoutAThumpAtItsScheduledEnd)
 {
     playSent(sine(6000, 48000, 8192, 0.5f), 1);
@@ -208,8 +211,8 @@ TEST(Transceiver, PlaysTheSoundInEachReceiverOfItsChannel)
         channels[i]->setPaused(false);
     }
     const Samples out = engine.renderBlocks(4).left();
-    EXPECT_NEAR(out[100], 0.25f, 1e-6f); // the transmitter's own channel
-    EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f);
+    EXPECT_NEAR(out[100], 0.25f, 1e-6f);       // the first block: only the sound that is transmitted
+    EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f); // and the same sound from the receiver
     for (int i = 0; i < 3; ++i)
     {
         channels[i]->stop();
@@ -247,7 +250,8 @@ struct Radio
     ZIRK::Channel *channel = nullptr;
 };
 
-// Nothing plays in the receiver's group that would determine its number of channels.
+// The receiver's group has no other sound that could set the number of channels. So the receiver must use the number of
+// channels that the transmitter sends.
 TEST(Transceiver, AReceiverInASilentGroupGetsAllChannels)
 {
     Radio radio(stereo(constant(0.5f, 8192), silence(8192)));
@@ -348,7 +352,7 @@ TEST(ChannelMix, RoutesAndScalesChannels)
     EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
     rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 1); // exchanges left and right
     rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + 1, 0);
-    rig->setParameterFloat(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN, -80);
+    rig->setParameterFloat(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN, -80); // mutes the left channel of the input
     const Signal out = rig.process(in);
     EXPECT_NEAR(out.left()[600], 0.25f, 1e-6f);
     EXPECT_EQ(out.right()[600], 0);

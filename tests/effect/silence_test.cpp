@@ -1,4 +1,5 @@
-// What a unit keeps of one sound must not be heard at the start of the next.
+// Units remember a part of each sound, for example in a delay line. This part must not be heard when the next sound
+// starts.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -81,12 +82,14 @@ TEST(AfterASound, UnitsPlayTheirTailButNotInTheNextSound)
             std::find_if(tail.rbegin(), tail.rend(), [](float sample) { return sample != 0; });
         ASSERT_NE(lastAudibleSample, tail.rend()) << test.type;
         EXPECT_NE(lastAudibleSample, tail.rbegin()) << test.type << " never ends";
-        EXPECT_LT(std::abs(*lastAudibleSample), 0.01f) << test.type << " is cut off"; // the tone itself ends at 0.007
+        EXPECT_LT(std::abs(*lastAudibleSample), 0.01f)
+            << test.type << " is cut off"; // the tone's own last sample is 0.007
         EXPECT_LT(rig.renderOldSounds(), 1e-3f) << test.type;
     }
 }
 
-// The listener enters a larger room, or the feedback of an endless echo is turned down.
+// While a tail plays, the host changes how fast it decays: for example, the listener enters a larger room, or an
+// endless echo gets less feedback. The tail must last as long as the new setting says.
 TEST(AfterASound, ItsTailFollowsNewSettings)
 {
     const struct
@@ -111,6 +114,7 @@ TEST(AfterASound, ItsTailFollowsNewSettings)
     }
 }
 
+// The wet level is applied to the sound that enters the reverb, so the tail that already plays does not change.
 TEST(AfterASound, AReverbPlaysItsTailEvenIfTheWetLevelFalls)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
@@ -145,5 +149,5 @@ TEST(AfterASound, AMutedReverbKeepsNoOldTail)
     convolution.render(2);
     convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, 0);
     EXPECT_EQ(peak(convolution.render(1)), 0);
-    EXPECT_LT(convolution.renderOldSounds(), 0.02f); // the response amplifies a constant by 100
+    EXPECT_LT(convolution.renderOldSounds(), 0.02f); // the response amplifies the quiet new sound
 }

@@ -30,6 +30,8 @@ struct Reaction
     }
 };
 
+// Event 100 is a tone that plays until the host stops it, together with a sound that the host supplies. Its bus lets
+// only one instance play: a new instance stops the oldest one.
 EventBank makeDroneBank()
 {
     EventBank bank;
@@ -97,7 +99,7 @@ TEST(Callback, TheStateIsStoppedInTheStoppedCallback)
 }
 
 // The bus allows only one instance, so the start steals the paused one, which ends immediately. In the STOPPED callback
-// of that one, the host stops the instance that is just being started.
+// of the stolen instance, the host stops the instance that is just being started.
 TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
@@ -140,7 +142,7 @@ TEST(Callback, MayStopItsEventWithoutAClick)
         ASSERT_NEAR(heard[i], heard[i - 1], 0.02f) << i;
 }
 
-// The bus lets only one instance play.
+// The bus lets only one instance play, so the start of the second instance steals the first one.
 TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;
@@ -160,7 +162,7 @@ TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
     EXPECT_EQ(second->release(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(first->start(), ZIRK_OK); // the bus counts its playing events again
+    EXPECT_EQ(first->start(), ZIRK_OK); // the bus must have forgotten the stopped instances
     EXPECT_EQ(first->setPaused(false), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
@@ -209,9 +211,10 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
 }
 
-// Before an inner event begins, its instance limit counts the instances that will play at that time. For this, the
-// runtime schedules the other events up to that time. In one of them this starts a host sound, and in the callback for
-// that sound the host restarts the event that contains another instance.
+// The event `patrol` is about to start its inner event `guard`. The instance limit of `guard` counts the instances that
+// will play at that time. To know them, the runtime schedules all other events up to that time. This starts a host
+// sound in `otherCamp`. In the callback for this sound, the host restarts `restartedCamp`, which also contains a
+// `guard`.
 TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
@@ -242,7 +245,7 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
             EXPECT_EQ(each->start(), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(80).left();
         EXPECT_TRUE(restart.isDone);
-        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << position;
+        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << position; // the limit: two guards
     }
 }
 
@@ -263,7 +266,8 @@ TEST(Callback, MaySeekOnTheTimelineOfItsEvent)
         EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
         EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        Reaction seek{type, [](auto *each) { EXPECT_EQ(each->setTimelinePosition(1100), ZIRK_OK); }};
+        Reaction seek{type, [](auto *each)
+                      { EXPECT_EQ(each->setTimelinePosition(1100), ZIRK_OK); }}; // in ms: in the third tone
         seek.listenTo(instance);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(8);
@@ -273,7 +277,7 @@ TEST(Callback, MaySeekOnTheTimelineOfItsEvent)
     }
 }
 
-// The callback comes before the new event starts, so that the host may stop it there.
+// The EVENTSTARTED callback comes before the new event starts, so that the host can still stop this event.
 TEST(Callback, ReportsAnEventThatACommandStarts)
 {
     for (const bool hostStopsEvent : {false, true})

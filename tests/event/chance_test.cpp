@@ -49,12 +49,13 @@ TEST(Probability, IsAppliedInEachPassOfALoop)
         }
         for (int i = 0; i < 3; ++i) // tolerance: five standard deviations
             EXPECT_NEAR(float(timesHeard[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
-        // Each sound is decided on its own: 50 percent of 75 percent.
+        // The runtime decides for each sound separately, so both sounds play in 50 percent of 75 percent of the passes.
         EXPECT_NEAR(float(timesBothWereHeard) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
     }
 }
 
-// The timeline stops at a sustain point until keyOff().
+// The timeline stops at a sustain point until the host calls keyOff(). Then the same sounds as before must continue to
+// play.
 TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
 {
     EventBank bank;
@@ -75,8 +76,8 @@ TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
     }
 }
 
-// One random decision holds before and after a sustain point. Here the sounds are still waiting for their own delay
-// when the timeline stops at the sustain point.
+// The runtime decides only once whether a sound plays, even if the timeline stops at a sustain point meanwhile. Here
+// the sounds have a delay, which is not over yet when the timeline stops.
 TEST(Probability, IsAppliedOnceToASoundDelayedPastASustainPoint)
 {
     EventBank bank;
