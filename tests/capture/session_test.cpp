@@ -36,17 +36,17 @@ private:
         if (update == 0)
         {
             expectOk(system->loadBankFile(mBankFile.c_str(), ZIRK_QUORIN_LOAD_BANK_NORMAL, &mBank));
-            expectOk(system->getEvent("event:/Car", &mCar));
-            expectOk(system->getEvent("event:/Horn", &mHorn));
-            expectOk(system->getBus("bus:/Traffic", &mBus));
-            expectOk(system->getVCA("vca:/City", &mVCA));
+            expectOk(system->getEvent("event:/Car", &mCarEvent));
+            expectOk(system->getEvent("event:/Horn", &mHornEvent));
+            expectOk(system->getBus("bus:/Traffic", &mTrafficBus));
+            expectOk(system->getVCA("vca:/City", &mCityVCA));
             expectOk(system->setNumListeners(2));
             expectOk(system->flushSampleLoading());
         }
         if (update % 40 == 0)
         {
             mCars.emplace_back();
-            expectOk(mCar->createInstance(&mCars.back()));
+            expectOk(mCarEvent->createInstance(&mCars.back()));
             expectOk(mCars.back()->setPitch(0.5f + randomUpTo(1)));
             expectOk(mCars.back()->start());
         }
@@ -61,15 +61,15 @@ private:
         if (update % 25 == 10)
         {
             Quorin::EventInstance *horn;
-            expectOk(mHorn->createInstance(&horn));
+            expectOk(mHornEvent->createInstance(&horn));
             expectOk(horn->setVolume(randomUpTo(1)));
             expectOk(horn->start());
             expectOk(horn->release());
         }
         if (update % 30 == 20)
         {
-            expectOk(mBus->setVolume(0.25f + randomUpTo(1)));
-            expectOk(mVCA->setVolume(0.5f + randomUpTo(0.5f)));
+            expectOk(mTrafficBus->setVolume(0.25f + randomUpTo(1)));
+            expectOk(mCityVCA->setVolume(0.5f + randomUpTo(0.5f)));
             expectOk(mCars.front()->setParameterByNameWithLabel("Gear", "High"));
             expectOk(mCars.front()->setPaused(update % 60 == 20));
             const ZIRK_3D_ATTRIBUTES attributes = {{randomUpTo(30), 0, randomUpTo(30)}, {}, {0, 0, 1}, {0, 1, 0}};
@@ -89,9 +89,9 @@ private:
     std::string mBankFile;
     std::mt19937 mRandom;
     Quorin::Bank *mBank = nullptr;
-    Quorin::EventDescription *mCar = nullptr, *mHorn = nullptr;
-    Quorin::Bus *mBus = nullptr;
-    Quorin::VCA *mVCA = nullptr;
+    Quorin::EventDescription *mCarEvent = nullptr, *mHornEvent = nullptr;
+    Quorin::Bus *mTrafficBus = nullptr;
+    Quorin::VCA *mCityVCA = nullptr;
     std::vector<Quorin::EventInstance *> mCars;
 };
 
@@ -138,7 +138,7 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
     const std::string bank = StreetBank().saveToTempFile("street.bank"),
                       captureFile = testing::TempDir() + "callbacks.txt";
     static Quorin::EventInstance *car;
-    static Quorin::EventDescription *horn;
+    static Quorin::EventDescription *hornDescription;
     static int updateCount, endedHorns;
     constexpr int kBlocks = 200;
     constexpr ZIRK_QUORIN_INITFLAGS kFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
@@ -155,14 +155,14 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
             ASSERT_EQ(runtime->getEvent("event:/Car", &carDescription), ZIRK_OK);
             ASSERT_EQ(carDescription->createInstance(&car), ZIRK_OK);
             ASSERT_EQ(car->start(), ZIRK_OK);
-            ASSERT_EQ(runtime->getEvent("event:/Horn", &horn), ZIRK_OK);
-            ASSERT_EQ(horn->setCallback(
+            ASSERT_EQ(runtime->getEvent("event:/Horn", &hornDescription), ZIRK_OK);
+            ASSERT_EQ(hornDescription->setCallback(
                           [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
                           {
                               Quorin::EventInstance *nextHorn = nullptr;
                               if (++endedHorns % 2)
                                   return event->start();
-                              EXPECT_EQ(horn->createInstance(&nextHorn), ZIRK_OK);
+                              EXPECT_EQ(hornDescription->createInstance(&nextHorn), ZIRK_OK);
                               return nextHorn->start();
                           },
                           ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
@@ -180,11 +180,11 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
                           ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE),
                       ZIRK_OK);
             Quorin::EventInstance *firstHorn = nullptr;
-            ASSERT_EQ(horn->createInstance(&firstHorn), ZIRK_OK);
+            ASSERT_EQ(hornDescription->createInstance(&firstHorn), ZIRK_OK);
             ASSERT_EQ(firstHorn->start(), ZIRK_OK);
             played = runtime.renderBlocks(kBlocks);
             ASSERT_EQ(runtime->setCallback(nullptr, 0), ZIRK_OK);
-            ASSERT_EQ(horn->setCallback(nullptr, 0), ZIRK_OK);
+            ASSERT_EQ(hornDescription->setCallback(nullptr, 0), ZIRK_OK);
             ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
             EXPECT_GE(endedHorns, 4);
         }
@@ -255,8 +255,8 @@ TEST(CaptureSession, AReplayAppliesParametersThatWereSetInTheFrameOfTheStart)
     {
         EventRuntime runtime;
         ASSERT_EQ(runtime->startCommandCapture(captureFile.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
-        Quorin::Bank *loaded = nullptr;
-        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
+        Quorin::Bank *loadedBank = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loadedBank), ZIRK_OK);
         for (int i = 0; i < 6; ++i)
         {
             Quorin::EventInstance *instance = runtime.create(300);
@@ -331,8 +331,8 @@ TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
     constexpr int kBlocks = 20;
     {
         EventRuntime runtime;
-        Quorin::Bank *loaded = nullptr;
-        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
+        Quorin::Bank *loadedBank = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loadedBank), ZIRK_OK);
         Quorin::EventInstance *const risingInstance = runtime.create(300), *const droneInstance = runtime.create(301);
         EXPECT_EQ(risingInstance->start(), ZIRK_OK);
         EXPECT_EQ(droneInstance->start(), ZIRK_OK);

@@ -176,10 +176,10 @@ TEST_F(Bus, AnEffectDoesNotClickOrPlayOldSoundWhenItsBypassEnds)
             const Samples more = engine.renderBlocks(2).left();
             out.insert(out.end(), more.begin(), more.end());
         }
-        float step = 0;
+        float maxStep = 0;
         for (size_t i = 1; i < out.size(); ++i)
-            step = std::max(step, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(step, 0.06f) << type; // the steps of a reverb are larger, because it can be louder than its input
+            maxStep = std::max(maxStep, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(maxStep, 0.06f) << type; // the steps of a reverb are larger, because it can be louder than its input
         channel->stop();
         engine.renderBlocks(10);
         effect->setBypass(false);
