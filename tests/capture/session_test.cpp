@@ -8,7 +8,7 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// A game that makes many calls. play() makes calls before each of `blocks` updates, and returns the output.
+// A game that makes many calls. play() renders blocks, makes calls before most of them, and returns the output.
 class Game
 {
 public:
@@ -319,7 +319,7 @@ TEST(CaptureSession, ACaptureCanBeginWhileOneEventRestartsAndAnotherFadesOut)
         rising[i] = 0.1f + float(i) / 96000;
     risingEvent.triggered = {{street.instrument(street.waveform(rising), risingEvent), 0, 96000}};
     street.add(risingEvent);
-    // The envelope fades the drone out in 2 seconds when it is stopped.
+    // The envelope fades the drone out in 2 seconds when the event is stopped.
     const uint32_t droneInstrument = street.next(),
                    fadeOut = street.envelope(droneInstrument, 0, 0, 0, 0, 0, 0, 0, 2000, -80);
     droneEvent.instruments = {

@@ -161,6 +161,8 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
+// First, the host switches the bypass of an effect while a sound plays. Then the sound ends while the effect is
+// bypassed. When that bypass ends, the effect must not output anything of the sound.
 TEST_F(Bus, AnEffectDoesNotClickOrPlayOldSoundWhenItsBypassEnds)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})

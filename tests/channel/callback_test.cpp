@@ -1,5 +1,6 @@
-// A host makes random calls at any time, also inside its callbacks. The engine's own checks find faults, and so do its
-// count of allocated bytes and, in a build with them, the sanitizers. Two runs with the same seed must sound the same.
+// A host makes random calls at any time, also inside its callbacks. Faults are found by the engine's own checks, by its
+// count of allocated bytes, and by the sanitizers if the build has them. Two runs with the same seed must sound the
+// same.
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"

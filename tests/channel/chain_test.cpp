@@ -17,8 +17,8 @@ namespace
 {
 constexpr int kBlock = 512; // frames in a mixer block
 
-// The numbers of a test unit, which multiplies each sample by one and then adds the other. The order of two such units
-// changes the output.
+// The settings of a test unit, which multiplies each sample by `factor` and then adds `offset`. When two such units
+// change places, the output changes.
 struct MultiplyAdd
 {
     float factor;
@@ -373,7 +373,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
     struct Treatment // what the host does with the unit
     {
         const char *name;
-        int fades; // number of times that a unit is removed from a chain or added to one
+        int fades; // number of fades that the mixer makes for each unit
         void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int unitIndex, ZIRK::ChannelGroup &otherGroup);
     };
     const Treatment treatments[] = {
@@ -398,7 +398,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
 
     for (const UnitKind &kind : kinds)
         for (const Treatment &treatment : treatments)
-            for (int controlIndex = 0; controlIndex < 3; ++controlIndex)
+            for (int controlIndex = 0; controlIndex < 3; ++controlIndex) // the channel, its group, the master group
                 // The chain also has a fader and two neutral units. The tested unit can have any position among them.
                 for (int unitIndex = 0; unitIndex < 4; ++unitIndex)
                     for (const int unitCount : {1, 2})
@@ -416,7 +416,7 @@ TEST(ChainRemoval, RemovingAnEffectDoesNotClick)
                         ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
                         ASSERT_EQ(channel->setChannelGroup(group), ZIRK_OK);
                         ZIRK::ChannelControl *const controls[] = {channel, group, master};
-                        std::vector<ZIRK::DSP *> chainUnits(2 + unitCount);
+                        std::vector<ZIRK::DSP *> chainUnits(2 + unitCount); // two neutral units, then the tested ones
                         for (size_t i = 0; i < chainUnits.size(); ++i)
                         {
                             ASSERT_EQ(engine->createDSPByType(i < 2 ? ZIRK_DSP_TYPE_MIXER : kind.type, &chainUnits[i]),
@@ -503,7 +503,7 @@ static float largestStep(OfflineEngine &engine, int blocks, float &lastSample)
 // When a mono sound is panned for the first time, the input of the effect after the fader changes from one channel to
 // two. When a unit that mixes down to mono is bypassed, the units after that one get two channels, too. Neither change
 // must click. A tone with amplitude 0.5 changes by 0.0131 at most from one sample to the next. Up to three ramps over
-// 64 samples come on top: that of the level, that of the effect's input, and that of its output.
+// 64 samples are added to that: the ramps of the level, of the effect's input, and of the effect's output.
 TEST(ChainFormat, AFirstPanOrADownmixToMonoDoesNotClick)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
@@ -763,7 +763,7 @@ TEST(ChainEnd, AFilterRingsOutAfterItsSound)
             EXPECT_EQ(channel->setDelay(start, isFadedByHost ? end : 0), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
             float lastSample = 0;
-            // The tone itself moves by 0.4 * 2 pi / 400 = 0.0063 at most.
+            // The tone itself changes by 0.4 * 2 pi / 400 = 0.0063 at most from one sample to the next.
             EXPECT_LT(largestStep(engine, 14, lastSample), 0.0063f + 0.8f * 1.5f / 64);
             EXPECT_EQ(lastSample, 0);
             EXPECT_EQ(filter->release(), ZIRK_OK);
@@ -791,6 +791,7 @@ TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
 {
     MultiplyAdd neutral = {1, 0};
     ZIRK::DSP *unit = createUnit(neutral), *fader = nullptr, *found = nullptr;
+    // At first, the chain only has the fader. So all these indices must find the fader.
     for (const int index :
          {0, ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
     {
@@ -874,8 +875,8 @@ TEST_F(Chain, ReleasingAGroupRemovesTheHostsUnits)
     // TearDown checks that the unit can be released.
 }
 
-// When a unit is removed from the tail of a group, or moves there, the channels in the group keep their connections:
-// occlusion must still be able to mute them.
+// A unit is removed from the tail of a group's chain, or moves from there to the head. Afterwards, occlusion must still
+// be able to mute the channels in the group.
 TEST_F(Chain, OcclusionStillMutesAChannelAfterItsGroupsUnitsChange)
 {
     MultiplyAdd neutral = {1, 0};
