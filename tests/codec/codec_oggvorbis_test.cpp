@@ -23,9 +23,9 @@ Signal tones(int channels, int frames)
                                      (i % 7000 < 3000 ? 1 : .1f));
     return signal;
 }
-Signal read(OpenCodec &codec, uint32_t atOnce, uint32_t count = UINT32_MAX)
+Signal read(OpenCodec &codec, uint32_t framesPerRead, uint32_t frameCount = UINT32_MAX)
 {
-    const std::string bytes = codec.read(atOnce, count);
+    const std::string bytes = codec.read(framesPerRead, frameCount);
     Signal signal{{}, codec.format.channels};
     for (size_t i = 0; i < bytes.size(); i += sizeof(int16_t))
     {
@@ -109,47 +109,50 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
             EXPECT_EQ(codec.format.lengthpcm, uint32_t(frames));
             EXPECT_EQ(codec.format.frequency, 44100);
             EXPECT_EQ(codec.format.lengthbytes, file.size());
-            const Signal all = read(codec, 777);
+            const Signal wholeSound = read(codec, 777);
             for (int channel = 0; channel < channels; ++channel)
-                EXPECT_LE(difference(all.channel(channel), expected.channel(order[size_t(channel)])), kTolerance);
+                EXPECT_LE(difference(wholeSound.channel(channel), expected.channel(order[size_t(channel)])),
+                          kTolerance);
             EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
-            for (const int target : {30000, 0, 1, 59000, 7777})
+            for (const int position : {30000, 0, 1, 59000, 7777})
             {
-                ASSERT_EQ(codec->setPosition(0, uint32_t(target), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                ASSERT_EQ(codec->setPosition(0, uint32_t(position), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
                 const Signal part = read(codec, 100, 900);
-                EXPECT_LE(difference(part.left(), all.left(target, target + 900)), 1.01f / 32768) << target;
+                EXPECT_LE(difference(part.left(), wholeSound.left(position, position + 900)), 1.01f / 32768)
+                    << position;
             }
         }
     }
 }
 
 // When a piece is cut out of a longer file, the positions in its pages still count from the start of the longer file.
-TEST(CodecOggVorbis, SeeksExactlyInAPieceOfALongerFile)
+TEST(CodecOggVorbis, SeeksExactlyInAPartOfALongerFile)
 {
     std::string file = makeOgg(tones(2, 200000), 44100);
-    size_t page = 0;
+    size_t pageOffset = 0;
     // Skips the pages with the headers, whose position is 0.
-    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0)
-        page = file.find("OggS", page + 1);
-    file.erase(page, file.find("OggS", page + 1) - page);
+    while (file.compare(pageOffset + 6, 8, std::string(8, '\0')) == 0)
+        pageOffset = file.find("OggS", pageOffset + 1);
+    file.erase(pageOffset, file.find("OggS", pageOffset + 1) - pageOffset);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
-    const Signal all = read(codec, 1000);
-    ASSERT_GT(all.frames(), 100000);
-    ASSERT_LT(all.frames(), 200000);
-    for (int target = 0; target + 100 < all.frames(); target += 997)
+    const Signal wholeSound = read(codec, 1000);
+    ASSERT_GT(wholeSound.frames(), 100000);
+    ASSERT_LT(wholeSound.frames(), 200000);
+    for (int position = 0; position + 100 < wholeSound.frames(); position += 997)
     {
-        ASSERT_EQ(codec->setPosition(0, uint32_t(target), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_LE(difference(read(codec, 100, 100).left(), all.left(target, target + 100)), 1.01f / 32768) << target;
+        ASSERT_EQ(codec->setPosition(0, uint32_t(position), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_LE(difference(read(codec, 100, 100).left(), wholeSound.left(position, position + 100)), 1.01f / 32768)
+            << position;
     }
 }
 
 TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
 {
-    const std::string first = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);
-    const std::string second = makeOgg(tones(1, 5000), 44100, {"TITLE=b"}, 2);
+    const std::string firstLink = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);
+    const std::string secondLink = makeOgg(tones(1, 5000), 44100, {"TITLE=b"}, 2);
     const std::string path = testing::TempDir() + "chain.ogg";
-    std::ofstream(path, std::ios::binary) << first + second;
+    std::ofstream(path, std::ios::binary) << firstLink + secondLink;
     for (const bool canSeek : {true, false})
     {
         OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, canSeek);
@@ -159,16 +162,16 @@ TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
         EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(codec->setPosition(0, 100, ZIRK_TIMEUNIT_PCM), canSeek ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
         EXPECT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        Signal all = read(codec, 100, 100);
+        Signal wholeSound = read(codec, 100, 100);
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=a NONAME=plain ");
         const Signal rest = read(codec, 500);
-        all.samples.insert(all.samples.end(), rest.samples.begin(), rest.samples.end());
+        wholeSound.samples.insert(wholeSound.samples.end(), rest.samples.begin(), rest.samples.end());
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=b NONAME=plain ");
         // The second link is mono: both sides play it.
-        ASSERT_EQ(all.frames(), 10000);
-        EXPECT_LE(difference(all.right(0, 5000), decodeOgg(first).right()), kTolerance);
-        EXPECT_LE(difference(all.left(5000), decodeOgg(second).left()), kTolerance);
-        EXPECT_LE(difference(all.right(5000), decodeOgg(second).left()), kTolerance);
+        ASSERT_EQ(wholeSound.frames(), 10000);
+        EXPECT_LE(difference(wholeSound.right(0, 5000), decodeOgg(firstLink).right()), kTolerance);
+        EXPECT_LE(difference(wholeSound.left(5000), decodeOgg(secondLink).left()), kTolerance);
+        EXPECT_LE(difference(wholeSound.right(5000), decodeOgg(secondLink).left()), kTolerance);
     }
 }
 
@@ -180,22 +183,22 @@ TEST(CodecOggVorbis, ContinuesAfterADamagedPage)
     damaged[file.size() / 3] = char(~damaged[file.size() / 3]); // the page with this byte is lost
     OpenCodec codec(damaged, CodecOggVorbis::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
-    const Signal all = read(codec, 1000);
-    EXPECT_GT(all.frames(), 150000);
-    EXPECT_LE(difference(all.left(all.frames() - 50000), expected.left(150000)), kTolerance);
+    const Signal decoded = read(codec, 1000);
+    EXPECT_GT(decoded.frames(), 150000);
+    EXPECT_LE(difference(decoded.left(decoded.frames() - 50000), expected.left(150000)), kTolerance);
 }
 
-TEST(CodecOggVorbis, OpeningReturnsWhereverTheHostAbortsARead)
+TEST(CodecOggVorbis, OpeningReturnsWhicheverReadTheHostAborts)
 {
     const LogCapture quiet;
     const std::string bytes = makeOgg(tones(2, 200000), 44100);
-    bool aborted = true;
+    bool wasAborted = true;
     int reads = 0;
-    while (aborted)
+    while (wasAborted)
     {
         HostFile *file = make<HostFile>(bytes, ++reads, uint32_t(bytes.size())).release();
         const OpenCodec codec(file, CodecOggVorbis::getDescription()); // opening must return, not hang
-        aborted = file->wasAborted();
+        wasAborted = file->wasAborted();
     }
     EXPECT_GT(reads, 5);
 }
@@ -205,10 +208,10 @@ TEST(CodecOggVorbis, PlaysAWaveStreamOfUnknownLength)
 {
     const std::string pages = makeOgg(tones(2, 20000), 44100);
     std::string bytes = wrapInWav(0x6750, pages, 'O');
-    const size_t data = bytes.find("data") + 8;
-    bytes.resize(data + pages.size());
-    for (const size_t size : {size_t(4), data - 4})
-        bytes.replace(size, 4, 4, '\xff');
+    const size_t dataOffset = bytes.find("data") + 8;
+    bytes.resize(dataOffset + pages.size());
+    for (const size_t sizeOffset : {size_t(4), dataOffset - 4})
+        bytes.replace(sizeOffset, 4, 4, '\xff');
     File *file = make<HostFile>(bytes, 0, kUnknownLength).release();
     file->unset(File::SEEKABLE);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
@@ -217,16 +220,16 @@ TEST(CodecOggVorbis, PlaysAWaveStreamOfUnknownLength)
     EXPECT_LE(difference(read(codec, 1000).left(), decodeOgg(pages).left()), kTolerance);
 }
 
-TEST(CodecOggVorbis, RefusesWhatItCannotPlay)
+TEST(CodecOggVorbis, RefusesFilesThatCannotBePlayed)
 {
     const std::string file = makeOgg(tones(2, 5000), 44100);
-    std::string other = file;
-    other[29] = 'X'; // inside "vorbis" in the first packet
+    std::string otherCodec = file;
+    otherCodec[29] = 'X'; // inside "vorbis" in the first packet
     const std::pair<const char *, std::string> cases[] = {
         {"another tag", wrapInWav(0x6751, file, 'O')},
         {"no pages", wrapInWav(0x6750, "not an Ogg page", 'O')},
         {"only a magic", "OggS"},
-        {"another codec", other},
+        {"another codec", otherCodec},
         {"no sound", file.substr(0, 3000)},
         {"plain text", "Once upon a time"},
     };
@@ -239,7 +242,7 @@ namespace
 {
 // The smallest possible stream. Its codebook has two entries: the codeword of the first has `firstCodeword` + 1 bits,
 // the other one 1 bit.
-std::string smallestOgg(int floorType, uint32_t firstCodeword)
+std::string smallestOgg(int floorType, uint32_t extraBits)
 {
     struct Packet
     {
@@ -262,9 +265,8 @@ std::string smallestOgg(int floorType, uint32_t firstCodeword)
     packets[1].begin(3);
     packets[1].put({{0, 32}, {0, 32}, {1, 1}});
     packets[2].begin(5);
-    packets[2].put(
-        {{0, 8}, {0x564342, 24}, {1, 16}, {2, 24}, {0, 1}, {0, 1}, {firstCodeword, 5}, {0, 5}}); // a codebook
-    packets[2].put({{1, 4}, {0, 32}, {0, 32}, {3, 4}, {0, 1}, {1, 4}, {2, 4}});                  // its values
+    packets[2].put({{0, 8}, {0x564342, 24}, {1, 16}, {2, 24}, {0, 1}, {0, 1}, {extraBits, 5}, {0, 5}}); // a codebook
+    packets[2].put({{1, 4}, {0, 32}, {0, 32}, {3, 4}, {0, 1}, {1, 4}, {2, 4}});                         // its values
     packets[2].put({{0, 6}, {0, 16}, {0, 6}, {uint32_t(floorType), 16}});
     if (floorType == 0)
         packets[2].put({{1, 8}, {44100, 16}, {64, 16}, {6, 6}, {40, 8}, {0, 4}, {0, 8}});
@@ -283,9 +285,13 @@ std::string smallestOgg(int floorType, uint32_t firstCodeword)
     OggPages pages(1);
     for (int i = 0; i < 6; ++i) // the last packet, which contains the sound, is added three times
     {
-        Packet &from = packets[std::min(i, 3)];
-        ogg_packet packet = {
-            oggpack_get_buffer(&from.pack), oggpack_bytes(&from.pack), i == 0, i == 5, i < 3 ? 0 : (i - 3) * 128, i};
+        Packet &source = packets[std::min(i, 3)];
+        ogg_packet packet = {oggpack_get_buffer(&source.pack),
+                             oggpack_bytes(&source.pack),
+                             i == 0,
+                             i == 5,
+                             i < 3 ? 0 : (i - 3) * 128,
+                             i};
         pages.add(packet);
         if (i == 2 || i == 5)
             pages.flush();
@@ -324,30 +330,31 @@ TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
 
 // Radio stations send songs as links of one stream. The sound has the rate of the first link, and the others are
 // resampled to that rate. Their Vorbis block lengths may differ, too.
-TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirst)
+TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirstLink)
 {
-    const auto link = [](int rate, int serial)
+    const auto makeLink = [](int rate, int serial)
     { return makeOgg(mono(sine(600, float(rate), rate, 0.5f)), rate, {}, serial); };
-    for (const auto &[rate, other] : {std::pair{44100, 48000}, {44100, 22050}, {22050, 44100}})
+    for (const auto &[rate, otherRate] : {std::pair{44100, 48000}, {44100, 22050}, {22050, 44100}})
     {
-        SCOPED_TRACE(std::to_string(rate) + " " + std::to_string(other));
-        OpenCodec codec(link(rate, 1) + link(other, 2) + link(rate, 3), CodecOggVorbis::getDescription());
+        SCOPED_TRACE(std::to_string(rate) + " " + std::to_string(otherRate));
+        OpenCodec codec(makeLink(rate, 1) + makeLink(otherRate, 2) + makeLink(rate, 3),
+                        CodecOggVorbis::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         EXPECT_EQ(codec.format.lengthpcm, 3u * unsigned(rate));
         ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        const Samples whole = read(codec, 777).left();
-        EXPECT_NEAR(double(whole.size()), 3 * rate, 5);
+        const Samples wholeSound = read(codec, 777).left();
+        EXPECT_NEAR(double(wholeSound.size()), 3 * rate, 5);
         const Samples tone = sine(600, float(rate), 3 * rate, 0.5f); // a whole number of periods per link
-        const auto part = [](const Samples &samples, int from, int count)
-        { return Samples(&samples[size_t(from)], &samples[size_t(from) + size_t(count)]); };
-        EXPECT_LT(difference(part(whole, rate + 5000, rate / 2), part(tone, rate + 5000, rate / 2)), 0.03f);
-        for (int from = rate + 1000; from < 2 * rate - 1000; from += 611)
+        const auto cutOut = [](const Samples &samples, int start, int count)
+        { return Samples(&samples[size_t(start)], &samples[size_t(start) + size_t(count)]); };
+        EXPECT_LT(difference(cutOut(wholeSound, rate + 5000, rate / 2), cutOut(tone, rate + 5000, rate / 2)), 0.03f);
+        for (int start = rate + 1000; start < 2 * rate - 1000; start += 611)
         {
-            ASSERT_EQ(codec->setPosition(0, unsigned(from), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            ASSERT_EQ(codec->setPosition(0, unsigned(start), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             const Samples heard =
                 // The resampler starts from silence here, up to a frame away from the exact position.
                 read(codec, 500, 300).left();
-            ASSERT_LT(difference(part(heard, 2, 298), part(tone, from + 2, 298)), 0.09f) << from;
+            ASSERT_LT(difference(cutOut(heard, 2, 298), cutOut(tone, start + 2, 298)), 0.09f) << start;
         }
     }
 }

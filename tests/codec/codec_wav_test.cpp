@@ -16,32 +16,33 @@ template <class T> std::string bytesOf(T value)
 {
     return std::string(reinterpret_cast<const char *>(&value), sizeof(value));
 }
-template <class... T> std::string join(T... values)
+template <class... T> std::string joinBytes(T... values)
 {
     return (bytesOf(values) + ...);
 }
 std::string chunk(const char *id, const std::string &body)
 {
-    return id + join(uint32_t(body.size())) + body + (body.size() % 2 ? std::string(1, '\0') : std::string());
+    return id + joinBytes(uint32_t(body.size())) + body + (body.size() % 2 ? std::string(1, '\0') : std::string());
 }
 std::string riff(const std::string &chunks)
 {
-    return "RIFF" + join(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
+    return "RIFF" + joinBytes(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
 }
-std::string format(int tag, int channels, int rate, int bits)
+std::string formatChunk(int tag, int channels, int rate, int bits)
 {
-    const int frame = channels * bits / 8;
-    return chunk("fmt ", join(uint16_t(tag), uint16_t(channels), rate, rate * frame, uint16_t(frame), uint16_t(bits)));
+    const int frameBytes = channels * bits / 8;
+    return chunk("fmt ", joinBytes(uint16_t(tag), uint16_t(channels), rate, rate * frameBytes, uint16_t(frameBytes),
+                                   uint16_t(bits)));
 }
-std::string extensible(int subTag, int channels, int rate, int bits, uint8_t lastByte = 0x71)
+std::string extensibleFormatChunk(int subTag, int channels, int rate, int bits, uint8_t lastByte = 0x71)
 {
-    const int frame = channels * bits / 8;
-    return chunk("fmt ",
-                 join(uint16_t(0xFFFE), uint16_t(channels), rate, rate * frame, uint16_t(frame), uint16_t(bits),
-                      uint16_t(22), uint16_t(bits), uint32_t(3), uint32_t(subTag), uint16_t(0), uint16_t(0x10)) +
-                     std::string("\x80\0\0\xaa\0\x38\x9b", 7) + char(lastByte));
+    const int frameBytes = channels * bits / 8;
+    return chunk("fmt ", joinBytes(uint16_t(0xFFFE), uint16_t(channels), rate, rate * frameBytes, uint16_t(frameBytes),
+                                   uint16_t(bits), uint16_t(22), uint16_t(bits), uint32_t(3), uint32_t(subTag),
+                                   uint16_t(0), uint16_t(0x10)) +
+                             std::string("\x80\0\0\xaa\0\x38\x9b", 7) + char(lastByte));
 }
-std::string fileBytes(const char *name)
+std::string readTestFile(const char *name)
 {
     std::ifstream file(std::string(ZIRK_TEST_DATA "/") + name, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -52,7 +53,7 @@ ZIRK_RESULT open(const std::string &bytes, ZIRK_MODE mode = 0)
     return OpenCodec(bytes, CodecWav::getDescription(), mode).result;
 }
 
-struct Points : SyncPointOwner
+struct SyncPointRecorder : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
     {
@@ -69,23 +70,23 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
     {
         std::string header;
         ZIRK_SOUND_FORMAT format;
-        int frame;
+        int frameBytes;
     };
     std::string data;
     for (int i = 0; i < 6 * 100; ++i)
         data += bytesOf(7 * std::sin(float(i))); // arbitrary bytes for the integer formats
     data += '1';                                 // an incomplete frame at the end
-    for (const Case &c : {Case{format(1, 1, 8000, 8), ZIRK_SOUND_FORMAT_PCM8, 1},
-                          Case{format(1, 2, 44100, 16), ZIRK_SOUND_FORMAT_PCM16, 4},
-                          Case{format(1, 6, 48000, 16), ZIRK_SOUND_FORMAT_PCM16, 12},
-                          Case{format(1, 1, 96000, 24), ZIRK_SOUND_FORMAT_PCM24, 3},
-                          Case{format(1, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCM32, 8},
-                          Case{format(3, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 8},
-                          Case{extensible(1, 2, 48000, 24), ZIRK_SOUND_FORMAT_PCM24, 6},
-                          Case{extensible(3, 1, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 4}})
+    for (const Case &c : {Case{formatChunk(1, 1, 8000, 8), ZIRK_SOUND_FORMAT_PCM8, 1},
+                          Case{formatChunk(1, 2, 44100, 16), ZIRK_SOUND_FORMAT_PCM16, 4},
+                          Case{formatChunk(1, 6, 48000, 16), ZIRK_SOUND_FORMAT_PCM16, 12},
+                          Case{formatChunk(1, 1, 96000, 24), ZIRK_SOUND_FORMAT_PCM24, 3},
+                          Case{formatChunk(1, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCM32, 8},
+                          Case{formatChunk(3, 2, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 8},
+                          Case{extensibleFormatChunk(1, 2, 48000, 24), ZIRK_SOUND_FORMAT_PCM24, 6},
+                          Case{extensibleFormatChunk(3, 1, 48000, 32), ZIRK_SOUND_FORMAT_PCMFLOAT, 4}})
     {
-        SCOPED_TRACE(testing::Message() << "format " << c.format << " frame " << c.frame);
-        std::string expected = data.substr(0, data.size() / c.frame * c.frame);
+        SCOPED_TRACE(testing::Message() << "format " << c.format << " frame " << c.frameBytes);
+        std::string expected = data.substr(0, data.size() / c.frameBytes * c.frameBytes);
         if (c.format == ZIRK_SOUND_FORMAT_PCM8)
             for (char &sample : expected)
                 sample ^= char(0x80); // 8-bit samples are stored unsigned
@@ -95,11 +96,11 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
             OpenCodec codec(file, CodecWav::getDescription());
             ASSERT_EQ(codec.result, ZIRK_OK);
             EXPECT_EQ(codec.format.format, c.format);
-            EXPECT_EQ(codec.format.lengthpcm, expected.size() / c.frame);
+            EXPECT_EQ(codec.format.lengthpcm, expected.size() / c.frameBytes);
             EXPECT_EQ(codec.read(7), expected);
             EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
             ASSERT_EQ(codec->setPosition(0, 50, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_EQ(codec.read(11, 30), expected.substr(50 * c.frame, 30 * c.frame));
+            EXPECT_EQ(codec.read(11, 30), expected.substr(50 * c.frameBytes, 30 * c.frameBytes));
             uint32_t position = 0;
             EXPECT_EQ(codec->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_EQ(position, 80u);
@@ -110,27 +111,27 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
 TEST(CodecWav, ReplacesNaNAndLimitsHugeFloats)
 {
     constexpr float kInfinity = std::numeric_limits<float>::infinity();
-    const std::string data = join(std::nanf(""), kInfinity, -kInfinity, 1e30f, -30000.0f, 7.5f, -0.25f);
-    OpenCodec codec(riff(format(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
+    const std::string data = joinBytes(std::nanf(""), kInfinity, -kInfinity, 1e30f, -30000.0f, 7.5f, -0.25f);
+    OpenCodec codec(riff(formatChunk(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
-    EXPECT_EQ(codec.read(3), join(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
+    EXPECT_EQ(codec.read(3), joinBytes(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
 }
 
 TEST(CodecWav, SeeksInEveryTimeUnit)
 {
-    OpenCodec codec(riff(format(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
+    OpenCodec codec(riff(formatChunk(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     struct Case
     {
         uint32_t position;
         ZIRK_TIMEUNIT unit;
-        uint32_t sample;
+        uint32_t frame;
     };
     for (const Case &c : {Case{2, ZIRK_TIMEUNIT_MS, 96}, Case{4000, ZIRK_TIMEUNIT_PCMBYTES, 1000},
                           Case{4000, ZIRK_TIMEUNIT_RAWBYTES, 1000}, Case{123, ZIRK_TIMEUNIT_PCM, 123}})
     {
         ASSERT_EQ(codec->setPosition(0, c.position, c.unit), ZIRK_OK) << c.unit;
-        EXPECT_EQ(codec.read(5, 5), someBytes(40000).substr(c.sample * 4, 20)) << c.unit;
+        EXPECT_EQ(codec.read(5, 5), someBytes(40000).substr(c.frame * 4, 20)) << c.unit;
     }
     EXPECT_EQ(codec->setPosition(0, 1, ZIRK_TIMEUNIT_ROW), ZIRK_ERR_FORMAT);
     uint32_t length = 0;
@@ -141,10 +142,10 @@ TEST(CodecWav, SeeksInEveryTimeUnit)
 TEST(CodecWav, SeeksBeyondTwoGigabytes)
 {
     const std::string path = testing::TempDir() + "large.wav";
-    const std::string head = riff(format(1, 2, 48000, 16) + "data" + join(0xB0000000u));
+    const std::string header = riff(formatChunk(1, 2, 48000, 16) + "data" + joinBytes(0xB0000000u));
     std::ofstream file(path, std::ios::binary);
-    file << head;
-    file.seekp(std::streamoff(head.size()) + 0xB0000000u - 400);
+    file << header;
+    file.seekp(std::streamoff(header.size()) + 0xB0000000u - 400);
     file << someBytes(400);
     file.close();
     OpenCodec codec(path.c_str(), CodecWav::getDescription());
@@ -159,41 +160,43 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
     for (const char *name : {"ima_mono", "ima_stereo"})
     {
         SCOPED_TRACE(name);
-        std::string expected = fileBytes((name + std::string(".s16")).c_str());
-        OpenCodec codec(fileBytes((name + std::string(".wav")).c_str()), CodecWav::getDescription());
+        std::string expected = readTestFile((name + std::string(".s16")).c_str());
+        OpenCodec codec(readTestFile((name + std::string(".wav")).c_str()), CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
-        const size_t frame = 2 * codec.format.channels;
+        const size_t frameBytes = 2 * codec.format.channels;
         // The last block is stored in full, and SoX decodes all of it. But the file says how many samples are valid.
         ASSERT_EQ(codec.format.lengthpcm, 1800u);
-        expected.resize(1800 * frame);
-        for (const uint32_t atOnce : {1u, 100u, 505u, 5000u})
+        expected.resize(1800 * frameBytes);
+        for (const uint32_t framesPerRead : {1u, 100u, 505u, 5000u})
         {
             ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_EQ(codec.read(atOnce), expected) << atOnce << " at once";
+            EXPECT_EQ(codec.read(framesPerRead), expected) << framesPerRead << " at once";
         }
-        for (const uint32_t target : {1u, 504u, 505u, 506u, 1700u})
+        for (const uint32_t position : {1u, 504u, 505u, 506u, 1700u})
         {
-            ASSERT_EQ(codec->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_EQ(codec.read(13, 60), expected.substr(target * frame, 60 * frame)) << "from " << target;
+            ASSERT_EQ(codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(codec.read(13, 60), expected.substr(position * frameBytes, 60 * frameBytes))
+                << "from " << position;
         }
     }
 }
 
 TEST(CodecWav, ReadsLoopAndSyncPoints)
 {
-    const std::string sampler = std::string(28, '\0') + join(1u, 0u) + join(0u, 0u, 10u, 89u, 0u, 0u);
-    const std::string cues = join(3u) + join(7u, 0u, 0u, 0u, 0u, 50u) + join(2u, 0u, 0u, 0u, 0u, 20u) +
-                             join(9u, 0u, 0u, 0u, 0u, 0x80000000u);
-    const std::string labels = "adtl" + chunk("labl", join(7u) + std::string("chorus\0", 7)) +
-                               chunk("labl", join(2u) + std::string(400, 'x')) + chunk("labl", join(5u) + "nobody");
-    const std::string file = riff(format(1, 1, 8000, 16) + chunk("smpl", sampler) + chunk("cue ", cues) +
+    const std::string loopData = std::string(28, '\0') + joinBytes(1u, 0u) + joinBytes(0u, 0u, 10u, 89u, 0u, 0u);
+    const std::string cuePoints = joinBytes(3u) + joinBytes(7u, 0u, 0u, 0u, 0u, 50u) +
+                                  joinBytes(2u, 0u, 0u, 0u, 0u, 20u) + joinBytes(9u, 0u, 0u, 0u, 0u, 0x80000000u);
+    const std::string labels = "adtl" + chunk("labl", joinBytes(7u) + std::string("chorus\0", 7)) +
+                               chunk("labl", joinBytes(2u) + std::string(400, 'x')) +
+                               chunk("labl", joinBytes(5u) + "nobody");
+    const std::string file = riff(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("cue ", cuePoints) +
                                   chunk("LIST", labels) + chunk("data", someBytes(200)));
     OpenCodec codec(file, CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     EXPECT_EQ(codec.format.loopstart, 10u);
     EXPECT_EQ(codec.format.loopend, 89u);
     EXPECT_EQ(codec.format.mode, ZIRK_MODE(ZIRK_LOOP_NORMAL));
-    Points points;
+    SyncPointRecorder points;
     EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
     EXPECT_EQ(points.text, "20=" + std::string(255, 'x') + " 50=chorus 0 ");
 }
@@ -208,46 +211,47 @@ TEST(CodecWav, IgnoresALoopOutsideTheSound)
     };
     for (const Case &c : {Case{0, 99, true}, Case{0, 100, true}, Case{50, 101, false}, Case{130, 180, false}})
     {
-        const std::string sampler = std::string(28, '\0') + join(1u, 0u) + join(0u, 0u, c.start, c.end, 0u, 0u);
-        OpenCodec codec(riff(format(1, 1, 8000, 16) + chunk("smpl", sampler) + chunk("data", someBytes(200))),
+        const std::string loopData =
+            std::string(28, '\0') + joinBytes(1u, 0u) + joinBytes(0u, 0u, c.start, c.end, 0u, 0u);
+        OpenCodec codec(riff(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("data", someBytes(200))),
                         CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         EXPECT_EQ(codec.format.mode == ZIRK_LOOP_NORMAL, c.loops) << c.start << " to " << c.end;
     }
 }
 
-TEST(CodecWav, RefusesWhatItCannotPlay)
+TEST(CodecWav, RefusesFilesThatCannotBePlayed)
 {
     const std::string data = chunk("data", someBytes(64));
-    const auto adpcm = [&](int channels, int block, int extra, int samples)
+    const auto makeAdpcmFile = [&](int channels, int blockBytes, int extraBytes, int samplesPerBlock)
     {
-        return riff(chunk("fmt ", join(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(block), uint16_t(4),
-                                       uint16_t(extra), uint16_t(samples))) +
+        return riff(chunk("fmt ", joinBytes(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(blockBytes),
+                                            uint16_t(4), uint16_t(extraBytes), uint16_t(samplesPerBlock))) +
                     data);
     };
     const std::pair<const char *, std::string> cases[] = {
         {"empty", ""},
         {"another form", "RIFF\x20\0\0\0AVI LIST"},
         {"no format", riff(data)},
-        {"no data", riff(format(1, 1, 8000, 16))},
-        {"MPEG in a WAV file", riff(format(85, 1, 8000, 16) + data)},
-        {"unknown tag", riff(format(2, 1, 8000, 16) + data)},
-        {"12 bits", riff(format(1, 1, 8000, 12) + data)},
-        {"64-bit float", riff(format(3, 1, 8000, 64) + data)},
-        {"unknown subtype", riff(extensible(1, 1, 8000, 16, 0) + data)},
-        {"cut format", riff(chunk("fmt ", join(uint16_t(1), uint16_t(1))) + data)},
-        {"ADPCM without block", adpcm(1, 0, 2, 505)},
-        {"ADPCM of 3 channels", adpcm(3, 36, 2, 17)},
-        {"ADPCM with too many samples", adpcm(1, 36, 2, 66)},
-        {"ADPCM of no samples", adpcm(1, 36, 2, 0)},
-        {"ADPCM with another extension", adpcm(1, 36, 4, 65)},
+        {"no data", riff(formatChunk(1, 1, 8000, 16))},
+        {"MPEG in a WAV file", riff(formatChunk(85, 1, 8000, 16) + data)},
+        {"unknown tag", riff(formatChunk(2, 1, 8000, 16) + data)},
+        {"12 bits", riff(formatChunk(1, 1, 8000, 12) + data)},
+        {"64-bit float", riff(formatChunk(3, 1, 8000, 64) + data)},
+        {"unknown subtype", riff(extensibleFormatChunk(1, 1, 8000, 16, 0) + data)},
+        {"cut format", riff(chunk("fmt ", joinBytes(uint16_t(1), uint16_t(1))) + data)},
+        {"ADPCM without block", makeAdpcmFile(1, 0, 2, 505)},
+        {"ADPCM of 3 channels", makeAdpcmFile(3, 36, 2, 17)},
+        {"ADPCM with too many samples", makeAdpcmFile(1, 36, 2, 66)},
+        {"ADPCM of no samples", makeAdpcmFile(1, 36, 2, 0)},
+        {"ADPCM with another extension", makeAdpcmFile(1, 36, 4, 65)},
     };
     for (const auto &[name, file] : cases)
         EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
     // A damaged block must end the sound with an error, not play as noise.
-    std::string broken = adpcm(1, 36, 2, 65);
-    broken[broken.size() - 62] = 89; // the block's step index, which is at most 88
-    OpenCodec codec(broken, CodecWav::getDescription());
+    std::string damaged = makeAdpcmFile(1, 36, 2, 65);
+    damaged[damaged.size() - 62] = 89; // the block's step index, which is at most 88
+    OpenCodec codec(damaged, CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     codec.read(65);
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_LOAD);
@@ -255,47 +259,50 @@ TEST(CodecWav, RefusesWhatItCannotPlay)
 
 TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
 {
-    const std::string head = format(1, 1, 8000, 16);
+    const std::string header = formatChunk(1, 1, 8000, 16);
     const std::string data = chunk("data", someBytes(64));
-    std::string deep = "x";
+    std::string nestedLists = "x";
     for (int i = 0; i < 1000; ++i)
-        deep = chunk("LIST", "adtl" + deep);
+        nestedLists = chunk("LIST", "adtl" + nestedLists);
     const auto wrongSizeChunk = [](const char *id, uint32_t size, const std::string &body)
-    { return id + join(size) + body; };
+    { return id + joinBytes(size) + body; };
     const std::pair<const char *, std::string> cases[] = {
         {"a size that wraps to itself", wrongSizeChunk("junk", 0xFFFFFFF8, "")},
-        {"deep lists", deep},
-        {"more cues than bytes", chunk("cue ", join(0xFFFFFFFFu) + std::string(24, '\0'))},
-        {"short label", chunk("cue ", join(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
+        {"deep lists", nestedLists},
+        {"more cues than bytes", chunk("cue ", joinBytes(0xFFFFFFFFu) + std::string(24, '\0'))},
+        {"short label",
+         chunk("cue ", joinBytes(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
         {"a list larger than its parent", wrongSizeChunk("LIST", 0xFFFFFFFF, "adtl")},
     };
-    for (const auto &[name, extra] : cases)
-        EXPECT_EQ(open(riff(head + data + extra)), ZIRK_OK) << name;
+    for (const auto &[name, extraChunk] : cases)
+        EXPECT_EQ(open(riff(header + data + extraChunk)), ZIRK_OK) << name;
     // The search for points must end with the list that contains them. Otherwise a file with many lists would be read
     // to its end for each of them.
     const std::string list =
-        chunk("LIST", "adtl" + wrongSizeChunk("cue ", 0x7FFFFFF0, join(5u) + std::string(24, '\0')));
-    OpenCodec listed(riff(head + data + list + chunk("junk", std::string(96, '\1'))), CodecWav::getDescription());
-    Points points;
-    listed->mDescription.soundcreate(listed.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
+        chunk("LIST", "adtl" + wrongSizeChunk("cue ", 0x7FFFFFF0, joinBytes(5u) + std::string(24, '\0')));
+    OpenCodec codecOfList(riff(header + data + list + chunk("junk", std::string(96, '\1'))),
+                          CodecWav::getDescription());
+    SyncPointRecorder points;
+    codecOfList->mDescription.soundcreate(codecOfList.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
     EXPECT_EQ(points.text, "0 ");
     // When the file is cut off, the data that is there plays.
-    OpenCodec cut(riff(head + wrongSizeChunk("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
-    ASSERT_EQ(cut.result, ZIRK_OK);
-    EXPECT_EQ(cut.read(100), someBytes(20));
+    OpenCodec codecOfCutFile(riff(header + wrongSizeChunk("data", 0xFFFFFFFF, someBytes(20))),
+                             CodecWav::getDescription());
+    ASSERT_EQ(codecOfCutFile.result, ZIRK_OK);
+    EXPECT_EQ(codecOfCutFile.read(100), someBytes(20));
 }
 
 // The functions that the engine offers to codecs of the host.
-TEST(CodecServices, SeekFromWhereTheDataBegins)
+TEST(CodecServices, CountPositionsFromTheStartOfTheData)
 {
-    OpenCodec codec(riff(format(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());
+    OpenCodec codec(riff(formatChunk(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     ZIRK_CODEC_STATE *const state = codec.operator->();
     const auto position = [&]
     {
-        unsigned at = 0;
-        EXPECT_EQ(state->functions->tell(state, &at), ZIRK_OK);
-        return at;
+        unsigned offset = 0;
+        EXPECT_EQ(state->functions->tell(state, &offset), ZIRK_OK);
+        return offset;
     };
     EXPECT_EQ(state->functions->seek(state, 100, ZIRK_CODEC_SEEK_METHOD_SET), ZIRK_OK);
     EXPECT_EQ(position(), 100u);

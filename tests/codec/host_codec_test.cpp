@@ -26,10 +26,10 @@ struct Clockwork
         delete &of(codec);
         return ZIRK_OK;
     }
-    static ZIRK_RESULT read(ZIRK_CODEC_STATE *codec, void *buffer, unsigned count, unsigned *done)
+    static ZIRK_RESULT read(ZIRK_CODEC_STATE *codec, void *buffer, unsigned frameCount, unsigned *framesRead)
     {
-        for (*done = 0; *done < count; ++*done)
-            static_cast<int16_t *>(buffer)[*done] = int16_t(of(codec).position++);
+        for (*framesRead = 0; *framesRead < frameCount; ++*framesRead)
+            static_cast<int16_t *>(buffer)[*framesRead] = int16_t(of(codec).position++);
         return ZIRK_OK;
     }
     static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, int, unsigned position, ZIRK_TIMEUNIT unit)
@@ -69,17 +69,17 @@ TEST(HostCodec, ACodecThatSeeksInMsStillReachesTheExactSample)
         ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | ZIRK_OPENONLY, &info, &sound), ZIRK_OK);
         for (unsigned position = 0; position < 30000; position += 77)
         {
-            int16_t next[3] = {};
+            int16_t samples[3] = {};
             EXPECT_EQ(sound->seekData(position), ZIRK_OK);
-            EXPECT_EQ(sound->readData(next, sizeof(next), nullptr), ZIRK_OK);
-            ASSERT_EQ(next[0], int(position)) << rate;
-            ASSERT_EQ(next[2], int(position) + 2) << rate;
+            EXPECT_EQ(sound->readData(samples, sizeof(samples), nullptr), ZIRK_OK);
+            ASSERT_EQ(samples[0], int(position)) << rate;
+            ASSERT_EQ(samples[2], int(position) + 2) << rate;
         }
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
 
-TEST(HostCodec, SetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
+TEST(HostCodec, ACodecSetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
 {
     OfflineEngine engine;
     Clockwork::rate = 48000;
@@ -103,13 +103,13 @@ TEST(HostCodec, SetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
     for (const ZIRK_MODE loadMode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         for (const ZIRK_MODE hostMode : {ZIRK_DEFAULT, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
         {
-            ZIRK::Sound *sound = nullptr, *part = nullptr;
+            ZIRK::Sound *sound = nullptr, *subsound = nullptr;
             ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | loadMode | hostMode, &info, &sound), ZIRK_OK);
             for (const int index : {0, 1, 0})
             {
                 ZIRK_MODE mode = 0;
-                EXPECT_EQ(sound->getSubSound(index, &part), ZIRK_OK);
-                EXPECT_EQ(part->getMode(&mode), ZIRK_OK);
+                EXPECT_EQ(sound->getSubSound(index, &subsound), ZIRK_OK);
+                EXPECT_EQ(subsound->getMode(&mode), ZIRK_OK);
                 const ZIRK_MODE expected = hostMode ? hostMode : index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
                 EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), expected) << loadMode << " " << index;
             }

@@ -39,10 +39,10 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_ERR_TAG_MISSING);
     add(tags, "TITLE", "two", true);
     add(tags, "TITLE", "other type", true, ZIRK_TAGTYPE_ID3V2);
-    int count = 0, updated = 0;
-    tags.getNumTags(&count, &updated);
+    int count = 0, updatedCount = 0;
+    tags.getNumTags(&count, &updatedCount);
     EXPECT_EQ(count, 4);
-    EXPECT_EQ(updated, 2);
+    EXPECT_EQ(updatedCount, 2);
     EXPECT_EQ(tags.getTag("ARTIST", 1, &tag), ZIRK_OK);
     EXPECT_EQ(asText(tag), "ARTIST=b");
     EXPECT_EQ(tags.getTag("ARTIST", 2, &tag), ZIRK_ERR_TAG_MISSING);
@@ -50,12 +50,12 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(asText(tag), "TITLE=two*");
 
     // A new tag of a stream replaces the tag with the same name if it is marked as unique.
-    Metadata fresh;
-    add(fresh, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
-    add(fresh, "ARTIST", "c");
-    tags.add(fresh);
+    Metadata newTags;
+    add(newTags, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
+    add(newTags, "ARTIST", "c");
+    tags.add(newTags);
     EXPECT_EQ(allAsText(tags), "TITLE=three* ARTIST=a ARTIST=b TITLE=other type* ARTIST=c* ");
-    EXPECT_EQ(allAsText(fresh), "");
+    EXPECT_EQ(allAsText(newTags), "");
 }
 
 // Compares the list with a vector that is searched from its start. Some names differ only in case, and tags are added
@@ -79,24 +79,26 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
         {
             const std::string value = std::to_string(step);
             const ZIRK_TAGTYPE type = random() % 2 ? ZIRK_TAGTYPE_VORBISCOMMENT : ZIRK_TAGTYPE_ICY;
-            Metadata fresh;
-            add(step % 20 ? tags : fresh, name, value.c_str(), false, type);
-            EXPECT_EQ(tags.add(fresh), ZIRK_OK);
+            Metadata newTags;
+            add(step % 20 ? tags : newTags, name, value.c_str(), false, type);
+            EXPECT_EQ(tags.add(newTags), ZIRK_OK);
             expected.push_back({name, value, type, true});
         }
-        const char *const wanted = random() % 4 ? name : nullptr;
+        const char *const wantedName = random() % 4 ? name : nullptr;
         const int index = int(random() % 60) - 20;
         int matchesToSkip = index;
-        const auto isWanted = [&](const PlainTag &each)
+        const auto isMatch = [&](const PlainTag &candidate)
         {
-            const bool ignoresCase = each.type == ZIRK_TAGTYPE_VORBISCOMMENT;
-            if (wanted && (ignoresCase ? strcasecmp(wanted, each.name.c_str()) != 0 : wanted != each.name))
+            const bool ignoresCase = candidate.type == ZIRK_TAGTYPE_VORBISCOMMENT;
+            if (wantedName &&
+                (ignoresCase ? strcasecmp(wantedName, candidate.name.c_str()) != 0 : wantedName != candidate.name))
                 return false;
-            return index < 0 ? each.isUpdated : matchesToSkip-- == 0;
+            return index < 0 ? candidate.isUpdated : matchesToSkip-- == 0;
         };
-        const auto found = std::find_if(expected.begin(), expected.end(), isWanted);
+        const auto found = std::find_if(expected.begin(), expected.end(), isMatch);
         ZIRK_TAG tag;
-        ASSERT_EQ(tags.getTag(wanted, index, &tag), found == expected.end() ? ZIRK_ERR_TAG_MISSING : ZIRK_OK) << step;
+        ASSERT_EQ(tags.getTag(wantedName, index, &tag), found == expected.end() ? ZIRK_ERR_TAG_MISSING : ZIRK_OK)
+            << step;
         if (found == expected.end())
             continue;
         EXPECT_EQ(asText(tag), found->name + "=" + found->value + (found->isUpdated ? "*" : "")) << step;
@@ -111,16 +113,17 @@ TEST(Metadata, ATagStaysValidUntilTheNextOneIsRead)
     add(tags, "TITLE", "first title", true);
     ZIRK_TAG tag;
     ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
-    const uint32_t before = MemPool::global().currentBytes();
+    const uint32_t bytesBefore = MemPool::global().currentBytes();
     for (int i = 0; i < 20; ++i)
     {
         const std::string title = "other " + std::string(5, char('a' + i));
-        Metadata fresh;
-        add(i % 2 ? tags : fresh, "TITLE", title.c_str(), true);
-        tags.add(fresh);
+        Metadata newTags;
+        add(i % 2 ? tags : newTags, "TITLE", title.c_str(), true);
+        tags.add(newTags);
         ASSERT_STREQ(static_cast<char *>(tag.data), "first title") << i;
     }
-    EXPECT_LT(MemPool::global().currentBytes(), before + 200) << "only the old title that was read stays in memory";
+    EXPECT_LT(MemPool::global().currentBytes(), bytesBefore + 200)
+        << "only the old title that was read stays in memory";
     ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
     EXPECT_STREQ(static_cast<char *>(tag.data), "other ttttt");
 }
@@ -163,7 +166,7 @@ TEST(Metadata, DistinguishesUTF8FromLatin1)
     }
 }
 
-TEST(Metadata, TakesTagsWithoutData)
+TEST(Metadata, AcceptsTagsWithoutData)
 {
     Metadata tags;
     ZIRK_TAG tag;
@@ -187,18 +190,18 @@ std::string id3v1(const char *title, int track, int genre)
            char(track) + char(genre);
 }
 // Stores a number in four bytes, of which each holds `bits` bits: ID3 tags use 7 or 8.
-std::string number(uint32_t value, int bits)
+std::string numberBytes(uint32_t value, int bits)
 {
     std::string bytes;
     for (int i = 3; i >= 0; --i)
         bytes += char(value >> (i * bits) & ((1u << bits) - 1));
     return bytes;
 }
-std::string frame(const char *name, const std::string &data, int version = 3)
+std::string id3Frame(const char *name, const std::string &data, int version = 3)
 {
     if (version == 2)
-        return name + number(uint32_t(data.size()), 8).substr(1) + data;
-    return name + number(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
+        return name + numberBytes(uint32_t(data.size()), 8).substr(1) + data;
+    return name + numberBytes(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
 }
 // Inserts a 0 after each 0xFF, as some programs write ID3 tags ("unsynchronisation").
 std::string unsynchronised(const std::string &bytes)
@@ -210,8 +213,9 @@ std::string unsynchronised(const std::string &bytes)
 }
 std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 {
-    const std::string rest = std::string(1, char(version)) + '\0' + char(flags) + number(uint32_t(frames.size()), 7);
-    return "ID3" + rest + frames + (flags & 0x10 ? "3DI" + rest : "");
+    const std::string header =
+        std::string(1, char(version)) + '\0' + char(flags) + numberBytes(uint32_t(frames.size()), 7);
+    return "ID3" + header + frames + (flags & 0x10 ? "3DI" + header : "");
 }
 } // namespace
 
@@ -225,43 +229,45 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
         bool beginsWithSound; // whether the file begins with the sound, once the tag codec has cut off the tags
     };
     const std::string title("\1\xFF\xFET\0", 5),
-        picture = std::string(300, '\xFF') + std::string(300, '\0'),
-        manyFF = "TIT2=\xFF\xFET* PRIV=" + std::string(300, '\xFF') + "* TPE1=Artist* ";
+        binaryData = std::string(300, '\xFF') + std::string(300, '\0'),
+        expectedWithFF = "TIT2=\xFF\xFET* PRIV=" + std::string(300, '\xFF') + "* TPE1=Artist* ";
     for (const Case &c : {
              Case{sound, "", true},
              Case{sound + id3v1("End", 7, 255), "TITLE=End* YEAR=1999* COMMENT=note* TRACK=7* GENRE=255* ", true},
              Case{sound + id3v1("First", 0, 1) + id3v1("Last", 0, 2),
                   "TITLE=Last* YEAR=1999* COMMENT=note* GENRE=2* TITLE=First* YEAR=1999* COMMENT=note* GENRE=1* ",
                   true},
-             Case{id3v2(frame("TIT2", std::string(1, '\0') + "Title") + frame("PRIV", "raw") + std::string(500, '\0')) +
+             Case{id3v2(id3Frame("TIT2", std::string(1, '\0') + "Title") + id3Frame("PRIV", "raw") +
+                        std::string(500, '\0')) +
                       sound,
                   "TIT2=Title* PRIV=raw* ", true},
-             Case{id3v2(frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
+             Case{id3v2(id3Frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
                   "TT2=Old* TITLE=Front* YEAR=1999* COMMENT=note* GENRE=0* ", true},
-             Case{sound + id3v2(frame("TIT2", "\3" + std::string("Behind"), 4), 4, 0x10), "TIT2=Behind* ", true},
+             Case{sound + id3v2(id3Frame("TIT2", "\3" + std::string("Behind"), 4), 4, 0x10), "TIT2=Behind* ", true},
              // Extended headers before the frames: of version 3, with flags and the size of the padding, and of version
              // 4.
-             Case{id3v2(number(6, 8) + std::string(2, '\0') + number(50, 8) + frame("TIT2", "\3Title") +
+             Case{id3v2(numberBytes(6, 8) + std::string(2, '\0') + numberBytes(50, 8) + id3Frame("TIT2", "\3Title") +
                             std::string(50, '\0'),
                         3, 0x40) +
                       sound,
                   "TIT2=Title* ", true},
-             Case{id3v2(number(6, 7) + std::string("\1\0", 2) + frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
+             Case{id3v2(numberBytes(6, 7) + std::string("\1\0", 2) + id3Frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
                   "TIT2=Title* ", true},
              // The flag without the extended header.
-             Case{id3v2(frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
+             Case{id3v2(id3Frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
              // Versions up to 3 unsynchronise all frames as a whole, version 4 the contents of each frame.
-             Case{id3v2(unsynchronised(frame("TIT2", title) + frame("A\1BC", picture) + frame("PRIV", picture) +
-                                       frame("TPE1", "\3Artist")),
+             Case{id3v2(unsynchronised(id3Frame("TIT2", title) + id3Frame("A\1BC", binaryData) +
+                                       id3Frame("PRIV", binaryData) + id3Frame("TPE1", "\3Artist")),
                         3, 0x80) +
                       sound,
-                  manyFF.c_str(), true},
-             Case{id3v2(frame("TIT2", unsynchronised(title), 4) + frame("PRIV", unsynchronised(picture), 4) +
-                            frame("TPE1", "\3Artist", 4),
+                  expectedWithFF.c_str(), true},
+             Case{id3v2(id3Frame("TIT2", unsynchronised(title), 4) + id3Frame("PRIV", unsynchronised(binaryData), 4) +
+                            id3Frame("TPE1", "\3Artist", 4),
                         4, 0x80) +
                       sound,
-                  manyFF.c_str(), true},
-             Case{id3v2(frame("TIT2", "\3Title") + frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3, 0x80) +
+                  expectedWithFF.c_str(), true},
+             Case{id3v2(id3Frame("TIT2", "\3Title") + id3Frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3,
+                        0x80) +
                       sound,
                   // The flag without unsynchronised data.
                   "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true},
@@ -272,9 +278,9 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
     {
         OpenCodec codec(c.file, CodecTag::getDescription());
         EXPECT_EQ(codec->mTags ? allAsText(*codec->mTags) : "", c.tags);
-        std::string first(sound.size(), '\0');
-        codec->mFile->read(first.data(), 1, uint32_t(first.size()), nullptr);
-        EXPECT_EQ(first == sound, c.beginsWithSound) << c.tags;
+        std::string start(sound.size(), '\0');
+        codec->mFile->read(start.data(), 1, uint32_t(start.size()), nullptr);
+        EXPECT_EQ(start == sound, c.beginsWithSound) << c.tags;
     }
 }
 
@@ -282,15 +288,15 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
 // of the tags after it twice.
 TEST(CodecTag, EndsATagWhereItsFooterIs)
 {
-    const auto tag = [](const std::string &frames, size_t claimed)
+    const auto tag = [](const std::string &frames, size_t statedSize)
     {
         const std::string version("\4\0\0", 3);
-        return "ID3" + version + number(uint32_t(claimed), 7) + frames + "3DI" + version +
-               number(uint32_t(frames.size()), 7);
+        return "ID3" + version + numberBytes(uint32_t(statedSize), 7) + frames + "3DI" + version +
+               numberBytes(uint32_t(frames.size()), 7);
     };
-    const std::string title = frame("TIT2", "\3Title", 4), artist = frame("TPE1", "\3Artist", 4);
-    const std::string last = tag(artist, artist.size());
-    OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + last.size()) + last,
+    const std::string title = id3Frame("TIT2", "\3Title", 4), artist = id3Frame("TPE1", "\3Artist", 4);
+    const std::string secondTag = tag(artist, artist.size());
+    OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + secondTag.size()) + secondTag,
                     CodecTag::getDescription());
     EXPECT_EQ(allAsText(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
 }
@@ -301,19 +307,19 @@ TEST(CodecTag, DoesNotLoopForeverInAFileFullOfTags)
     constexpr uint64_t kLargest = (1 << 28) - 1;
     const std::string path = testing::TempDir() + "full_of_tags.mp3";
     std::ofstream file(path, std::ios::binary);
-    for (uint64_t at = 0, size; at < uint64_t(1) << 32; at += 10 + size)
+    for (uint64_t offset = 0, size; offset < uint64_t(1) << 32; offset += 10 + size)
     {
-        size = std::min(kLargest, (uint64_t(1) << 32) - at - 10);
-        file.seekp(std::streamoff(at));
-        file << "ID3\3" + std::string(2, '\0') + number(uint32_t(size), 7);
+        size = std::min(kLargest, (uint64_t(1) << 32) - offset - 10);
+        file.seekp(std::streamoff(offset));
+        file << "ID3\3" + std::string(2, '\0') + numberBytes(uint32_t(size), 7);
     }
     file.close();
     std::filesystem::resize_file(path, uint64_t(1) << 32);
     const LogCapture quiet;
     OpenCodec codec(path.c_str(), CodecTag::getDescription());
-    char first[3];
-    EXPECT_EQ(codec->mFile->read(first, 1, 3, nullptr), ZIRK_OK);
-    EXPECT_EQ(std::string(first, 3), "ID3") << "nothing is cut off";
+    char start[3];
+    EXPECT_EQ(codec->mFile->read(start, 1, 3, nullptr), ZIRK_OK);
+    EXPECT_EQ(std::string(start, 3), "ID3") << "nothing is cut off";
     std::filesystem::remove(path);
 }
 
@@ -325,30 +331,30 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
         ZIRK_TAGTYPE type;
         int count;
         size_t bytes;
-        int atLeast, atMost;
+        int minCount, maxCount;
     } cases[] = {{ZIRK_TAGTYPE_VORBISCOMMENT, 5000, 1, 1000, 1000},
                  {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
                  {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};
-    for (const auto &test : cases)
+    for (const auto &c : cases)
         for (const bool isUnique : {false, true})
         {
             LogCapture quiet;
             Metadata tags;
-            for (int i = 0; i < test.count; ++i)
-                add(tags, std::to_string(i).c_str(), std::string(test.bytes, 'x').c_str(), isUnique, test.type);
+            for (int i = 0; i < c.count; ++i)
+                add(tags, std::to_string(i).c_str(), std::string(c.bytes, 'x').c_str(), isUnique, c.type);
             int count = 0;
             tags.getNumTags(&count, nullptr);
-            EXPECT_GE(count, test.atLeast) << test.type;
-            EXPECT_LE(count, test.atMost) << test.type;
+            EXPECT_GE(count, c.minCount) << c.type;
+            EXPECT_LE(count, c.maxCount) << c.type;
             // At the limit existing tags can still change.
-            add(tags, "0", "new", true, test.type);
+            add(tags, "0", "new", true, c.type);
             ZIRK_TAG tag;
             ASSERT_EQ(tags.getTag("0", 0, &tag), ZIRK_OK);
             EXPECT_STREQ(static_cast<char *>(tag.data), "new");
         }
 }
 
-TEST(Metadata, FindsVorbisCommentsInAnyCase)
+TEST(Metadata, IgnoresCaseInTheNamesOfVorbisComments)
 {
     Metadata tags;
     add(tags, "Title", "one", true, ZIRK_TAGTYPE_VORBISCOMMENT);

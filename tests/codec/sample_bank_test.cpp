@@ -58,22 +58,23 @@ BankSound imaBankSound(const Signal &signal, int rate)
     for (int i = 0; i < signal.frames(); ++i)
         for (int channel = 0; channel < signal.channels; ++channel)
         {
-            const size_t at = size_t(i * signal.channels + channel);
-            const int16_t first = int16_t(signal.samples[size_t(i / 64 * 64 * signal.channels + channel)] * 32767);
-            sound.decoded.samples[at] = float(first) / 32768;
+            const size_t index = size_t(i * signal.channels + channel);
+            const int16_t repeatedSample =
+                int16_t(signal.samples[size_t(i / 64 * 64 * signal.channels + channel)] * 32767);
+            sound.decoded.samples[index] = float(repeatedSample) / 32768;
             if (i % 64 == 0)
-                sound.data += bytesOf(first) + std::string(2, '\0');
+                sound.data += bytesOf(repeatedSample) + std::string(2, '\0');
             if (i % 64 == 0 && channel + 1 == signal.channels)
                 sound.data += std::string(32 * signal.channels, '\0');
         }
     return sound;
 }
 
-Samples part(const Signal &signal, size_t position, size_t count)
+Samples cutOut(const Signal &signal, size_t position, size_t count)
 {
-    const size_t last = std::min(position + count, size_t(signal.frames()));
+    const size_t end = std::min(position + count, size_t(signal.frames()));
     return {signal.samples.begin() + ptrdiff_t(position * signal.channels),
-            signal.samples.begin() + ptrdiff_t(last * signal.channels)};
+            signal.samples.begin() + ptrdiff_t(end * signal.channels)};
 }
 } // namespace
 
@@ -83,7 +84,7 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
     const struct
     {
         SampleBank::Format format;
-        BankSound (*make)(const Signal &, int);
+        BankSound (*makeSound)(const Signal &, int);
         float tolerance;
     } cases[] = {{SampleBank::PCM16, pcmBankSound, 0},
                  {SampleBank::ADPCM, imaBankSound, 0},
@@ -94,8 +95,8 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
     {
         SCOPED_TRACE(c.format);
         SampleBank bank{c.format};
-        bank.sounds = {c.make(testSignal(2, 30000), 8000), c.make(testSignal(1, 600), 48000),
-                       c.make(testSignal(6, 9000), 44100), c.make(testSignal(2, 5000), 32000)};
+        bank.sounds = {c.makeSound(testSignal(2, 30000), 8000), c.makeSound(testSignal(1, 600), 48000),
+                       c.makeSound(testSignal(6, 9000), 44100), c.makeSound(testSignal(2, 5000), 32000)};
         OpenBank codec(bank.bytes());
         ASSERT_EQ(codec.result, ZIRK_OK);
         for (int i = 0; i < 4; ++i)
@@ -111,7 +112,7 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
             const Signal &expected = bank.sounds[sound].decoded;
             // The first four positions are near a whole second, for which a bank stores the place in the data.
             const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
-            ASSERT_LE(difference(codec.read(sound, position, 100), part(expected, position, 100)), c.tolerance)
+            ASSERT_LE(difference(codec.read(sound, position, 100), cutOut(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;
         }
     }
@@ -121,7 +122,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 {
     // Replaces a value in a valid file. Offsets: 0 magic, 4 sub-version, 8 number of sounds; 12, 16 and 20 sizes of the
     // headers, names and data; 24 format, 28 data version, 32 flags, 68 first chunk of the first sound.
-    const auto patched = [](SampleBank::Format format, size_t offset, auto value)
+    const auto makePatchedBank = [](SampleBank::Format format, size_t offset, auto value)
     {
         SampleBank bank{format};
         bank.sounds = {{1, 48000, 64, std::string(128, 'a')}, {2, 48000, 32, std::string(128, 'b')}};
@@ -137,39 +138,39 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
         ZIRK_RESULT result;
         const char *message;
     } cases[] = {
-        {"another format", patched(PCM16, 0, 'X'), ZIRK_ERR_FORMAT, ""},
-        {"an older magic", patched(PCM16, 3, '4'), ZIRK_ERR_FILE_VERSION, "QPK4 deprecated"},
-        {"sub-version 0", patched(PCM16, 4, 0), ZIRK_ERR_FILE_VERSION, "sub-version 0 is deprecated"},
-        {"sub-version 2", patched(PCM16, 4, 2), ZIRK_ERR_FILE_VERSION, "sub-version 2 is unknown"},
-        {"no sounds", patched(PCM16, 8, 0), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
-        {"a negative count", patched(PCM16, 8, -1), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
-        {"more sounds than headers", patched(PCM16, 8, 3), ZIRK_ERR_FILE_LOAD, ""},
-        {"2 billion sounds", patched(PCM16, 8, INT32_MAX), ZIRK_ERR_FILE_LOAD, ""},
-        {"headers longer than the file", patched(PCM16, 12, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
-        {"names longer than the file", patched(PCM16, 16, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
-        {"names too short for all sounds", patched(PCM16, 16, 4), ZIRK_ERR_FILE_LOAD, ""},
-        {"no data", patched(PCM16, 20, 0), ZIRK_ERR_FILE_LOAD, "header->dataChunkSizeBytes > 0"},
-        {"an old format", patched(PCM16, 24, 5), ZIRK_ERR_FILE_VERSION, "legacy compression format 5"},
-        {"a format of another platform", patched(PCM16, 24, 13), ZIRK_ERR_NOT_SUPPORTED,
+        {"another format", makePatchedBank(PCM16, 0, 'X'), ZIRK_ERR_FORMAT, ""},
+        {"an older magic", makePatchedBank(PCM16, 3, '4'), ZIRK_ERR_FILE_VERSION, "QPK4 deprecated"},
+        {"sub-version 0", makePatchedBank(PCM16, 4, 0), ZIRK_ERR_FILE_VERSION, "sub-version 0 is deprecated"},
+        {"sub-version 2", makePatchedBank(PCM16, 4, 2), ZIRK_ERR_FILE_VERSION, "sub-version 2 is unknown"},
+        {"no sounds", makePatchedBank(PCM16, 8, 0), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
+        {"a negative count", makePatchedBank(PCM16, 8, -1), ZIRK_ERR_FILE_LOAD, "header->numSubSounds > 0"},
+        {"more sounds than headers", makePatchedBank(PCM16, 8, 3), ZIRK_ERR_FILE_LOAD, ""},
+        {"2 billion sounds", makePatchedBank(PCM16, 8, INT32_MAX), ZIRK_ERR_FILE_LOAD, ""},
+        {"headers longer than the file", makePatchedBank(PCM16, 12, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
+        {"names longer than the file", makePatchedBank(PCM16, 16, 0xFFFFFFF0u), ZIRK_ERR_FILE_LOAD, ""},
+        {"names too short for all sounds", makePatchedBank(PCM16, 16, 4), ZIRK_ERR_FILE_LOAD, ""},
+        {"no data", makePatchedBank(PCM16, 20, 0), ZIRK_ERR_FILE_LOAD, "header->dataChunkSizeBytes > 0"},
+        {"an old format", makePatchedBank(PCM16, 24, 5), ZIRK_ERR_FILE_VERSION, "legacy compression format 5"},
+        {"a format of another platform", makePatchedBank(PCM16, 24, 13), ZIRK_ERR_NOT_SUPPORTED,
          "compression format 13 on this"},
-        {"an unknown format", patched(PCM16, 24, 48), ZIRK_ERR_NOT_SUPPORTED, "compression format 48 on this"},
-        {"data not interleaved", patched(PCM16, 32, 2), ZIRK_ERR_FILE_VERSION, "legacy non interleaved"},
-        {"a chunk longer than the headers", patched(PCM16, 68, 9u << 25 | 20000 << 1), ZIRK_ERR_FILE_LOAD, ""},
-        {"a header cut off by a chunk", patched(PCM16, 68, 9u << 25 | 8 << 1), ZIRK_ERR_FILE_LOAD, ""},
-        {"other Vorbis data", patched(SampleBank::VORBIS, 28, 2), ZIRK_ERR_FILE_VERSION, "data version 2 is"},
-        {"a Vorbis setup that is not built in", patched(SampleBank::VORBIS, 0, 'Q'), ZIRK_ERR_FILE_VERSION,
+        {"an unknown format", makePatchedBank(PCM16, 24, 48), ZIRK_ERR_NOT_SUPPORTED, "compression format 48 on this"},
+        {"data not interleaved", makePatchedBank(PCM16, 32, 2), ZIRK_ERR_FILE_VERSION, "legacy non interleaved"},
+        {"a chunk longer than the headers", makePatchedBank(PCM16, 68, 9u << 25 | 20000 << 1), ZIRK_ERR_FILE_LOAD, ""},
+        {"a header cut off by a chunk", makePatchedBank(PCM16, 68, 9u << 25 | 8 << 1), ZIRK_ERR_FILE_LOAD, ""},
+        {"other Vorbis data", makePatchedBank(SampleBank::VORBIS, 28, 2), ZIRK_ERR_FILE_VERSION, "data version 2 is"},
+        {"a Vorbis setup that is not built in", makePatchedBank(SampleBank::VORBIS, 0, 'Q'), ZIRK_ERR_FILE_VERSION,
          "hash 0x34333231 not found"},
     };
     for (const auto &c : cases)
     {
         SCOPED_TRACE(c.fault);
-        const uint32_t before = MemPool::global().currentBytes();
+        const uint32_t bytesBefore = MemPool::global().currentBytes();
         {
             LogCapture log;
             EXPECT_EQ(OpenBank(c.file).result, c.result);
             EXPECT_TRUE(log.contains(c.message)) << log.text();
         }
-        EXPECT_EQ(MemPool::global().currentBytes(), before);
+        EXPECT_EQ(MemPool::global().currentBytes(), bytesBefore);
     }
 }
 
@@ -277,12 +278,12 @@ TEST(SampleBank, ASeekIntoInvalidVorbisDataFails)
 
 TEST(SampleBank, LimitsTheLevelOfDamagedVorbisData)
 {
-    const BankSound good = vorbisBankSound(testSignal(2, 9000), 48000, 0.4f);
+    const BankSound intactSound = vorbisBankSound(testSignal(2, 9000), 48000, 0.4f);
     std::mt19937 random(1);
     for (int i = 0; i < 300; ++i)
     {
         SampleBank bank{SampleBank::VORBIS};
-        bank.sounds = {good};
+        bank.sounds = {intactSound};
         std::string &data = bank.sounds[0].data;
         for (int j = 0; j < 10; ++j)
             data[random() % data.size()] = char(random());
@@ -297,16 +298,16 @@ TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
     SampleBank bank{SampleBank::VORBIS};
     bank.sounds = {vorbisBankSound(testSignal(2, 3000), 48000, 0.4f)};
     const auto allocatedBytes = [] { return int(MemPool::global().currentBytes()); };
-    const int before = allocatedBytes();
+    const int bytesBefore = allocatedBytes();
     {
-        const OpenBank first(bank.bytes());
+        const OpenBank firstBank(bank.bytes());
         const int bytesWithOneBank = allocatedBytes();
-        const OpenBank second(bank.bytes());
+        const OpenBank secondBank(bank.bytes());
         const int bytesWithTwoBanks = allocatedBytes();
-        EXPECT_LT(bytesWithTwoBanks - bytesWithOneBank, bytesWithOneBank - before - 50000)
+        EXPECT_LT(bytesWithTwoBanks - bytesWithOneBank, bytesWithOneBank - bytesBefore - 50000)
             << "a setup takes about 60,000 bytes";
     }
-    EXPECT_EQ(allocatedBytes(), before);
+    EXPECT_EQ(allocatedBytes(), bytesBefore);
 }
 
 TEST(SampleBank, ReadsBigEndianSamples)
@@ -318,7 +319,7 @@ TEST(SampleBank, ReadsBigEndianSamples)
         std::swap(data[i], data[i + 1]);
     bank.flags = 1;
     OpenBank codec(bank.bytes());
-    EXPECT_EQ(codec.read(0, 10, 500), part(bank.sounds[0].decoded, 10, 500));
+    EXPECT_EQ(codec.read(0, 10, 500), cutOut(bank.sounds[0].decoded, 10, 500));
 }
 
 // Expected values by hand. First group: history 1000 and 0, only codes of 0, predictor 1 (60 / 64). The next groups

@@ -62,7 +62,7 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
 }
 
 // The value is an element of the array itself. When the array grows, it frees the buffer that contains the value.
-TEST(DynamicArray, AddsACopyOfItsOwnElement)
+TEST(DynamicArray, CanAddACopyOfOneOfItsElements)
 {
     DynamicArray<std::string> array;
     const std::string text = "longer than any string that is kept in place";
@@ -101,16 +101,16 @@ TEST(DynamicArray, RefusesInvalidPositionsAndSizes)
 
 TEST(LocalArray, AllocatesOnlyWhenItOutgrowsItsBufferOnTheStack)
 {
-    const uint32_t before = MemPool::global().currentBytes();
+    const uint32_t bytesBefore = MemPool::global().currentBytes();
     {
         LocalArray<int, 64> array;
         for (int i = 0; i < 64; ++i)
             ASSERT_EQ(array.pushBack(i), ZIRK_OK);
-        EXPECT_EQ(MemPool::global().currentBytes(), before);
+        EXPECT_EQ(MemPool::global().currentBytes(), bytesBefore);
         ASSERT_EQ(array.pushBack(64), ZIRK_OK);
         EXPECT_EQ(array.capacity(), 96);
         for (int i = 0; i < 65; ++i)
             ASSERT_EQ(array[i], i);
     }
-    EXPECT_EQ(MemPool::global().currentBytes(), before);
+    EXPECT_EQ(MemPool::global().currentBytes(), bytesBefore);
 }

@@ -10,7 +10,7 @@
 struct WaitingList; // a tag, so that an item can be in two lists at the same time
 struct Item : ListNode<Item>, ListNode<Item, WaitingList>
 {
-    explicit Item(int n) : number(n) {}
+    explicit Item(int value) : number(value) {}
     bool operator<(const Item &other) const { return number < other.number; }
     int number;
 };
@@ -25,13 +25,13 @@ template <class List> static std::vector<int> numbersOf(const List &list)
 
 TEST(IntrusiveList, KeepsItsOrderWhenElementsAreDestroyed)
 {
-    Item a{1}, b{2}, c{3};
+    Item item1{1}, item2{2}, item3{3};
     IntrusiveList<Item> list;
-    IntrusiveList<Item, WaitingList> waiting;
-    EXPECT_EQ(list.pushBack(&b), ZIRK_OK);
-    EXPECT_EQ(list.pushFront(&c), ZIRK_OK);
-    EXPECT_EQ(list.insertAt(1, &a), ZIRK_OK);
-    EXPECT_EQ(waiting.pushBack(&a), ZIRK_OK);
+    IntrusiveList<Item, WaitingList> waitingList;
+    EXPECT_EQ(list.pushBack(&item2), ZIRK_OK);
+    EXPECT_EQ(list.pushFront(&item3), ZIRK_OK);
+    EXPECT_EQ(list.insertAt(1, &item1), ZIRK_OK);
+    EXPECT_EQ(waitingList.pushBack(&item1), ZIRK_OK);
     EXPECT_EQ(numbersOf(list), (std::vector{3, 1, 2}));
     {
         Item temporary{4};
@@ -41,13 +41,13 @@ TEST(IntrusiveList, KeepsItsOrderWhenElementsAreDestroyed)
     EXPECT_EQ(numbersOf(list), (std::vector{3, 1, 2}));
     list.clear();
     EXPECT_TRUE(list.isEmpty());
-    EXPECT_TRUE(waiting.contains(&a));
-    for (Item *item : {&b, &c, &a})
+    EXPECT_TRUE(waitingList.contains(&item1));
+    for (Item *item : {&item2, &item3, &item1})
         EXPECT_EQ(list.insertSorted(item), ZIRK_OK);
     EXPECT_EQ(numbersOf(list), (std::vector{1, 2, 3}));
 }
 
-TEST(IntrusiveList, ElementsMayBeAddedAndRemovedDuringAVisit)
+TEST(IntrusiveList, ElementsCanBeAddedAndRemovedWhileTheListIsVisited)
 {
     std::vector<std::unique_ptr<Item>> items;
     IntrusiveList<Item> list;

@@ -12,37 +12,37 @@ using NumberMap = Map<uint32_t, int>;
 static std::vector<uint32_t> keysInOrder(NumberMap &map)
 {
     std::vector<uint32_t> keys;
-    for (auto each = map.begin(); each.isValid(); each.advance())
-        keys.push_back(each->key);
+    for (auto entry = map.begin(); entry.isValid(); entry.advance())
+        keys.push_back(entry->key);
     return keys;
 }
 
-TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
+TEST(Map, AgreesWithTheStandardMapAfterRandomChanges)
 {
     std::mt19937 random(1);
     NumberMap map;
-    std::map<uint32_t, int> model;
+    std::map<uint32_t, int> standardMap;
     for (int step = 0; step < 100000; ++step)
     {
         const uint32_t key = random() % 500 * 64; // these keys share buckets until there are many
         if (random() % 2)
         {
             ASSERT_EQ(map.forceInsert(key, step), ZIRK_OK);
-            model[key] = step;
+            standardMap[key] = step;
         }
         else
         {
             ASSERT_EQ(map.remove(key), ZIRK_OK);
-            model.erase(key);
+            standardMap.erase(key);
         }
-        ASSERT_EQ(map.count(), int(model.size()));
-        const auto expected = model.find(key);
-        ASSERT_EQ(map.get(key), expected == model.end() ? 0 : expected->second);
+        ASSERT_EQ(map.count(), int(standardMap.size()));
+        const auto expected = standardMap.find(key);
+        ASSERT_EQ(map.get(key), expected == standardMap.end() ? 0 : expected->second);
     }
     int visited = 0;
-    for (auto each = map.begin(); each.isValid(); each.advance(), ++visited)
-        ASSERT_EQ(model.at(each->key), each->value);
-    EXPECT_EQ(visited, int(model.size()));
+    for (auto entry = map.begin(); entry.isValid(); entry.advance(), ++visited)
+        ASSERT_EQ(standardMap.at(entry->key), entry->value);
+    EXPECT_EQ(visited, int(standardMap.size()));
 }
 
 // The order of iteration depends only on the keys and on the history of the map. Callers rely on that.
@@ -59,57 +59,57 @@ TEST(Map, IteratesByBucketAndInsertionOrder)
     EXPECT_EQ(keysInOrder(map), (std::vector<uint32_t>{9, 17, 13, 5, 21})); // buckets 1 and 5 of 8
 }
 
-TEST(Map, ElementsMayBeRemovedDuringIteration)
+TEST(Map, ElementsCanBeRemovedDuringIteration)
 {
     NumberMap map;
     for (uint32_t key = 0; key < 100; ++key)
         map.insert(key * 3, int(key));
-    for (auto each = map.begin(); each.isValid();)
+    for (auto entry = map.begin(); entry.isValid();)
     {
-        if (each->key % 2)
-            ASSERT_EQ(each.removeAndAdvance(), ZIRK_OK);
+        if (entry->key % 2)
+            ASSERT_EQ(entry.removeAndAdvance(), ZIRK_OK);
         else
-            each.advance();
+            entry.advance();
     }
     EXPECT_EQ(map.count(), 50);
     for (uint32_t key = 0; key < 100; ++key)
         EXPECT_EQ(map.contains(key * 3), key % 2 == 0);
 
     LogCapture log;
-    auto stale = map.find(0);
+    auto removedElement = map.find(0);
     map.remove(0);
-    EXPECT_EQ(stale.removeAndAdvance(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(removedElement.removeAndAdvance(), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_TRUE(log.contains("assertion: '*listPtr == mNodeIndex' failed")) << log.text();
 }
 
 TEST(Map, KeepsTheFirstValueOfAKey)
 {
     LogCapture log;
-    NumberMap map, other;
-    int existing = -1;
-    EXPECT_EQ(map.findOrInsert(7, 1, &existing), ZIRK_OK);
-    EXPECT_EQ(existing, 0);
-    EXPECT_EQ(map.findOrInsert(7, 2, &existing), ZIRK_OK);
-    EXPECT_EQ(existing, 1);
+    NumberMap map, otherMap;
+    int existingValue = -1;
+    EXPECT_EQ(map.findOrInsert(7, 1, &existingValue), ZIRK_OK);
+    EXPECT_EQ(existingValue, 0);
+    EXPECT_EQ(map.findOrInsert(7, 2, &existingValue), ZIRK_OK);
+    EXPECT_EQ(existingValue, 1);
     EXPECT_EQ(map.insert(7, 3), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(map.get(7), 1);
 
-    EXPECT_EQ(map.move(7, other), ZIRK_OK);
-    EXPECT_EQ(other.get(7), 1);
+    EXPECT_EQ(map.move(7, otherMap), ZIRK_OK);
+    EXPECT_EQ(otherMap.get(7), 1);
     EXPECT_TRUE(map.isEmpty());
     map.insert(7, 4);
-    EXPECT_EQ(map.move(7, other), ZIRK_ERR_INTERNAL_FAULT);
-    EXPECT_EQ(map.move(8, other), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(map.move(7, otherMap), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(map.move(8, otherMap), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(map.get(7), 4);
-    EXPECT_EQ(other.get(7), 1);
+    EXPECT_EQ(otherMap.get(7), 1);
 }
 
-TEST(Map, AllocatesOnlyWhenItDoubles)
+TEST(Map, AllocatesOnlyWhenTheNumberOfBucketsDoubles)
 {
     NumberMap map;
     uint32_t usedBytes = MemPool::global().currentBytes();
     int allocations = 0;
-    const auto fill = [&](uint32_t count)
+    const auto fillAndCountAllocations = [&](uint32_t count)
     {
         allocations = 0;
         for (uint32_t key = 0; key < count; ++key)
@@ -119,10 +119,10 @@ TEST(Map, AllocatesOnlyWhenItDoubles)
             usedBytes = MemPool::global().currentBytes();
         }
     };
-    fill(1000);
+    fillAndCountAllocations(1000);
     EXPECT_EQ(allocations, 9); // 4, 8 ... 1024 buckets
     map.removeAll();
-    fill(1000);
+    fillAndCountAllocations(1000);
     EXPECT_EQ(allocations, 0);
     map.removeAll();
     EXPECT_EQ(map.shrink(), ZIRK_OK);
