@@ -1,4 +1,4 @@
-// Ogg Vorbis against libvorbisfile, as the reference: it decodes the whole file at once, as floats.
+// Compares the codec for Ogg Vorbis with libvorbisfile, which decodes a whole file at once, as floats.
 #include "codec/codec_oggvorbis.h"
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
@@ -10,10 +10,10 @@
 
 namespace
 {
-// Rounding to 16 bits gives half a step; the rest is the difference between the two decoders.
+// Rounding to 16 bits changes a sample by up to half a step. The rest is the difference between the two decoders.
 constexpr float kTolerance = 0.5f / 32768 + 1e-5f;
 
-// A tone of another frequency in each channel.
+// Returns a tone of a different frequency for each channel. All tones are loud and quiet in turn.
 Signal tones(int channels, int frames)
 {
     Signal signal{{}, channels};
@@ -43,7 +43,7 @@ std::string tagsOf(OpenCodec &codec)
         text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
     return text;
 }
-// A file of the host. The host aborts the read with the number `readsUntilAbort`; 0: it aborts none.
+// A file that the host reads. During the read with the number `readsUntilAbort`, the host aborts all reads; 0: never.
 class HostFile final : public File
 {
 public:
@@ -80,7 +80,7 @@ private:
     const std::string mBytes;
     size_t mPosition = 0;
     int mReadsUntilAbort;
-    const uint32_t mStatedSize;
+    const uint32_t mStatedSize; // in bytes; kUnknownLength if the host does not know the size
 };
 ZIRK_RESULT open(const std::string &file)
 {
@@ -125,7 +125,7 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
     }
 }
 
-// When a piece is cut out of a longer file, the positions in its pages still count from the start of the longer file.
+// When a part is cut out of a longer file, the positions in its pages still count from the start of the longer file.
 TEST(CodecOggVorbis, SeeksExactlyInAPartOfALongerFile)
 {
     std::string file = makeOgg(tones(2, 200000), 44100);
@@ -133,6 +133,7 @@ TEST(CodecOggVorbis, SeeksExactlyInAPartOfALongerFile)
     // Skips the pages with the headers, whose position is 0.
     while (file.compare(pageOffset + 6, 8, std::string(8, '\0')) == 0)
         pageOffset = file.find("OggS", pageOffset + 1);
+    // Removes the first page with sound.
     file.erase(pageOffset, file.find("OggS", pageOffset + 1) - pageOffset);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
@@ -147,6 +148,7 @@ TEST(CodecOggVorbis, SeeksExactlyInAPartOfALongerFile)
     }
 }
 
+// An Ogg file can consist of several streams, one after the other. Each of them is called a link.
 TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
 {
     const std::string firstLink = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);
@@ -167,7 +169,7 @@ TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
         const Signal rest = read(codec, 500);
         wholeSound.samples.insert(wholeSound.samples.end(), rest.samples.begin(), rest.samples.end());
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=b NONAME=plain ");
-        // The second link is mono: both sides play it.
+        // The second link is mono, so the left and the right channel both play it.
         ASSERT_EQ(wholeSound.frames(), 10000);
         EXPECT_LE(difference(wholeSound.right(0, 5000), decodeOgg(firstLink).right()), kTolerance);
         EXPECT_LE(difference(wholeSound.left(5000), decodeOgg(secondLink).left()), kTolerance);
@@ -203,7 +205,8 @@ TEST(CodecOggVorbis, OpeningReturnsWhicheverReadTheHostAborts)
     EXPECT_GT(reads, 5);
 }
 
-// A program that writes a WAV file into a stream doesn't know its sizes in advance.
+// A program that writes a WAV file into a stream doesn't know the length of the sound in advance. So it writes the
+// largest number as the size of the file and of the data.
 TEST(CodecOggVorbis, PlaysAWaveStreamOfUnknownLength)
 {
     const std::string pages = makeOgg(tones(2, 20000), 44100);
@@ -240,8 +243,8 @@ TEST(CodecOggVorbis, RefusesFilesThatCannotBePlayed)
 
 namespace
 {
-// The smallest possible stream. Its codebook has two entries: the codeword of the first has `firstCodeword` + 1 bits,
-// the other one 1 bit.
+// Returns the smallest possible file. Its codebook has two codewords: the first one has 1 + `extraBits` bits, the other
+// one 1 bit.
 std::string smallestOgg(int floorType, uint32_t extraBits)
 {
     struct Packet
@@ -313,12 +316,12 @@ TEST(CodecOggVorbis, RefusesTheObsoleteFloorType0AndLogsWhy)
     EXPECT_TRUE(log.contains("OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n"));
 }
 
-// The codebook's codewords don't cover all bit patterns. libvorbis opens such files, and crashes at the second attempt
-// to decode them.
+// The codewords of this codebook don't cover all bit patterns. libvorbis opens such a file, and crashes when it decodes
+// the file for the second time.
 TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
 {
     EXPECT_EQ(open(smallestOgg(1, 2)), ZIRK_ERR_FORMAT);
-    // When such a stream is the second link of a file that cannot seek, the sound ends there.
+    // When such a stream is the second link of a file that cannot seek, the sound ends after the first link.
     const std::string path = testing::TempDir() + "holes.ogg";
     std::ofstream(path, std::ios::binary) << makeOgg(tones(2, 5000), 44100, {}, 2) << smallestOgg(1, 2);
     OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, false);
@@ -328,8 +331,8 @@ TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
 }
 
-// Radio stations send songs as links of one stream. The sound has the rate of the first link, and the others are
-// resampled to that rate. Their Vorbis block lengths may differ, too.
+// Radio stations send songs as links of one stream. The sound has the sample rate of the first link, and the codec
+// resamples the other links to that rate. The links may also have different Vorbis block lengths.
 TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirstLink)
 {
     const auto makeLink = [](int rate, int serial)
@@ -352,7 +355,7 @@ TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirstLink)
         {
             ASSERT_EQ(codec->setPosition(0, unsigned(start), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             const Samples heard =
-                // The resampler starts from silence here, up to a frame away from the exact position.
+                // After a seek, the resampler starts from silence, and up to one frame away from the exact position.
                 read(codec, 500, 300).left();
             ASSERT_LT(difference(cutOut(heard, 2, 298), cutOut(tone, start + 2, 298)), 0.09f) << start;
         }

@@ -1,4 +1,4 @@
-// WAV files. The expected samples are those that the test wrote. SoX made the compressed files and their samples:
+// WAV files. The expected samples are those that the test wrote. SoX made the compressed files, and decoded them:
 //     sox in.wav -e ima-adpcm ima_mono.wav; sox ima_mono.wav -t raw -e signed -b 16 ima_mono.s16
 #include "codec/codec_test_support.h"
 #include "codec/codec_wav.h"
@@ -16,6 +16,7 @@ template <class T> std::string bytesOf(T value)
 {
     return std::string(reinterpret_cast<const char *>(&value), sizeof(value));
 }
+// Returns the bytes of all values, one after the other.
 template <class... T> std::string joinBytes(T... values)
 {
     return (bytesOf(values) + ...);
@@ -28,12 +29,14 @@ std::string riff(const std::string &chunks)
 {
     return "RIFF" + joinBytes(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
 }
+// `tag` is 1 for integer samples and 3 for floats.
 std::string formatChunk(int tag, int channels, int rate, int bits)
 {
     const int frameBytes = channels * bits / 8;
     return chunk("fmt ", joinBytes(uint16_t(tag), uint16_t(channels), rate, rate * frameBytes, uint16_t(frameBytes),
                                    uint16_t(bits)));
 }
+// Returns a format chunk whose tag is in its second part, as `subTag`. Any other `lastByte` makes the format unknown.
 std::string extensibleFormatChunk(int subTag, int channels, int rate, int bits, uint8_t lastByte = 0x71)
 {
     const int frameBytes = channels * bits / 8;
@@ -53,6 +56,7 @@ ZIRK_RESULT open(const std::string &bytes, ZIRK_MODE mode = 0)
     return OpenCodec(bytes, CodecWav::getDescription(), mode).result;
 }
 
+// Writes the sync points that a codec adds to a sound into `text`, as "offset=name".
 struct SyncPointRecorder : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
@@ -68,7 +72,7 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
 {
     struct Case
     {
-        std::string header;
+        std::string header; // format chunk
         ZIRK_SOUND_FORMAT format;
         int frameBytes;
     };
@@ -121,6 +125,7 @@ TEST(CodecWav, SeeksInEveryTimeUnit)
 {
     OpenCodec codec(riff(formatChunk(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
+    // A position in `unit`, and the frame that it stands for.
     struct Case
     {
         uint32_t position;
@@ -143,6 +148,8 @@ TEST(CodecWav, SeeksBeyondTwoGigabytes)
 {
     const std::string path = testing::TempDir() + "large.wav";
     const std::string header = riff(formatChunk(1, 2, 48000, 16) + "data" + joinBytes(0xB0000000u));
+    // The data chunk has 0xB0000000 bytes. Only the last 400 bytes are written, so the file needs little space on the
+    // disk.
     std::ofstream file(path, std::ios::binary);
     file << header;
     file.seekp(std::streamoff(header.size()) + 0xB0000000u - 400);
@@ -164,7 +171,8 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
         OpenCodec codec(readTestFile((name + std::string(".wav")).c_str()), CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         const size_t frameBytes = 2 * codec.format.channels;
-        // The last block is stored in full, and SoX decodes all of it. But the file says how many samples are valid.
+        // The file contains the last block in full, and SoX decodes the whole block. But the file's header says how
+        // many samples are valid.
         ASSERT_EQ(codec.format.lengthpcm, 1800u);
         expected.resize(1800 * frameBytes);
         for (const uint32_t framesPerRead : {1u, 100u, 505u, 5000u})
@@ -183,7 +191,10 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
 
 TEST(CodecWav, ReadsLoopAndSyncPoints)
 {
+    // The loop is from frame 10 to frame 89.
     const std::string loopData = std::string(28, '\0') + joinBytes(1u, 0u) + joinBytes(0u, 0u, 10u, 89u, 0u, 0u);
+    // Each cue point has a number and an offset in frames. The offset of point 9 is too large, so the codec changes it
+    // to 0.
     const std::string cuePoints = joinBytes(3u) + joinBytes(7u, 0u, 0u, 0u, 0u, 50u) +
                                   joinBytes(2u, 0u, 0u, 0u, 0u, 20u) + joinBytes(9u, 0u, 0u, 0u, 0u, 0x80000000u);
     const std::string labels = "adtl" + chunk("labl", joinBytes(7u) + std::string("chorus\0", 7)) +
@@ -223,6 +234,7 @@ TEST(CodecWav, IgnoresALoopOutsideTheSound)
 TEST(CodecWav, RefusesFilesThatCannotBePlayed)
 {
     const std::string data = chunk("data", someBytes(64));
+    // Returns an IMA ADPCM file. `extraBytes` is the stated size of the format chunk's extension; 2 is right.
     const auto makeAdpcmFile = [&](int channels, int blockBytes, int extraBytes, int samplesPerBlock)
     {
         return riff(chunk("fmt ", joinBytes(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(blockBytes),
@@ -248,7 +260,7 @@ TEST(CodecWav, RefusesFilesThatCannotBePlayed)
     };
     for (const auto &[name, file] : cases)
         EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
-    // A damaged block must end the sound with an error, not play as noise.
+    // If a block is damaged, the sound must end with an error. The codec must not play the block as noise.
     std::string damaged = makeAdpcmFile(1, 36, 2, 65);
     damaged[damaged.size() - 62] = 89; // the block's step index, which is at most 88
     OpenCodec codec(damaged, CodecWav::getDescription());
@@ -276,8 +288,8 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
     };
     for (const auto &[name, extraChunk] : cases)
         EXPECT_EQ(open(riff(header + data + extraChunk)), ZIRK_OK) << name;
-    // The search for points must end with the list that contains them. Otherwise a file with many lists would be read
-    // to its end for each of them.
+    // The codec searches a list for cue points. The search must end where the list ends. Otherwise the codec would read
+    // a file with many lists to its end for each of them.
     const std::string list =
         chunk("LIST", "adtl" + wrongSizeChunk("cue ", 0x7FFFFFF0, joinBytes(5u) + std::string(24, '\0')));
     OpenCodec codecOfList(riff(header + data + list + chunk("junk", std::string(96, '\1'))),
@@ -285,14 +297,14 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
     SyncPointRecorder points;
     codecOfList->mDescription.soundcreate(codecOfList.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
     EXPECT_EQ(points.text, "0 ");
-    // When the file is cut off, the data that is there plays.
+    // When the end of a file is missing, the codec must play the data that the file still contains.
     OpenCodec codecOfCutFile(riff(header + wrongSizeChunk("data", 0xFFFFFFFF, someBytes(20))),
                              CodecWav::getDescription());
     ASSERT_EQ(codecOfCutFile.result, ZIRK_OK);
     EXPECT_EQ(codecOfCutFile.read(100), someBytes(20));
 }
 
-// The functions that the engine offers to codecs of the host.
+// Tests the file functions that the engine offers to the host's codecs, here with the engine's own codec for WAV files.
 TEST(CodecServices, CountPositionsFromTheStartOfTheData)
 {
     OpenCodec codec(riff(formatChunk(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());

@@ -6,10 +6,11 @@
 
 namespace
 {
-// Plays the samples 0, 1, 2 ... for any file. It can seek only to a time in ms, as some formats do.
+// A codec that accepts any file and returns the samples 0, 1, 2 and so on. It can only seek to a time in ms, as the
+// codecs of some formats do.
 struct Clockwork
 {
-    static inline int rate = 0;
+    static inline int rate = 0; // sample rate of the next sound that opens
     ZIRK_CODEC_WAVEFORMAT format = {
         .format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = rate, .lengthbytes = 60000, .lengthpcm = 30000};
     unsigned position = 0;

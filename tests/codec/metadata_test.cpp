@@ -1,4 +1,4 @@
-// Tags: the list that a host reads, and the ID3 tags that the codec for them finds at the start and the end of a file.
+// Tests the list of tags that a host reads, and the codec that finds ID3 tags at the start and at the end of a file.
 #include "codec/codec_tag.h"
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <random>
 
+// Returns "NAME=value", with a * if the host has not read the tag since its last change.
 static std::string asText(const ZIRK_TAG &tag)
 {
     return tag.name + std::string("=") + static_cast<const char *>(tag.data) + (tag.updated ? "*" : "");
@@ -22,6 +23,7 @@ static std::string allAsText(Metadata &tags)
     return text;
 }
 
+// If `isUnique` is true, the new tag replaces the tag of the same name and type.
 static void add(Metadata &tags, const char *name, const char *value, bool isUnique = false,
                 ZIRK_TAGTYPE type = ZIRK_TAGTYPE_ICY)
 {
@@ -49,7 +51,7 @@ TEST(Metadata, ReportsWhichTagsHaveChanged)
     EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_OK);
     EXPECT_EQ(asText(tag), "TITLE=two*");
 
-    // A new tag of a stream replaces the tag with the same name if it is marked as unique.
+    // When a stream reports new tags, a unique tag replaces the tag of the same name, even if their types differ.
     Metadata newTags;
     add(newTags, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
     add(newTags, "ARTIST", "c");
@@ -85,6 +87,7 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
             expected.push_back({name, value, type, true});
         }
         const char *const wantedName = random() % 4 ? name : nullptr;
+        // With an index below 0, getTag returns the first updated tag.
         const int index = int(random() % 60) - 20;
         int matchesToSkip = index;
         const auto isMatch = [&](const PlainTag &candidate)
@@ -139,7 +142,8 @@ TEST(Metadata, TheLengthOfTextIncludesItsTerminator)
     {
         Metadata tags;
         ZIRK_TAG tag;
-        // The tag first has binary data that begin with the same bytes. The terminator must replace what follows them.
+        // The tag first gets binary data, which begin with the same bytes as the text. The terminator must replace the
+        // bytes after the text.
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "1234567", length, ZIRK_TAGDATATYPE_BINARY, true), ZIRK_OK);
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, true), ZIRK_OK);
         ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
@@ -184,12 +188,13 @@ std::string padded(std::string text, size_t size)
     text.resize(size);
     return text;
 }
+// Returns a tag of ID3 version 1, which has 128 bytes.
 std::string id3v1(const char *title, int track, int genre)
 {
     return "TAG" + padded(title, 30) + padded("", 30) + padded("", 30) + "1999" + padded("note", 28) + '\0' +
            char(track) + char(genre);
 }
-// Stores a number in four bytes, of which each holds `bits` bits: ID3 tags use 7 or 8.
+// Returns a number as four bytes that use only `bits` bits each. ID3 tags use 7 or 8.
 std::string numberBytes(uint32_t value, int bits)
 {
     std::string bytes;
@@ -197,6 +202,7 @@ std::string numberBytes(uint32_t value, int bits)
         bytes += char(value >> (i * bits) & ((1u << bits) - 1));
     return bytes;
 }
+// Returns a frame of an ID3v2 tag: one value with its name. `version` is that of the tag, from 2 to 4.
 std::string id3Frame(const char *name, const std::string &data, int version = 3)
 {
     if (version == 2)
@@ -211,6 +217,7 @@ std::string unsynchronised(const std::string &bytes)
         result += byte == '\xFF' ? std::string("\xFF\0", 2) : std::string(1, byte);
     return result;
 }
+// Returns an ID3v2 tag. Flags: 0x80 for unsynchronised data, 0x40 for an extended header, 0x10 for a footer.
 std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 {
     const std::string header =
@@ -244,8 +251,8 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
              Case{id3v2(id3Frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
                   "TT2=Old* TITLE=Front* YEAR=1999* COMMENT=note* GENRE=0* ", true},
              Case{sound + id3v2(id3Frame("TIT2", "\3" + std::string("Behind"), 4), 4, 0x10), "TIT2=Behind* ", true},
-             // Extended headers before the frames: of version 3, with flags and the size of the padding, and of version
-             // 4.
+             // Tags with an extended header before the frames. In version 3 it contains flags and the size of the
+             // padding, in version 4 only flags.
              Case{id3v2(numberBytes(6, 8) + std::string(2, '\0') + numberBytes(50, 8) + id3Frame("TIT2", "\3Title") +
                             std::string(50, '\0'),
                         3, 0x40) +
@@ -253,9 +260,9 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
                   "TIT2=Title* ", true},
              Case{id3v2(numberBytes(6, 7) + std::string("\1\0", 2) + id3Frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
                   "TIT2=Title* ", true},
-             // The flag without the extended header.
+             // This tag has the flag for an extended header, but no extended header.
              Case{id3v2(id3Frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
-             // Versions up to 3 unsynchronise all frames as a whole, version 4 the contents of each frame.
+             // Up to version 3, all frames are unsynchronised as a whole. In version 4, the content of each frame is.
              Case{id3v2(unsynchronised(id3Frame("TIT2", title) + id3Frame("A\1BC", binaryData) +
                                        id3Frame("PRIV", binaryData) + id3Frame("TPE1", "\3Artist")),
                         3, 0x80) +
@@ -269,9 +276,9 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
              Case{id3v2(id3Frame("TIT2", "\3Title") + id3Frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3,
                         0x80) +
                       sound,
-                  // The flag without unsynchronised data.
+                  // This tag has the flag for unsynchronised data, but its data are not unsynchronised.
                   "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true},
-             // Wrong sizes: the codec must not cut anything off.
+             // The sizes of these tags are wrong. The codec must not cut anything off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
              Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},
          })
@@ -284,8 +291,8 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
     }
 }
 
-// The header of the first tag claims more than its footer. If the codec believed the header, it would read the frames
-// of the tags after it twice.
+// The header of the first tag states a larger size than its footer. If the codec believed the header, it would read the
+// frames of the next tag twice.
 TEST(CodecTag, EndsATagWhereItsFooterIs)
 {
     const auto tag = [](const std::string &frames, size_t statedSize)
@@ -323,15 +330,15 @@ TEST(CodecTag, DoesNotLoopForeverInAFileFullOfTags)
     std::filesystem::remove(path);
 }
 
-// The number and the size of tags that a file or a stream can add are limited. Playlists keep all of their entries.
+// A file or a stream can only add a limited number and size of tags. But a playlist keeps all of its entries.
 TEST(Metadata, LimitsTheNumberAndSizeOfTags)
 {
     const struct
     {
         ZIRK_TAGTYPE type;
-        int count;
-        size_t bytes;
-        int minCount, maxCount;
+        int count;              // tags that are added
+        size_t bytes;           // size of each tag
+        int minCount, maxCount; // tags that the list keeps
     } cases[] = {{ZIRK_TAGTYPE_VORBISCOMMENT, 5000, 1, 1000, 1000},
                  {ZIRK_TAGTYPE_PLAYLIST, 5000, 500, 5000, 5000},
                  {ZIRK_TAGTYPE_ID3V2, 100, 1 << 20, 8, 16}};
@@ -346,7 +353,7 @@ TEST(Metadata, LimitsTheNumberAndSizeOfTags)
             tags.getNumTags(&count, nullptr);
             EXPECT_GE(count, c.minCount) << c.type;
             EXPECT_LE(count, c.maxCount) << c.type;
-            // At the limit existing tags can still change.
+            // When the list is full, existing tags can still change.
             add(tags, "0", "new", true, c.type);
             ZIRK_TAG tag;
             ASSERT_EQ(tags.getTag("0", 0, &tag), ZIRK_OK);

@@ -26,10 +26,11 @@ Signal testSignal(int channels, int frames, int seed = 1)
     return signal;
 }
 
+// The codec of a sample bank in memory.
 struct OpenBank : OpenCodec
 {
     explicit OpenBank(const std::string &bytes) : OpenCodec(bytes, CodecQPK5::getDescription()) {}
-    // Reads samples of a subsound from `position` on, at most to its end.
+    // Reads `count` frames of a subsound from `position` on, or fewer if the subsound ends.
     Samples read(int subsound, uint32_t position, uint32_t count)
     {
         Codec &bank = *operator->();
@@ -49,8 +50,8 @@ struct OpenBank : OpenCodec
     }
 };
 
-// IMA ADPCM in its simplest form: blocks of 64 samples that all repeat the first one. For each channel a block contains
-// that sample, 2 bytes, and 64 codes of 0.
+// Makes IMA ADPCM data in their simplest form: blocks of 64 frames, in which each channel repeats its first sample. For
+// each channel, a block contains that sample, 2 bytes, and 64 codes of 0.
 BankSound imaBankSound(const Signal &signal, int rate)
 {
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
@@ -70,6 +71,7 @@ BankSound imaBankSound(const Signal &signal, int rate)
     return sound;
 }
 
+// Returns `count` frames of the signal from `position` on, or fewer if the signal ends.
 Samples cutOut(const Signal &signal, size_t position, size_t count)
 {
     const size_t end = std::min(position + count, size_t(signal.frames()));
@@ -110,7 +112,7 @@ TEST(SampleBank, DecodesTheExactSamplesFromAnyPosition)
         {
             const int sound = i < 4 ? 0 : int(random() % 4);
             const Signal &expected = bank.sounds[sound].decoded;
-            // The first four positions are near a whole second, for which a bank stores the place in the data.
+            // The first four positions are around one second. A bank stores for each second where its data begin.
             const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
             ASSERT_LE(difference(codec.read(sound, position, 100), cutOut(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;
@@ -191,6 +193,8 @@ TEST(SampleBank, ReportsTheChunksOfEachSound)
     bank.sounds = {{2, 44100, 64, std::string(256, 'a')}, {1, 8000, 10, std::string(33, 'b')}};
     bank.sounds[0].name = "first";
     bank.sounds[1].name = "";
+    // The numbers are the types of the chunks; 0: length, 1: channels, 2: sample rate, 3: loop, 4: named sync points,
+    // 5: sync points without names, 6: data for the codec, 13: peak volume. Type 7 is unknown.
     bank.sounds[0].chunks = {{0, bytesOf(60)},
                              {1, std::string(1, '\1')},
                              {2, bytesOf(32000)},
@@ -219,7 +223,8 @@ TEST(SampleBank, ReportsTheChunksOfEachSound)
     EXPECT_EQ(format.peakvolume, std::numeric_limits<float>::epsilon());
     codec->getWaveFormat(1, &format);
     EXPECT_EQ(format.frequency, 8000);
-    EXPECT_EQ(format.lengthbytes, 64u); // up to the end of the data
+    // The data of the last sound end where the data chunk ends.
+    EXPECT_EQ(format.lengthbytes, 64u);
 
     EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
     EXPECT_EQ(points.text, "0:9=" + longName + " 0:7=- 0:3=- ");
@@ -229,7 +234,7 @@ TEST(SampleBank, ReportsTheChunksOfEachSound)
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
 }
 
-// Otherwise a file of a few bytes could make the engine allocate memory for hours of sound.
+// A damaged file of a few bytes can state a length of hours. The engine must not allocate memory for such a length.
 TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
 {
     for (const auto format : {SampleBank::PCM16, SampleBank::ADPCM, SampleBank::MPEG, SampleBank::ZADPCM})
@@ -237,7 +242,8 @@ TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
         SampleBank bank{format};
         bank.sounds = {{2, 48000, 0x3FFFFFFF, std::string(320, 'a')}, {1, 48000, 0x3FFFFFFF, std::string(320, 'b')}};
         std::string file = bank.bytes();
-        file.replace(20, 4, bytesOf(0x7FFFFFFF)); // the size of the data chunk, too
+        // Also states a wrong size of the data chunk.
+        file.replace(20, 4, bytesOf(0x7FFFFFFF));
         OpenBank codec(file);
         ASSERT_EQ(codec.result, ZIRK_OK);
         for (int i = 0; i < 2; ++i)
@@ -250,7 +256,7 @@ TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
     }
 }
 
-// The seek to the second sound fails. The decoder must not have switched to that sound's format already: its stereo
+// The seek to the second sound fails. If the decoder had already switched to the format of that sound, its stereo
 // frames would overflow the buffer for mono.
 TEST(SampleBank, ContinuesToPlayAfterAFailedSeekToADamagedSound)
 {
@@ -264,7 +270,8 @@ TEST(SampleBank, ContinuesToPlayAfterAFailedSeekToADamagedSound)
     EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
 }
 
-// The mixer thread seeks in compressed samples. It has no time to search megabytes of invalid data for the next packet.
+// The mixer thread seeks in compressed samples. This thread has no time to search megabytes of invalid data for the
+// next packet.
 TEST(SampleBank, ASeekIntoInvalidVorbisDataFails)
 {
     SampleBank bank{SampleBank::VORBIS};
@@ -317,13 +324,14 @@ TEST(SampleBank, ReadsBigEndianSamples)
     std::string &data = bank.sounds[0].data;
     for (size_t i = 0; i < data.size(); i += 2)
         std::swap(data[i], data[i + 1]);
-    bank.flags = 1;
+    bank.flags = 1; // the samples are big-endian
     OpenBank codec(bank.bytes());
     EXPECT_EQ(codec.read(0, 10, 500), cutOut(bank.sounds[0].decoded, 10, 500));
 }
 
-// Expected values by hand. First group: history 1000 and 0, only codes of 0, predictor 1 (60 / 64). The next groups
-// have codes of 7 and -8 at the largest step, which must clip.
+// The expected values were calculated by hand. The first group of codes are all 0, so each sample is predicted as 60 /
+// 64 of the sample before it, and the first one follows a sample of 1000. The next two groups have codes of 7 and -8 at
+// the largest step, so their samples must clip.
 TEST(SampleBank, DecodesZADPCMByItsDefinition)
 {
     SampleBank bank{SampleBank::ZADPCM};

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+// Appends elements until the array has had `count` different capacities, and returns these capacities.
 template <class T> static std::vector<int> capacitiesWhileAppending(int count)
 {
     DynamicArray<T> array;
@@ -61,7 +62,8 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
     EXPECT_EQ(asVector(array), (std::vector{3, 4, 5, 9, 10, 0, 0}));
 }
 
-// The value is an element of the array itself. When the array grows, it frees the buffer that contains the value.
+// The added value is an element of the same array. When the array grows, it frees the buffer that contains this
+// element.
 TEST(DynamicArray, CanAddACopyOfOneOfItsElements)
 {
     DynamicArray<std::string> array;

@@ -1,4 +1,5 @@
-// Lists whose links are part of the elements: order, sorting, and changes during a walk.
+// Lists whose links are part of the elements. These tests check the order, sorting, and changes of a list while its
+// elements are visited.
 #include "container/intrusivelist.h"
 
 #include <algorithm>
@@ -78,7 +79,8 @@ TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
     std::mt19937 random(7);
     for (int count : {0, 1, 2, 3, 17, 1000})
     {
-        // Sorted by the last digit; the other digits tell equal items apart.
+        // The items are sorted by their last digit. The other digits show whether items with the same last digit keep
+        // their order.
         std::vector<std::unique_ptr<Item>> items;
         std::vector<int> expected;
         IntrusiveList<Item> list;

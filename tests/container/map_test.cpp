@@ -1,4 +1,4 @@
-// The engine's hash map: compared with std::map, and its order of iteration.
+// Compares the engine's hash map with std::map, and checks its order of iteration.
 #include "container/map.h"
 #include "support/log_capture.h"
 
@@ -24,7 +24,8 @@ TEST(Map, AgreesWithTheStandardMapAfterRandomChanges)
     std::map<uint32_t, int> standardMap;
     for (int step = 0; step < 100000; ++step)
     {
-        const uint32_t key = random() % 500 * 64; // these keys share buckets until there are many
+        // While the map has 64 buckets or fewer, these keys all share one bucket.
+        const uint32_t key = random() % 500 * 64;
         if (random() % 2)
         {
             ASSERT_EQ(map.forceInsert(key, step), ZIRK_OK);
@@ -114,6 +115,7 @@ TEST(Map, AllocatesOnlyWhenTheNumberOfBucketsDoubles)
         allocations = 0;
         for (uint32_t key = 0; key < count; ++key)
         {
+            // The multiplication spreads the keys over all buckets.
             map.insert(key * 2654435761u, 1);
             allocations += MemPool::global().currentBytes() != usedBytes;
             usedBytes = MemPool::global().currentBytes();
