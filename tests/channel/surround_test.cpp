@@ -88,7 +88,8 @@ struct Scene
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         EXPECT_EQ(control(isGroup)->addDSP(unitIndex, unit), ZIRK_OK);
     }
-    // Returns the largest change of the slope in eight blocks. `change` is called after the first four.
+    // Renders four blocks before and four blocks after `makeChange`, and returns the largest change of the slope in
+    // them.
     float largestSlopeChangeAfter(const std::function<void()> &change)
     {
         Signal out = engine.renderBlocks(4);
