@@ -100,7 +100,7 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
         channel->setCallback(addReportedPoint);
         channel->setPaused(false);
 
-        std::string calls;
+        std::string callLog;
         // The number of next blocks that are not compared, because a volume change is still being ramped.
         int rampBlocks = 0;
         bool isAudible = true;
@@ -109,14 +109,14 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
             // Nothing is changed (-1) when the sound has just turned around.
             const int callKind = model.hasReversed ? -1 : randomBelow(30),
                       loopStart = randomBelow(model.length - 4 * kBlock), loopLength = 4 * kBlock + randomBelow(20000);
-            const auto log = [&](const char *name, int value)
-            { calls += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
+            const auto logCall = [&](const char *name, int value)
+            { callLog += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
             if (callKind == 0)
             {
                 model.start = loopStart;
                 model.end = std::min(loopStart + loopLength, model.length);
-                log("loop from", model.start);
-                log("to", model.end);
+                logCall("loop from", model.start);
+                logCall("to", model.end);
                 ASSERT_EQ(channel->setLoopPoints(unsigned(model.start), ZIRK_TIMEUNIT_PCM, unsigned(model.end - 1),
                                                  ZIRK_TIMEUNIT_PCM),
                           ZIRK_OK);
@@ -126,23 +126,23 @@ TEST(RandomLoops, FramesAndSyncPointsMatchASimpleModel)
                 model.mode =
                     std::array{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}[randomBelow(3 - isStream)];
                 model.playsBackwards &= model.mode == ZIRK_LOOP_BIDIRECTIONAL;
-                log("mode", int(model.mode));
+                logCall("mode", int(model.mode));
                 ASSERT_EQ(channel->setMode(model.mode), ZIRK_OK);
             }
             else if (callKind == 2)
             {
                 model.loopCount = randomBelow(4) - 1;
-                log("count", model.loopCount);
+                logCall("count", model.loopCount);
                 ASSERT_EQ(channel->setLoopCount(model.loopCount), ZIRK_OK);
             }
             else if (callKind == 3)
             {
                 isAudible = !isAudible;
                 rampBlocks = 3;
-                log("volume", isAudible);
+                logCall("volume", isAudible);
                 ASSERT_EQ(channel->setVolume(isAudible), ZIRK_OK);
             }
-            SCOPED_TRACE(calls);
+            SCOPED_TRACE(callLog);
             // The update of this block reports the sync points of the previous block.
             const Samples out = engine.renderBlocks(1).left();
             ASSERT_EQ(gReportedPoints, model.passedPoints);

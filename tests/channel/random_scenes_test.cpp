@@ -164,8 +164,8 @@ Signal renderScene(const std::vector<SceneSound> &sceneSounds, const Variant &va
             : sceneSound.action == SceneSound::Pause ? channels[i]->setPaused(true)
                                                      : channels[i]->setPosition(1000, ZIRK_TIMEUNIT_PCM);
         }
-        const Signal heard = engine.renderBlocks(blocksPerGameFrame);
-        output.samples.insert(output.samples.end(), heard.samples.begin(), heard.samples.end());
+        const Signal frameOutput = engine.renderBlocks(blocksPerGameFrame);
+        output.samples.insert(output.samples.end(), frameOutput.samples.begin(), frameOutput.samples.end());
     }
     return output;
 }

@@ -53,16 +53,17 @@ constexpr GroupLayout kLayouts[] = {{"a 2D group", false, false, false},
 // An engine with a sound that has `channels` channels and plays in the groups of `layout`.
 struct Scene
 {
-    Scene(ZIRK_SPEAKERMODE mode, const GroupLayout &layout, int channels, bool is3D) : engine({.speakermode = mode})
+    Scene(ZIRK_SPEAKERMODE speakerMode, const GroupLayout &layout, int channels, bool isSound3D)
+        : engine({.speakermode = speakerMode})
     {
         constexpr ZIRK_VECTOR kPosition = {0.5f, 0, 0.3f};
         const auto createGroup = [&](bool isGroup3D)
         {
-            ZIRK::ChannelGroup *created = nullptr;
-            EXPECT_EQ(engine->createChannelGroup("", &created), ZIRK_OK);
-            EXPECT_EQ(created->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
-            EXPECT_EQ(created->set3DAttributes(&kPosition, nullptr), isGroup3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
-            return created;
+            ZIRK::ChannelGroup *newGroup = nullptr;
+            EXPECT_EQ(engine->createChannelGroup("", &newGroup), ZIRK_OK);
+            EXPECT_EQ(newGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
+            EXPECT_EQ(newGroup->set3DAttributes(&kPosition, nullptr), isGroup3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
+            return newGroup;
         };
         group = createGroup(layout.isOuterGroup3D);
         if (layout.hasInnerGroup)
@@ -70,9 +71,9 @@ struct Scene
             ZIRK::ChannelGroup *const outerGroup = std::exchange(group, createGroup(layout.isInnerGroup3D));
             EXPECT_EQ(outerGroup->addGroup(group), ZIRK_OK);
         }
-        ZIRK::Sound *sound = engine.sound(wave(channels), 48000, ZIRK_LOOP_NORMAL | (is3D ? ZIRK_3D : ZIRK_2D));
+        ZIRK::Sound *sound = engine.sound(wave(channels), 48000, ZIRK_LOOP_NORMAL | (isSound3D ? ZIRK_3D : ZIRK_2D));
         EXPECT_EQ(engine->playSound(sound, group, true, &channel), ZIRK_OK);
-        EXPECT_EQ(channel->set3DAttributes(&kPosition, nullptr), is3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
+        EXPECT_EQ(channel->set3DAttributes(&kPosition, nullptr), isSound3D ? ZIRK_OK : ZIRK_ERR_NOT_3D);
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     }
     ~Scene()
@@ -90,12 +91,12 @@ struct Scene
     }
     // Renders four blocks before and four blocks after `makeChange`, and returns the largest change of the slope in
     // them.
-    float largestSlopeChangeAfter(const std::function<void()> &change)
+    float largestSlopeChangeAround(const std::function<void()> &makeChange)
     {
         Signal out = engine.renderBlocks(4);
-        change();
-        const Signal after = engine.renderBlocks(4);
-        out.samples.insert(out.samples.end(), after.samples.begin(), after.samples.end());
+        makeChange();
+        const Signal secondHalf = engine.renderBlocks(4);
+        out.samples.insert(out.samples.end(), secondHalf.samples.begin(), secondHalf.samples.end());
         return largestSlopeChange(out);
     }
 
@@ -124,11 +125,11 @@ TEST(SurroundScene, AddingAndRemovingEffectsDoesNotClick)
                                          << (is3D ? "3D in " : "2D in ") << layout.name << ", unit " << unitIndex
                                          << (isGroup ? " of the group" : " of the channel"));
                             Scene scene(mode, layout, channels, is3D);
-                            EXPECT_LT(scene.largestSlopeChangeAfter(
+                            EXPECT_LT(scene.largestSlopeChangeAround(
                                           [&] { scene.addEffect(ZIRK_DSP_TYPE_FADER, isGroup, unitIndex); }),
                                       kMaxSlopeChange);
                             EXPECT_LT(
-                                scene.largestSlopeChangeAfter([&] { scene.control(isGroup)->removeDSP(scene.unit); }),
+                                scene.largestSlopeChangeAround([&] { scene.control(isGroup)->removeDSP(scene.unit); }),
                                 kMaxSlopeChange);
                         }
 }
@@ -153,7 +154,7 @@ TEST(SurroundScene, ChangingLevelsDoesNotClick)
                             if (effectIndex)
                                 scene.addEffect(ZIRK_DSP_TYPE_THREE_EQ, false, effectIndex);
                             EXPECT_EQ(setOldLevels(scene.channel), ZIRK_OK);
-                            EXPECT_LT(scene.largestSlopeChangeAfter([&] { setNewLevels(scene.channel); }),
+                            EXPECT_LT(scene.largestSlopeChangeAround([&] { setNewLevels(scene.channel); }),
                                       kMaxSlopeChange)
                                 << "mode " << mode << ", " << channels << " channels in " << layout.name << ", effect "
                                 << effectIndex << ", levels " << &setOldLevels - kLevelSetters << " to "
@@ -201,7 +202,7 @@ TEST(SurroundScene, ReverbSendsDoNotClickWhenTheGroupBecomes3D)
                 for (const ZIRK_MODE newMode : {ZIRK_3D, ZIRK_2D})
                 {
                     scene.engine.renderBlocks(3); // until the wave is loud
-                    EXPECT_LT(scene.largestSlopeChangeAfter([&] { scene.group->setMode(newMode); }), kMaxSlopeChange)
+                    EXPECT_LT(scene.largestSlopeChangeAround([&] { scene.group->setMode(newMode); }), kMaxSlopeChange)
                         << mode << " " << channels << " channels " << is3D << " to " << newMode;
                 }
                 EXPECT_EQ(master->removeDSP(scene.unit), ZIRK_OK);
