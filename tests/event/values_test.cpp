@@ -65,9 +65,11 @@ TEST(Values, AParameterTakesEffectImmediatelyWhateverThePitch)
     for (const bool isInPlaylist : {false, true})
     {
         Drone drone;
-        const uint32_t number = drone.bank.next(), curve = drone.bank.curve(number, 0, {{0, -20}, {10, 0}});
+        const uint32_t instrumentNumber = drone.bank.next(),
+                       curve = drone.bank.curve(instrumentNumber, 0, {{0, -20}, {10, 0}});
         const uint32_t tone = drone.bank.waveform(constant(0.5f, 4800));
-        InstrumentItem item{.loopCount = -1, .properties = {{.index = 0, .curves = {curve}}}, .number = number};
+        InstrumentItem item{
+            .loopCount = -1, .properties = {{.index = 0, .curves = {curve}}}, .number = instrumentNumber};
         item.isEntry = isInPlaylist;
         item.track = isInPlaylist ? 0 : drone.bank.track(drone.event, {.pitch = -2});
         uint32_t instrument = drone.bank.instrument(tone, drone.event, item);
@@ -81,7 +83,7 @@ TEST(Values, AParameterTakesEffectImmediatelyWhateverThePitch)
     }
 }
 
-TEST(Values, OnlyTheSystemSetsAGlobalParameter)
+TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
 {
     Drone drone;
     constexpr uint32_t kGlobal = 1;
@@ -143,19 +145,19 @@ TEST(Values, AnOscillatorMovesTheVolumeUpAndDownByHalfItsAmount)
 {
     Drone drone;
     const uint32_t kSquare = 1;
-    const uint32_t lfo =
+    const uint32_t oscillator =
         drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSquare, 0u, 5.0f, 12.0f, 0.0f, 0.0f));
-    drone.event.trackProperties = {{.index = 0, .modulators = {lfo}}};
+    drone.event.trackProperties = {{.index = 0, .modulators = {oscillator}}};
     drone.start();
     const Samples out = drone.runtime.renderBlocks(100).left();
-    float least = 1, most = 0;
+    float lowestGain = 1, highestGain = 0;
     for (size_t i = 5000; i < out.size(); ++i)
     {
-        least = std::min(least, out[i] / (0.5f * kSide));
-        most = std::max(most, out[i] / (0.5f * kSide));
+        lowestGain = std::min(lowestGain, out[i] / (0.5f * kSide));
+        highestGain = std::max(highestGain, out[i] / (0.5f * kSide));
     }
-    EXPECT_NEAR(most, gainOf(6), 0.02f);
-    EXPECT_NEAR(least, gainOf(-6), 0.02f);
+    EXPECT_NEAR(highestGain, gainOf(6), 0.02f);
+    EXPECT_NEAR(lowestGain, gainOf(-6), 0.02f);
 }
 
 TEST(Values, BusesAndVCAsScaleTheEventsThatPlayThroughThem)
@@ -197,9 +199,10 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0;
-    const uint32_t duck = bank.follower(0, kVolume, -12, -40, 0, 100, 200);
-    bank.inputBus(10, bank.groupBus("bus:/Speech", BusItem{.effects = {bank.sideChain({}, {duck})}}));
-    bank.inputBus(11, bank.groupBus("bus:/Music", BusItem{.properties = {{.index = kVolume, .modulators = {duck}}}}));
+    const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, 0, 100, 200);
+    bank.inputBus(10, bank.groupBus("bus:/Speech", BusItem{.effects = {bank.sideChain({}, {duckingModulator})}}));
+    bank.inputBus(
+        11, bank.groupBus("bus:/Music", BusItem{.properties = {{.index = kVolume, .modulators = {duckingModulator}}}}));
     EventItem speech{.number = 100, .inputBus = 10}, music{.number = 200, .inputBus = 11};
     for (EventItem *event : {&speech, &music})
     {
@@ -214,12 +217,12 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     const auto level = [&](int blocks) { return runtime.renderBlocks(blocks).left().back() / tone; };
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
     EXPECT_NEAR(level(40), 1, 1e-3f);
-    ZIRK::Quorin::EventInstance *voice = runtime.create(speech.number);
-    EXPECT_EQ(voice->start(), ZIRK_OK);
-    const float ducked = gainOf(-12 * (1 + 20 * std::log10(tone) / 40));
-    EXPECT_GT(level(6) - 1, ducked + 0.2f); // the attack has only begun
-    EXPECT_NEAR(level(20) - 1, ducked, 1e-3f);
-    EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *speechInstance = runtime.create(speech.number);
+    EXPECT_EQ(speechInstance->start(), ZIRK_OK);
+    const float duckedGain = gainOf(-12 * (1 + 20 * std::log10(tone) / 40));
+    EXPECT_GT(level(6) - 1, duckedGain + 0.2f); // the attack has only begun
+    EXPECT_NEAR(level(20) - 1, duckedGain, 1e-3f);
+    EXPECT_EQ(speechInstance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_LT(level(6), 0.8f);
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
@@ -231,15 +234,18 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
     EventBank bank;
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
     const auto number = [](float value) { return bytes(0u, value); };
-    const uint32_t duck = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
+    const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
     const uint32_t compressor = bank.effect(
         kCompressor, {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
         {.hasSideChain = true});
-    const uint32_t hall = bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duck})}});
-    const uint32_t bypassed = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
-    bank.inputBus(10, bank.groupBus("bus:/Speech", BusItem{.effects = {bypassed, bank.send(hall, 0)}}));
-    bank.inputBus(11, bank.groupBus("bus:/Music", {.effects = {compressor},
-                                                   .properties = {{.index = kVolume, .modulators = {duck}}}}));
+    const uint32_t duckingReturn =
+        bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duckingModulator})}});
+    const uint32_t bypassedSideChain = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
+    bank.inputBus(10,
+                  bank.groupBus("bus:/Speech", BusItem{.effects = {bypassedSideChain, bank.send(duckingReturn, 0)}}));
+    bank.inputBus(11,
+                  bank.groupBus("bus:/Music", {.effects = {compressor},
+                                               .properties = {{.index = kVolume, .modulators = {duckingModulator}}}}));
     EventItem speech{.number = 100, .inputBus = 10}, music{.number = 200, .inputBus = 11};
     for (EventItem *event : {&speech, &music})
     {
@@ -252,15 +258,16 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
     EXPECT_EQ(runtime.create(speech.number)->start(), ZIRK_OK);
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
     const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSide); };
-    const float ducked = gainOf(-12);
+    const float duckedGain = gainOf(-12);
     const struct
     {
         const char *bus;
         bool isMuted;
         float volume;
         float level; // of speech and music together
-    } steps[] = {{"bus:/Speech", false, 0, ducked}, {"bus:/Speech", false, 1, 1 + ducked}, {"bus:/Speech", true, 1, 1},
-                 {"bus:/Speech", true, 0, 1},       {"bus:/Speech", false, 0, ducked},     {"bus:/Hall", true, 1, 1}};
+    } steps[] = {{"bus:/Speech", false, 0, duckedGain}, {"bus:/Speech", false, 1, 1 + duckedGain},
+                 {"bus:/Speech", true, 1, 1},           {"bus:/Speech", true, 0, 1},
+                 {"bus:/Speech", false, 0, duckedGain}, {"bus:/Hall", true, 1, 1}};
     for (const auto &step : steps)
     {
         ZIRK::Quorin::Bus *bus;
@@ -285,20 +292,20 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
             kCompressor,
             {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
             {.hasSideChain = true});
-        const uint32_t duck = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
-        const uint32_t spectral =
+        const uint32_t levelModulator = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
+        const uint32_t spectrumModulator =
             bank.spectralFollower(0, kVolume, -40, 0, -60, -20, 5, 200, bank.mapping({{0, -80}, {1, 0}}));
         const bool isLevel = *duckedBy == 'l', isSpectrum = *duckedBy == 's';
-        const uint32_t chain = isLevel      ? bank.sideChain({}, {duck})
-                               : isSpectrum ? bank.spectralSideChain({spectral}, 20, 20000, kMono)
-                                            : bank.sideChain({compressor}, {});
-        bank.inputBus(10, bank.groupBus("bus:/Speech", {.volume = -80, .effects = {chain}}));
-        BusItem music;
+        const uint32_t sideChain = isLevel      ? bank.sideChain({}, {levelModulator})
+                                   : isSpectrum ? bank.spectralSideChain({spectrumModulator}, 20, 20000, kMono)
+                                                : bank.sideChain({compressor}, {});
+        bank.inputBus(10, bank.groupBus("bus:/Speech", {.volume = -80, .effects = {sideChain}}));
+        BusItem musicBus;
         if (isLevel || isSpectrum)
-            music.properties = {{.index = kVolume, .modulators = {isLevel ? duck : spectral}}};
+            musicBus.properties = {{.index = kVolume, .modulators = {isLevel ? levelModulator : spectrumModulator}}};
         else
-            music.effects = {compressor};
-        bank.inputBus(11, bank.groupBus("bus:/Music", music));
+            musicBus.effects = {compressor};
+        bank.inputBus(11, bank.groupBus("bus:/Music", musicBus));
         for (const uint32_t event : {100u, 200u})
         {
             EventItem item{.number = event, .inputBus = event / 100 + 9};
@@ -309,20 +316,20 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
         }
         EventRuntime runtime;
         runtime.load(bank);
-        ZIRK::Quorin::Bus *speech;
-        ASSERT_EQ(runtime->getBus("bus:/Speech", &speech), ZIRK_OK);
-        ZIRK::Quorin::EventInstance *voice = runtime.create(100);
-        EXPECT_EQ(voice->start(), ZIRK_OK);
+        ZIRK::Quorin::Bus *speechBus;
+        ASSERT_EQ(runtime->getBus("bus:/Speech", &speechBus), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *speechInstance = runtime.create(100);
+        EXPECT_EQ(speechInstance->start(), ZIRK_OK);
         EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
-        const float full = 0.5f * kSide;
-        EXPECT_LT(runtime.renderBlocks(60).left().back(), 0.1f * full);
-        EXPECT_EQ(speech->setPaused(true), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(60).left().back(), full, 1e-3f);
-        EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        const float fullLevel = 0.5f * kSide;
+        EXPECT_LT(runtime.renderBlocks(60).left().back(), 0.1f * fullLevel);
+        EXPECT_EQ(speechBus->setPaused(true), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(60).left().back(), fullLevel, 1e-3f);
+        EXPECT_EQ(speechInstance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         runtime.renderBlocks(2);
-        EXPECT_EQ(speech->setPaused(false), ZIRK_OK);
+        EXPECT_EQ(speechBus->setPaused(false), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(20).left();
-        EXPECT_NEAR(*std::min_element(heard.begin(), heard.end()), full, 1e-3f);
+        EXPECT_NEAR(*std::min_element(heard.begin(), heard.end()), fullLevel, 1e-3f);
     }
 }
 
@@ -333,10 +340,10 @@ TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
 {
     Drone drone;
     const uint32_t group = drone.bank.groupBus("bus:/Group", BusItem{});
-    const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
-    const uint32_t room =
-        drone.bank.returnBus("bus:/Group/Room", {.output = group, .effects = {drone.bank.send(hall, 0)}});
-    drone.event.effects = {drone.bank.send(room, 0)};
+    const uint32_t secondReturn = drone.bank.returnBus("bus:/Hall", {});
+    const uint32_t firstReturn =
+        drone.bank.returnBus("bus:/Group/Room", {.output = group, .effects = {drone.bank.send(secondReturn, 0)}});
+    drone.event.effects = {drone.bank.send(firstReturn, 0)};
     drone.start();
     EXPECT_GT(drone.gain(), 2);
     ZIRK::Quorin::Bus *bus;
@@ -353,9 +360,9 @@ TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
 TEST(Values, SoundSentDuringAPauseIsNotHeardAfterIt)
 {
     Drone drone;
-    const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
-    const uint32_t room = drone.bank.returnBus("bus:/Room", {.effects = {drone.bank.send(hall, 0)}});
-    drone.event.effects = {drone.bank.send(room, 0)};
+    const uint32_t secondReturn = drone.bank.returnBus("bus:/Hall", {});
+    const uint32_t firstReturn = drone.bank.returnBus("bus:/Room", {.effects = {drone.bank.send(secondReturn, 0)}});
+    drone.event.effects = {drone.bank.send(firstReturn, 0)};
     drone.start();
     ZIRK::Quorin::Bus *bus;
     ASSERT_EQ(drone.runtime->getBus("bus:/Room", &bus), ZIRK_OK);
@@ -414,17 +421,17 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
     for (const uint32_t event : {100, 200})
     {
         ZIRK::Quorin::EventInstance *const instance = runtime.create(event);
-        ZIRK::Quorin::Bus *effects = nullptr;
-        ASSERT_EQ(runtime->getBus("bus:/Effects", &effects), ZIRK_OK);
+        ZIRK::Quorin::Bus *effectsBus = nullptr;
+        ASSERT_EQ(runtime->getBus("bus:/Effects", &effectsBus), ZIRK_OK);
         const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSide); };
-        for (const bool mute : {true, false, true, false}) // the first mute comes before the sound begins
+        for (const bool isMuted : {true, false, true, false}) // the first mute comes before the sound begins
         {
-            EXPECT_EQ(effects->setMute(mute), ZIRK_OK);
+            EXPECT_EQ(effectsBus->setMute(isMuted), ZIRK_OK);
             if (stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED)
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             }
-            EXPECT_NEAR(gain(), mute ? 0 : 1 + gainOf(-6), 1e-3f) << event;
+            EXPECT_NEAR(gain(), isMuted ? 0 : 1 + gainOf(-6), 1e-3f) << event;
         }
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         EXPECT_EQ(instance->release(), ZIRK_OK);
@@ -434,72 +441,73 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
 TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
 {
     Drone drone;
-    const uint32_t world = drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
-    drone.bank.inputBus(10, world);
+    const uint32_t worldBus =
+        drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
-    EventItem calm{.number = 300, .flags = 3, .inputBus = 0};
-    calm.snapshot = drone.bank.snapshot({.entries = {{world, 0, -18}}});
-    drone.bank.add(calm);
+    EventItem snapshotEvent{.number = 300, .flags = 3, .inputBus = 0};
+    snapshotEvent.snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, -18}}});
+    drone.bank.add(snapshotEvent);
     drone.start();
     EXPECT_NEAR(drone.gain(), gainOf(-3), 1e-3f);
-    ZIRK::Quorin::EventInstance *snapshot = drone.runtime.create(calm.number);
-    EXPECT_EQ(snapshot->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *snapshotInstance = drone.runtime.create(snapshotEvent.number);
+    EXPECT_EQ(snapshotInstance->start(), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), gainOf(-18), 1e-3f);
-    EXPECT_EQ(snapshot->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(snapshotInstance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_NEAR(drone.gain(), gainOf(-3), 1e-3f);
 }
 
 // Each snapshot lowers the bus by 12 dB. In each block, exactly one of them must be applied.
-TEST(Values, ASnapshotReplacesAnotherInTheSameFrameWithoutAGap)
+TEST(Values, ASnapshotReplacesAnotherInTheSameGameFrameWithoutAGap)
 {
     Drone drone;
-    const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
-    drone.bank.inputBus(10, world);
+    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
     for (const uint32_t number : {300u, 400u})
         drone.bank.add({.number = number,
                         .flags = 3,
                         .inputBus = 0,
-                        .snapshot = drone.bank.snapshot({.entries = {{world, 0, -12}}, .scalesVolumes = true})});
+                        .snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, -12}}, .scalesVolumes = true})});
     drone.start();
-    ZIRK::Quorin::EventInstance *playing = drone.runtime.create(300), *next = drone.runtime.create(400);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *playingSnapshot = drone.runtime.create(300), *nextSnapshot = drone.runtime.create(400);
+    EXPECT_EQ(playingSnapshot->start(), ZIRK_OK);
     drone.runtime.renderBlocks(4);
-    for (const bool startsFirst : {false, true})
+    for (const bool startsNextBeforeStop : {false, true})
     {
-        const ZIRK_RESULT startBeforeStop = startsFirst ? next->start() : ZIRK_OK;
-        EXPECT_EQ(playing->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        const ZIRK_RESULT startAfterStop = startsFirst ? ZIRK_OK : next->start();
+        const ZIRK_RESULT startBeforeStop = startsNextBeforeStop ? nextSnapshot->start() : ZIRK_OK;
+        EXPECT_EQ(playingSnapshot->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        const ZIRK_RESULT startAfterStop = startsNextBeforeStop ? ZIRK_OK : nextSnapshot->start();
         EXPECT_EQ(startBeforeStop, ZIRK_OK);
         EXPECT_EQ(startAfterStop, ZIRK_OK);
         const Samples heard = drone.runtime.renderBlocks(8).left();
-        const auto [least, most] = std::minmax_element(heard.begin(), heard.end());
-        EXPECT_NEAR(*least / *most, 1, 1e-3f) << startsFirst;
-        std::swap(playing, next);
+        const auto [lowestLevel, highestLevel] = std::minmax_element(heard.begin(), heard.end());
+        EXPECT_NEAR(*lowestLevel / *highestLevel, 1, 1e-3f) << startsNextBeforeStop;
+        std::swap(playingSnapshot, nextSnapshot);
     }
 }
 
 // Of two snapshots with the same priority, only the one that was started last is applied, even when both start in the
 // same frame.
-TEST(Values, OfSnapshotsWithEqualPriorityTheLastOneIsApplied)
+TEST(Values, OfSnapshotsWithEqualPriorityTheLastStartedOneIsApplied)
 {
     Drone drone;
-    const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
-    drone.bank.inputBus(10, world);
+    const uint32_t worldBus = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, worldBus);
     drone.event.inputBus = 10;
     const std::pair<uint32_t, float> kSnapshots[] = {{300, -6}, {400, -18}};
     for (const auto &[number, level] : kSnapshots)
         drone.bank.add({.number = number,
                         .flags = 3,
                         .inputBus = 0,
-                        .snapshot = drone.bank.snapshot({.entries = {{world, 0, level}}})});
+                        .snapshot = drone.bank.snapshot({.entries = {{worldBus, 0, level}}})});
     drone.start();
     ZIRK::Quorin::EventInstance *const snapshots[] = {drone.runtime.create(300), drone.runtime.create(400)};
-    for (const int last : {0, 1, 0})
+    for (const int lastStarted : {0, 1, 0})
     {
-        EXPECT_EQ(snapshots[1 - last]->start(), ZIRK_OK);
-        EXPECT_EQ(snapshots[last]->start(), ZIRK_OK);
-        EXPECT_NEAR(drone.gain(), gainOf(kSnapshots[last].second), 1e-3f);
+        EXPECT_EQ(snapshots[1 - lastStarted]->start(), ZIRK_OK);
+        EXPECT_EQ(snapshots[lastStarted]->start(), ZIRK_OK);
+        EXPECT_NEAR(drone.gain(), gainOf(kSnapshots[lastStarted].second), 1e-3f);
     }
 }
 
@@ -507,8 +515,8 @@ TEST(Values, OfSnapshotsWithEqualPriorityTheLastOneIsApplied)
 // the decibels) half of the way to its own value.
 TEST(Values, SnapshotsBlendByIntensityAndPriority)
 {
-    const float base = gainOf(-3), low = gainOf(-18), lowest = gainOf(-40);
-    const auto between = [](float from, float to, float share) { return from + (to - from) * share; };
+    const float busGain = gainOf(-3), firstSnapshotGain = gainOf(-18), secondSnapshotGain = gainOf(-40);
+    const auto interpolate = [](float from, float to, float share) { return from + (to - from) * share; };
     constexpr uint32_t kAverage = 3;
     const struct
     {
@@ -516,41 +524,41 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
         std::vector<SnapshotItem> snapshots;
         float expected;
     } cases[] = {
-        {"one at half intensity", {{.intensity = 50}}, between(base, low, 0.5f)},
-        {"one that multiplies the volume", {{.scalesVolumes = true}}, base * low},
+        {"one at half intensity", {{.intensity = 50}}, interpolate(busGain, firstSnapshotGain, 0.5f)},
+        {"one that multiplies the volume", {{.scalesVolumes = true}}, busGain * firstSnapshotGain},
         {"one that multiplies the volume, at half intensity",
          {{.scalesVolumes = true, .intensity = 50}},
-         base * between(1, low, 0.5f)},
-        {"two of equal priority: the later one", {{}, {}}, lowest},
-        {"the first one has the higher priority", {{.priority = 1}, {.intensity = 50}}, low},
+         busGain * interpolate(1, firstSnapshotGain, 0.5f)},
+        {"two of equal priority: the later one", {{}, {}}, secondSnapshotGain},
+        {"the first one has the higher priority", {{.priority = 1}, {.intensity = 50}}, firstSnapshotGain},
         {"the first one has the higher priority, at half intensity",
          {{.priority = 1, .intensity = 50}, {}},
-         between(lowest, low, 0.5f)},
+         interpolate(secondSnapshotGain, firstSnapshotGain, 0.5f)},
         {"two that are averaged by their intensities",
          {{.blendMethod = kAverage}, {.blendMethod = kAverage, .intensity = 50}},
-         (low + lowest / 2) / 1.5f},
+         (firstSnapshotGain + secondSnapshotGain / 2) / 1.5f},
     };
     for (const auto &c : cases)
     {
         SCOPED_TRACE(c.what);
         Drone drone;
-        const uint32_t world =
+        const uint32_t worldBus =
             drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
-        drone.bank.inputBus(10, world);
+        drone.bank.inputBus(10, worldBus);
         drone.event.inputBus = 10;
         uint32_t number = 300;
         for (SnapshotItem item : c.snapshots)
         {
-            item.entries.push_back({world, 0, number == 300 ? -18.0f : -40.0f});
+            item.entries.push_back({worldBus, 0, number == 300 ? -18.0f : -40.0f});
             EventItem event{.number = number, .flags = 3, .inputBus = 0};
             event.snapshot = drone.bank.snapshot(item);
             drone.bank.add(event);
             number += 10;
         }
         drone.start();
-        for (uint32_t each = 300; each < number; each += 10)
+        for (uint32_t snapshotNumber = 300; snapshotNumber < number; snapshotNumber += 10)
         {
-            EXPECT_EQ(drone.runtime.create(each)->start(), ZIRK_OK);
+            EXPECT_EQ(drone.runtime.create(snapshotNumber)->start(), ZIRK_OK);
             drone.gain(1);
         }
         EXPECT_NEAR(drone.gain(), c.expected, 1e-3f);
@@ -581,10 +589,10 @@ TEST(Values, APannerPlacesTheEventLeftAndRightOfTheListener)
     drone.start();
     const auto levelsAt = [&](float x)
     {
-        ZIRK_3D_ATTRIBUTES place = {};
-        place.position.x = x;
-        place.forward.z = place.up.y = 1;
-        EXPECT_EQ(drone.instance->set3DAttributes(&place), ZIRK_OK);
+        ZIRK_3D_ATTRIBUTES attributes = {};
+        attributes.position.x = x;
+        attributes.forward.z = attributes.up.y = 1;
+        EXPECT_EQ(drone.instance->set3DAttributes(&attributes), ZIRK_OK);
         drone.gain();
         const Signal out = drone.runtime.renderBlocks(2);
         return std::pair{peak(out.left()), peak(out.right())};
@@ -608,7 +616,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
     const struct
     {
         const char *what;
-        std::function<uint32_t(EventBank &, uint32_t)> make;
+        std::function<uint32_t(EventBank &, uint32_t)> addModulator;
         Formula decibelsAt;
     } cases[] = {
         {"sine", [](EventBank &bank, uint32_t track) { return bank.oscillator(track, 0, 0, 2, 12); },
@@ -625,13 +633,14 @@ TEST(Values, ModulatorsFollowTheirFormulas)
          }},
     };
     constexpr uint32_t kImmediately = 0, kSampleAccurate = 1;
-    for (const auto &[mode, silentBlocks] : {std::pair{kImmediately, 0}, {kSampleAccurate, 2}})
+    for (const auto &[schedulingMode, silentBlocks] : {std::pair{kImmediately, 0}, {kSampleAccurate, 2}})
         for (const auto &c : cases)
         {
             SCOPED_TRACE(c.what);
             Drone drone;
-            drone.event.schedulingMode = mode;
-            drone.event.trackProperties = {{.index = 0, .modulators = {c.make(drone.bank, drone.event.masterTrack())}}};
+            drone.event.schedulingMode = schedulingMode;
+            drone.event.trackProperties = {
+                {.index = 0, .modulators = {c.addModulator(drone.bank, drone.event.masterTrack())}}};
             drone.start();
             EXPECT_TRUE(silentBlocks == 0 || drone.gain(silentBlocks) == 0);
             for (int pass = 0; pass < 60; ++pass)
@@ -641,27 +650,27 @@ TEST(Values, ModulatorsFollowTheirFormulas)
 
 // At a rate of 0, the oscillator stands still. When its rate rises again, it must continue without a jump, however long
 // it has stood still.
-TEST(Values, AnOscillatorContinuesFromWhereItStoodStill)
+TEST(Values, AnOscillatorContinuesWithoutAJumpAfterARateOf0)
 {
     Drone drone;
     constexpr uint32_t kOscillator = 600, kRate = 27, kSine = 0;
-    const uint32_t speed = drone.bank.curve(kOscillator, kRate, {{0, 0}, {10, 10}});
+    const uint32_t rateCurve = drone.bank.curve(kOscillator, kRate, {{0, 0}, {10, 10}});
     drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSine, 0u, 0.0f, 12.0f, 0.0f, 0.0f),
-                         {.properties = {{.index = kRate, .curves = {speed}}}, .number = kOscillator});
+                         {.properties = {{.index = kRate, .curves = {rateCurve}}}, .number = kOscillator});
     drone.event.trackProperties = {{.index = 0, .modulators = {kOscillator}}};
-    drone.event.parameters = {drone.bank.parameter({.name = "Speed", .maximum = 10}, {speed})};
+    drone.event.parameters = {drone.bank.parameter({.name = "Speed", .maximum = 10}, {rateCurve})};
     drone.start();
     EXPECT_NEAR(drone.gain(24), 1, 1e-4f);
     EXPECT_EQ(drone.instance->setParameterByName("Speed", 1), ZIRK_OK);
-    float last = 1;
+    float lastGain = 1;
     for (int pass = 0; pass < 24; ++pass)
     {
         const float gain = drone.gain(1);
         // The tolerance is the steepest slope of the sine.
-        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass;
-        last = gain;
+        EXPECT_NEAR(20 * std::log10(gain / lastGain), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass;
+        lastGain = gain;
     }
-    EXPECT_GT(last, 1.5f); // after a quarter of a cycle the sine is at its maximum
+    EXPECT_GT(lastGain, 1.5f); // after a quarter of a cycle the sine is at its maximum
 }
 
 // The end of a clip is scheduled ahead of time, but the oscillator must run until the clip ends. During the release,
@@ -688,26 +697,26 @@ TEST(Values, AnOscillatorRunsUntilItsClipEnds)
 // A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins.
 TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
 {
-    constexpr int kBeat = 24000, kRamp = 64;
+    constexpr int kBeatFrames = 24000, kRampFrames = 64;
     constexpr uint32_t kSquare = 1, kTempoSync = 1;
-    for (const uint32_t start : {0u, 30000u, 48000u})
+    for (const uint32_t clipStart : {0u, 30000u, 48000u})
     {
         EventBank bank;
         EventItem song{.number = 100, .tempos = {{0, 120}}};
         InstrumentItem item{.loopCount = -1, .number = bank.next()};
         item.properties = {
             {.index = 0, .modulators = {bank.oscillator(item.number, 0, kSquare, 1, 40, 0, 0, kTempoSync)}}};
-        song.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), song, item), start, 480000}};
+        song.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), song, item), clipStart, 480000}};
         bank.add(song);
         EventRuntime runtime;
         runtime.load(bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(8 * kBeat / kBlock).left();
-        int mostLate = 0; // frames from a beat to the rise
-        for (int i = int(start) + kBeat; i < int(out.size()); ++i)
+        const Samples out = runtime.renderBlocks(8 * kBeatFrames / kBlock).left();
+        int largestDelay = 0; // frames from a beat to the rise
+        for (int i = int(clipStart) + kBeatFrames; i < int(out.size()); ++i)
             if (out[i - 1] < 0.05f && out[i] >= 0.05f)
-                mostLate = std::max(mostLate, i % kBeat);
-        EXPECT_LE(mostLate, kBlock + kRamp) << start; // the oscillator moves once in each update pass
+                largestDelay = std::max(largestDelay, i % kBeatFrames);
+        EXPECT_LE(largestDelay, kBlock + kRampFrames) << clipStart; // the oscillator moves once in each update pass
     }
 }
 
@@ -715,9 +724,11 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
 {
     Drone drone;
     constexpr uint32_t kParameter = 500;
-    const uint32_t seek = drone.bank.seek(kParameter, 10, 40); // up and down, in units per second
-    drone.event.parameters = {drone.bank.parameter(
-        {.name = "Power", .maximum = 10, .properties = {{.index = 2, .modulators = {seek}}}, .number = kParameter})};
+    const uint32_t seekModulator = drone.bank.seek(kParameter, 10, 40); // up and down, in units per second
+    drone.event.parameters = {drone.bank.parameter({.name = "Power",
+                                                    .maximum = 10,
+                                                    .properties = {{.index = 2, .modulators = {seekModulator}}},
+                                                    .number = kParameter})};
     drone.start();
     drone.gain(4);
     const auto valueAfter = [&](int blocks)
@@ -727,25 +738,27 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
         EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
         return finalValue;
     };
-    constexpr float kSeconds = 20 * kBlock / 48000.0f;
+    constexpr float kSecondsOf20Blocks = 20 * kBlock / 48000.0f;
     EXPECT_EQ(drone.instance->setParameterByName("Power", 8), ZIRK_OK);
-    const float rising = valueAfter(1);
-    EXPECT_NEAR(valueAfter(20) - rising, 10 * kSeconds, 1e-3f);
+    const float firstRisingValue = valueAfter(1);
+    EXPECT_NEAR(valueAfter(20) - firstRisingValue, 10 * kSecondsOf20Blocks, 1e-3f);
     EXPECT_EQ(valueAfter(100), 8);
     EXPECT_EQ(drone.instance->setParameterByName("Power", 0), ZIRK_OK);
-    const float falling = valueAfter(1);
-    EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
+    const float firstFallingValue = valueAfter(1);
+    EXPECT_NEAR(valueAfter(10) - firstFallingValue, -40 * kSecondsOf20Blocks / 2, 1e-3f);
 }
 
-TEST(Values, AnInnerEventFollowsAParameterThatIsStillMoving)
+TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
 {
     constexpr uint32_t kParameter = 500;
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
     const uint32_t curve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {10, 0}});
-    const std::vector<uint32_t> seek = {bank.seek(kParameter, 2, 2)};
-    outer.parameters = {bank.parameter(
-        {.name = "Power", .maximum = 10, .properties = {{.index = 2, .modulators = seek}}, .number = kParameter})};
+    const std::vector<uint32_t> seekModulators = {bank.seek(kParameter, 2, 2)};
+    outer.parameters = {bank.parameter({.name = "Power",
+                                        .maximum = 10,
+                                        .properties = {{.index = 2, .modulators = seekModulators}},
+                                        .number = kParameter})};
     inner.parameters = {bank.use(kParameter, {curve}, {})};
     inner.trackProperties = {{.index = 0, .curves = {curve}}};
     inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 48000}};
@@ -762,39 +775,40 @@ TEST(Values, AnInnerEventFollowsAParameterThatIsStillMoving)
     for (int i = 0; i < 3; ++i)
     {
         float value = 0, finalValue = 0;
-        const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
+        const float heardGain = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
         EXPECT_EQ(instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
-        EXPECT_NEAR(20 * std::log10(heard), -20 + 2 * finalValue, 0.5f);
+        EXPECT_NEAR(20 * std::log10(heardGain), -20 + 2 * finalValue, 0.5f);
     }
 }
 
 // Parameters control the lengths of the attack and the release. A segment of the envelope that has already begun keeps
 // the length that it began with.
-TEST(Values, AnEnvelopeSegmentKeepsTheLengthThatItBeganWith)
+TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
 {
     Drone drone;
     constexpr uint32_t kEnvelope = 600, kAttack = 23, kRelease = 26;
-    const uint32_t attack = drone.bank.curve(kEnvelope, kAttack, {{0, 100}, {1, 2000}});
-    const uint32_t release = drone.bank.curve(kEnvelope, kRelease, {{0, 1000}, {1, 4000}});
+    const uint32_t attackCurve = drone.bank.curve(kEnvelope, kAttack, {{0, 100}, {1, 2000}});
+    const uint32_t releaseCurve = drone.bank.curve(kEnvelope, kRelease, {{0, 1000}, {1, 4000}});
     drone.bank.modulator(
         drone.event.masterTrack(), 0, 0,
         bytes(-60.0f, 0.0f, 0.0f, 100.0f, 0.0f, 0.0f, 1000.0f, 0.0f, 0.0f, 0.0f, -80.0f),
-        {.properties = {{.index = kAttack, .curves = {attack}}, {.index = kRelease, .curves = {release}}},
+        {.properties = {{.index = kAttack, .curves = {attackCurve}}, {.index = kRelease, .curves = {releaseCurve}}},
          .number = kEnvelope});
     drone.event.trackProperties = {{.index = 0, .modulators = {kEnvelope}}};
-    drone.event.parameters = {drone.bank.parameter({.name = "Size"}, {attack}),
-                              drone.bank.parameter({.name = "Tail"}, {release})};
+    drone.event.parameters = {drone.bank.parameter({.name = "Size"}, {attackCurve}),
+                              drone.bank.parameter({.name = "Tail"}, {releaseCurve})};
     drone.start();
     EXPECT_NEAR(drone.gain(20), 1, 1e-4f);
     EXPECT_EQ(drone.instance->setParameterByName("Size", 1), ZIRK_OK);
     EXPECT_NEAR(drone.gain(2), 1, 1e-4f) << "the attack must not begin again";
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-    const float before = 20 * std::log10(drone.gain(30));
+    const float decibelsBefore = 20 * std::log10(drone.gain(30));
     EXPECT_EQ(drone.instance->setParameterByName("Tail", 1), ZIRK_OK);
-    EXPECT_NEAR(20 * std::log10(drone.gain(10)) - before, -80 * 10 * kBlock / 48000.0f, 0.05f) << "80 dB in a second";
+    EXPECT_NEAR(20 * std::log10(drone.gain(10)) - decibelsBefore, -80 * 10 * kBlock / 48000.0f, 0.05f)
+        << "80 dB in a second";
 }
 
-TEST(Values, AStepInACurveAppliesFromExactlyItsPosition)
+TEST(Values, AStepInACurveAppliesExactlyFromItsPosition)
 {
     Drone drone;
     constexpr uint32_t kDiscrete = 8;
@@ -811,45 +825,46 @@ TEST(Values, AStepInACurveAppliesFromExactlyItsPosition)
 
 // The parameter moves by 0.001 in five seconds. In one update pass, it moves by less than the resolution of a float
 // near 64, but these small steps must add up.
-TEST(Values, ParametersMayMoveVerySlowly)
+TEST(Values, ParametersCanMoveVerySlowly)
 {
     constexpr uint32_t kParameter = 500;
     constexpr float kSpeed = 2e-4f, kStart = 64; // kSpeed per second
-    for (const bool seeks : {false, true})
+    for (const bool usesSeekModulator : {false, true})
     {
         Drone drone;
         ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameter};
-        if (seeks)
+        if (usesSeekModulator)
             item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameter, kSpeed, kSpeed)}}};
         else
             item.velocity = kSpeed;
         drone.event.parameters = {drone.bank.parameter(item)};
         drone.start();
         drone.gain(2);
-        EXPECT_EQ(drone.instance->setParameterByName("Slow", seeks ? 100 : kStart), ZIRK_OK);
+        EXPECT_EQ(drone.instance->setParameterByName("Slow", usesSeekModulator ? 100 : kStart), ZIRK_OK);
         drone.gain(1000);
-        float value = 0, now = 0;
-        EXPECT_EQ(drone.instance->getParameterByName("Slow", &value, &now), ZIRK_OK);
-        EXPECT_NEAR(now - kStart, kSpeed * 1000 * kBlock / 48000, 3e-5) << (seeks ? "seek speed" : "velocity");
+        float value = 0, movedValue = 0;
+        EXPECT_EQ(drone.instance->getParameterByName("Slow", &value, &movedValue), ZIRK_OK);
+        EXPECT_NEAR(movedValue - kStart, kSpeed * 1000 * kBlock / 48000, 3e-5)
+            << (usesSeekModulator ? "seek speed" : "velocity");
     }
 }
 
 // A sound installation may use such an oscillator to follow the time of day.
-TEST(Values, AnOscillatorMayHaveAPeriodOfADay)
+TEST(Values, AnOscillatorCanHaveAPeriodOfADay)
 {
     constexpr uint32_t kSawUp = 3;
-    constexpr float kDay = 24 * 60 * 60, kSwing = 40; // dB
+    constexpr float kDay = 24 * 60 * 60, kAmount = 40; // dB
     Drone drone;
     drone.event.trackProperties = {
         {.index = 0,
-         .modulators = {drone.bank.oscillator(drone.event.masterTrack(), 0, kSawUp, 1 / kDay, kSwing, 230)}}};
+         .modulators = {drone.bank.oscillator(drone.event.masterTrack(), 0, kSawUp, 1 / kDay, kAmount, 230)}}};
     drone.start();
-    const float before = drone.gain(10), after = drone.gain(1000);
-    const double expected = kSwing * 1000 * kBlock / 48000 / kDay;
-    EXPECT_NEAR(20 * std::log10(double(after) / before), expected, expected / 50);
+    const float gainBefore = drone.gain(10), gainAfter = drone.gain(1000);
+    const double expected = kAmount * 1000 * kBlock / 48000 / kDay;
+    EXPECT_NEAR(20 * std::log10(double(gainAfter) / gainBefore), expected, expected / 50);
 }
 
-TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
+TEST(Values, AParameterWithAVelocityStopsWhileItsBusIsPaused)
 {
     Drone drone;
     drone.bank.inputBus(10, drone.bank.groupBus("bus:/Cars"));
@@ -858,11 +873,11 @@ TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
     drone.start();
     const auto changeInOneSecond = [&]
     {
-        float before = 0, after = 0;
-        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &before), ZIRK_OK);
+        float valueBefore = 0, valueAfter = 0;
+        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &valueBefore), ZIRK_OK);
         drone.runtime.renderBlocks(94); // a second
-        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &after), ZIRK_OK);
-        return after - before;
+        EXPECT_EQ(drone.instance->getParameterByName("Heat", nullptr, &valueAfter), ZIRK_OK);
+        return valueAfter - valueBefore;
     };
     drone.gain();
     EXPECT_NEAR(changeInOneSecond(), 10, 0.2f);
@@ -878,15 +893,15 @@ TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
 
 TEST(Values, TheModulatorClockStaysPreciseForAMonth)
 {
-    ModulatorManager clock(48000, nullptr);
-    EXPECT_EQ(clock.start(0, false), ZIRK_OK);
+    ModulatorManager manager(48000, nullptr);
+    EXPECT_EQ(manager.start(0, false), ZIRK_OK);
     ClockTime now = 0;
     for (const ClockTime days : {0, 3, 30})
     {
-        clock.advance(now = days * 86400 * 48000 + 48000);
-        const double before = clock.elapsedTime(false);
-        clock.advance(now += kBlock);
-        EXPECT_NEAR(clock.elapsedTime(false) - before, kBlock / 48000.0, 1e-6) << days;
+        manager.advance(now = days * 86400 * 48000 + 48000);
+        const double timeBefore = manager.elapsedTime(false);
+        manager.advance(now += kBlock);
+        EXPECT_NEAR(manager.elapsedTime(false) - timeBefore, kBlock / 48000.0, 1e-6) << days;
     }
 }
 
@@ -897,39 +912,39 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
     Drone drone;
     constexpr int kDraws = 330, kFaces = 11;
     constexpr uint32_t kDice = 500, kDiscrete = 8, kValue = 2;
-    const uint32_t swing = drone.bank.random(drone.event.masterTrack(), 0, 12);
-    drone.event.trackProperties = {{.index = 0, .modulators = {swing}}};
-    const uint32_t faces = drone.bank.mapping({{0, 0}, {kFaces - 1, kFaces - 1}});
-    const uint32_t roll = drone.bank.random(kDice, kValue, 100); // percent of all faces
+    const uint32_t volumeModulator = drone.bank.random(drone.event.masterTrack(), 0, 12);
+    drone.event.trackProperties = {{.index = 0, .modulators = {volumeModulator}}};
+    const uint32_t faceMapping = drone.bank.mapping({{0, 0}, {kFaces - 1, kFaces - 1}});
+    const uint32_t diceModulator = drone.bank.random(kDice, kValue, 100); // percent of all faces
     drone.event.parameters = {
         drone.bank.parameter({.name = "Dice",
                               .maximum = kFaces - 1,
                               .value = (kFaces - 1) / 2,
                               .flags = kDiscrete,
-                              .properties = {{.index = kValue, .modulators = {roll}, .mapping = faces}},
+                              .properties = {{.index = kValue, .modulators = {diceModulator}, .mapping = faceMapping}},
                               .number = kDice})};
     drone.start();
-    std::vector<float> shares; // 0 for -6 dB, 1 for 6 dB
-    int rolled[kFaces] = {};
+    std::vector<float> volumes; // 0 for -6 dB, 1 for 6 dB
+    int faceCounts[kFaces] = {};
     for (int i = 0; i < kDraws; ++i)
     {
         const float gain = drone.gain(2);
         EXPECT_NEAR(drone.gain(4), gain, 1e-4f) << "the value stays until the next start";
-        shares.push_back((20 * std::log10(gain) + 6) / 12);
+        volumes.push_back((20 * std::log10(gain) + 6) / 12);
         float value = 0, finalValue = -1;
         EXPECT_EQ(drone.instance->getParameterByName("Dice", &value, &finalValue), ZIRK_OK);
         ASSERT_TRUE(finalValue >= 0 && finalValue < kFaces && finalValue == std::floor(finalValue)) << finalValue;
-        ++rolled[int(finalValue)];
+        ++faceCounts[int(finalValue)];
         EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         drone.runtime.renderBlocks(3);
         EXPECT_EQ(drone.instance->start(), ZIRK_OK);
     }
-    std::sort(shares.begin(), shares.end());
+    std::sort(volumes.begin(), volumes.end());
     for (int i = 0; i < kDraws; ++i)
-        EXPECT_NEAR(shares[i], (i + 0.5f) / kDraws, 1.63f / std::sqrt(float(kDraws))) << i;
+        EXPECT_NEAR(volumes[i], (i + 0.5f) / kDraws, 1.63f / std::sqrt(float(kDraws))) << i;
     float chiSquared = 0; // how far the counts are from equal ones
     constexpr float kExpected = float(kDraws) / kFaces;
-    for (const int count : rolled)
+    for (const int count : faceCounts)
         chiSquared += (float(count) - kExpected) * (float(count) - kExpected) / kExpected;
     EXPECT_LT(chiSquared, 23.2f);
 }
