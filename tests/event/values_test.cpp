@@ -8,9 +8,10 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f);
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// An event with an endless tone. Tests add curves and modulators that change its master track.
+// An event that plays an endless tone (a drone), with its own bank and runtime. Tests add curves and modulators for its
+// master track. In all calls, property 0 is the volume.
 struct Drone
 {
     EventBank bank;
@@ -83,6 +84,7 @@ TEST(Values, AParameterTakesEffectImmediatelyWhateverThePitch)
     }
 }
 
+// A global parameter has one value for all events, so no instance can change it.
 TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
 {
     Drone drone;
@@ -100,14 +102,15 @@ TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
 TEST(Values, AnEnvelopePlaysItsAttackSustainAndRelease)
 {
     Drone drone;
-    // The times are in ms.
+    // The envelope rises from -80 dB to 0 dB, falls to its sustain level of -6 dB, and to -80 dB after the stop. Each
+    // of the three segments lasts 100 ms.
     const uint32_t envelope = drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80);
     drone.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
     drone.start();
     const Samples attack = drone.runtime.renderBlocks(12).left();
     EXPECT_LT(attack[100], 0.01f);
     EXPECT_NEAR(attack[5200] / (0.5f * kSide), 1, 0.1f);
-    EXPECT_NEAR(drone.gain(20), gainOf(-6), 0.02f); // the envelope's sustain level
+    EXPECT_NEAR(drone.gain(20), gainOf(-6), 0.02f); // the sustain level
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_GT(drone.gain(2), 0.05f); // the release has only begun
     drone.runtime.renderBlocks(30);
@@ -116,18 +119,19 @@ TEST(Values, AnEnvelopePlaysItsAttackSustainAndRelease)
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// The release must also be heard after a clip so short that its end is scheduled together with its start.
+// At the end of a clip, the instrument's envelope must play its release. This must also work if the clip is so short
+// that its end is scheduled together with its start.
 TEST(Values, AnEnvelopeIsReleasedAfterAClipOfAnyLength)
 {
     for (const int length : {2400, 24000})
-        for (const InstrumentItem &sound : {InstrumentItem{.loopCount = -1},
-                                            InstrumentItem{.flags = 1}}) // a loop, and a sound that ends with its clip
+        // A loop, and a long sound that is cut off at the end of its clip.
+        for (const InstrumentItem &sound : {InstrumentItem{.loopCount = -1}, InstrumentItem{.flags = 1}})
         {
             EventBank bank;
             EventItem event{.number = 100};
             InstrumentItem item = sound;
             item.number = bank.next();
-            // A release of 200 ms.
+            // The release lasts 200 ms and goes down to -20 dB.
             item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}};
             const uint32_t tone = bank.waveform(constant(0.5f, sound.flags ? 48000 : 900));
             event.triggered = {{bank.instrument(tone, event, item), 0, uint32_t(length)}};
@@ -220,6 +224,7 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     ZIRK::Quorin::EventInstance *speechInstance = runtime.create(speech.number);
     EXPECT_EQ(speechInstance->start(), ZIRK_OK);
     const float duckedGain = gainOf(-12 * (1 + 20 * std::log10(tone) / 40));
+    // The speech itself is heard with a gain of 1.
     EXPECT_GT(level(6) - 1, duckedGain + 0.2f); // the attack has only begun
     EXPECT_NEAR(level(20) - 1, duckedGain, 1e-3f);
     EXPECT_EQ(speechInstance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
@@ -227,8 +232,9 @@ TEST(Values, ASideChainMakesOneBusDuckAnother)
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
-// Speech on a bus with a volume of 0 still feeds two side chains. One of them leads to a compressor, but is bypassed
-// and must have no effect. The other one is on a return bus and ducks the music.
+// Even at a volume of 0, the signal of the speech bus reaches two side chains. The first side chain leads to a
+// compressor of the music. This side chain is bypassed, so it must have no effect. The second one is on a return bus to
+// which the speech is sent, and ducks the music.
 TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
 {
     EventBank bank;
@@ -278,8 +284,8 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
     }
 }
 
-// Speech is stopped while its bus is paused. During the pause, the ducked music returns to its full volume. It must not
-// be ducked again when the bus resumes.
+// The speech ducks the music. While the speech bus is paused, the music returns to its full volume, and the host stops
+// the speech. When the bus resumes, the music must not be ducked again.
 TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
 {
     constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
@@ -333,9 +339,8 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
     }
 }
 
-// The drone sends to a return bus, which sends to a second return bus. The first return bus belongs to a group that is
-// paused together with the drone. When only the group resumes, nothing may be heard of the sound that was sent before
-// the pause.
+// The event sends to a return bus, which sends to a second return bus. The first return bus belongs to a group that is
+// paused together with the event. When only the group resumes, no sound from before the pause may be heard.
 TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
 {
     Drone drone;
@@ -345,7 +350,7 @@ TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
         drone.bank.returnBus("bus:/Group/Room", {.output = group, .effects = {drone.bank.send(secondReturn, 0)}});
     drone.event.effects = {drone.bank.send(firstReturn, 0)};
     drone.start();
-    EXPECT_GT(drone.gain(), 2);
+    EXPECT_GT(drone.gain(), 2); // the event itself and both return buses
     ZIRK::Quorin::Bus *bus;
     ASSERT_EQ(drone.runtime->getBus("bus:/Group", &bus), ZIRK_OK);
     EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
@@ -355,8 +360,8 @@ TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
 }
 
-// The drone sends to a return bus, which sends to a second one. The drone plays only while the first return bus is
-// paused. When that bus resumes, it must not pass any of the drone on to the second return bus.
+// The event sends to a return bus, which sends to a second one. The event plays only while the first return bus is
+// paused. When that bus resumes, it must not send any sound of the event to the second return bus.
 TEST(Values, SoundSentDuringAPauseIsNotHeardAfterIt)
 {
     Drone drone;
@@ -401,9 +406,10 @@ TEST(Values, ASendIsHeardThroughItsReturnBus)
     drone.bank.inputBus(10, group);
     drone.event.inputBus = 10;
     drone.start();
-    EXPECT_NEAR(drone.gain(), 1 + gainOf(-9), 1e-3f);
+    EXPECT_NEAR(drone.gain(), 1 + gainOf(-9), 1e-3f); // -9 dB: the levels of the send and of the return bus
 }
 
+// The first event plays a tone and sends it to a return bus. The second event plays the first one as an inner event.
 TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
 {
     EventBank bank;
@@ -424,7 +430,7 @@ TEST(Values, AMutedBusAlsoSilencesTheSendsOfItsEvents)
         ZIRK::Quorin::Bus *effectsBus = nullptr;
         ASSERT_EQ(runtime->getBus("bus:/Effects", &effectsBus), ZIRK_OK);
         const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSide); };
-        for (const bool isMuted : {true, false, true, false}) // the first mute comes before the sound begins
+        for (const bool isMuted : {true, false, true, false}) // the bus is already muted when the event starts
         {
             EXPECT_EQ(effectsBus->setMute(isMuted), ZIRK_OK);
             if (stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED)
@@ -457,7 +463,8 @@ TEST(Values, ASnapshotSetsTheVolumeOfABusWhileItPlays)
     EXPECT_NEAR(drone.gain(), gainOf(-3), 1e-3f);
 }
 
-// Each snapshot lowers the bus by 12 dB. In each block, exactly one of them must be applied.
+// Each of two snapshots lowers the bus by 12 dB. The host stops one and starts the other in the same game frame. In
+// each block, exactly one of them must be applied.
 TEST(Values, ASnapshotReplacesAnotherInTheSameGameFrameWithoutAGap)
 {
     Drone drone;
@@ -487,8 +494,8 @@ TEST(Values, ASnapshotReplacesAnotherInTheSameGameFrameWithoutAGap)
     }
 }
 
-// Of two snapshots with the same priority, only the one that was started last is applied, even when both start in the
-// same frame.
+// Of two snapshots with the same priority, only the one that was started last is applied, even if both start in the
+// same game frame.
 TEST(Values, OfSnapshotsWithEqualPriorityTheLastStartedOneIsApplied)
 {
     Drone drone;
@@ -515,6 +522,7 @@ TEST(Values, OfSnapshotsWithEqualPriorityTheLastStartedOneIsApplied)
 // the decibels) half of the way to its own value.
 TEST(Values, SnapshotsBlendByIntensityAndPriority)
 {
+    // The volumes that the bus has without a snapshot, and that the two snapshots set.
     const float busGain = gainOf(-3), firstSnapshotGain = gainOf(-18), secondSnapshotGain = gainOf(-40);
     const auto interpolate = [](float from, float to, float share) { return from + (to - from) * share; };
     constexpr uint32_t kAverage = 3;
@@ -606,8 +614,8 @@ TEST(Values, APannerPlacesTheEventLeftAndRightOfTheListener)
     EXPECT_EQ(levelsAt(21).second, 0); // beyond the maximum distance
 }
 
-// In each update pass, a modulator sets the volume to the value of its formula for the time since the first sound. In
-// some scheduling modes, the first sound comes later.
+// In each update pass, a modulator sets the volume to the value of its formula. The time in the formula begins when the
+// sound begins, which is two blocks later in the sample-accurate scheduling mode.
 TEST(Values, ModulatorsFollowTheirFormulas)
 {
     constexpr double kTwoPi = 6.283185307179586;
@@ -648,8 +656,8 @@ TEST(Values, ModulatorsFollowTheirFormulas)
         }
 }
 
-// At a rate of 0, the oscillator stands still. When its rate rises again, it must continue without a jump, however long
-// it has stood still.
+// At a rate of 0, the oscillator keeps its value. When the rate rises again, the oscillator must continue from this
+// value, however long the rate was 0.
 TEST(Values, AnOscillatorContinuesWithoutAJumpAfterARateOf0)
 {
     Drone drone;
@@ -666,15 +674,15 @@ TEST(Values, AnOscillatorContinuesWithoutAJumpAfterARateOf0)
     for (int pass = 0; pass < 24; ++pass)
     {
         const float gain = drone.gain(1);
-        // The tolerance is the steepest slope of the sine.
+        // The tolerance is how much the sine changes in one block where it is steepest.
         EXPECT_NEAR(20 * std::log10(gain / lastGain), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass;
         lastGain = gain;
     }
     EXPECT_GT(lastGain, 1.5f); // after a quarter of a cycle the sine is at its maximum
 }
 
-// The end of a clip is scheduled ahead of time, but the oscillator must run until the clip ends. During the release,
-// the oscillator keeps its last value.
+// The end of a clip is scheduled ahead of time, but the oscillator must run until the clip ends. During the release of
+// the envelope, the oscillator keeps its last value.
 TEST(Values, AnOscillatorRunsUntilItsClipEnds)
 {
     constexpr uint32_t kTriangle = 2, kEnd = 24000;
@@ -690,8 +698,8 @@ TEST(Values, AnOscillatorRunsUntilItsClipEnds)
     runtime.load(bank);
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(60).left();
-    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), gainOf(6), 0.05f);
-    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);
+    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), gainOf(6), 0.05f); // a quarter of a cycle: the maximum
+    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);                   // half a cycle: 0 dB
 }
 
 // A tremolo with one cycle for each beat must rise on the beats, wherever its instrument begins.
@@ -712,7 +720,7 @@ TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
         runtime.load(bank);
         ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(8 * kBeatFrames / kBlock).left();
-        int largestDelay = 0; // frames from a beat to the rise
+        int largestDelay = 0; // in frames, from a beat until the level rises
         for (int i = int(clipStart) + kBeatFrames; i < int(out.size()); ++i)
             if (out[i - 1] < 0.05f && out[i] >= 0.05f)
                 largestDelay = std::max(largestDelay, i % kBeatFrames);
@@ -733,7 +741,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     drone.gain(4);
     const auto valueAfter = [&](int blocks)
     {
-        float value = 0, finalValue = 0; // as set, and on the way there
+        float value = 0, finalValue = 0; // as the host has set it, and on the way there
         drone.gain(blocks);
         EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &finalValue), ZIRK_OK);
         return finalValue;
@@ -748,6 +756,8 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
     EXPECT_NEAR(valueAfter(10) - firstFallingValue, -40 * kSecondsOf20Blocks / 2, 1e-3f);
 }
 
+// The parameter belongs to the outer event and needs five seconds to reach its new value. The inner event starts in the
+// meantime. Its volume must follow the parameter.
 TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
 {
     constexpr uint32_t kParameter = 500;
@@ -781,8 +791,8 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
     }
 }
 
-// Parameters control the lengths of the attack and the release. A segment of the envelope that has already begun keeps
-// the length that it began with.
+// Parameters control the lengths of the attack and the release. If the host changes a parameter after the attack or the
+// release has begun, the old length still applies to it.
 TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
 {
     Drone drone;
@@ -808,6 +818,7 @@ TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
         << "80 dB in a second";
 }
 
+// Two points of a curve with the same position are a step.
 TEST(Values, AStepInACurveAppliesExactlyFromItsPosition)
 {
     Drone drone;
@@ -849,11 +860,11 @@ TEST(Values, ParametersCanMoveVerySlowly)
     }
 }
 
-// A sound installation may use such an oscillator to follow the time of day.
+// A sound installation can use an oscillator with a period of a day to follow the time of day.
 TEST(Values, AnOscillatorCanHaveAPeriodOfADay)
 {
     constexpr uint32_t kSawUp = 3;
-    constexpr float kDay = 24 * 60 * 60, kAmount = 40; // dB
+    constexpr float kDay = 24 * 60 * 60, kAmount = 40; // in seconds, and in dB
     Drone drone;
     drone.event.trackProperties = {
         {.index = 0,
@@ -864,6 +875,7 @@ TEST(Values, AnOscillatorCanHaveAPeriodOfADay)
     EXPECT_NEAR(20 * std::log10(double(gainAfter) / gainBefore), expected, expected / 50);
 }
 
+// A parameter with a velocity changes by itself: here by 10 in each second, measured with the clock of the event.
 TEST(Values, AParameterWithAVelocityStopsWhileItsBusIsPaused)
 {
     Drone drone;
@@ -915,7 +927,7 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
     const uint32_t volumeModulator = drone.bank.random(drone.event.masterTrack(), 0, 12);
     drone.event.trackProperties = {{.index = 0, .modulators = {volumeModulator}}};
     const uint32_t faceMapping = drone.bank.mapping({{0, 0}, {kFaces - 1, kFaces - 1}});
-    const uint32_t diceModulator = drone.bank.random(kDice, kValue, 100); // percent of all faces
+    const uint32_t diceModulator = drone.bank.random(kDice, kValue, 100); // 100 percent: any face
     drone.event.parameters = {
         drone.bank.parameter({.name = "Dice",
                               .maximum = kFaces - 1,
@@ -924,7 +936,7 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
                               .properties = {{.index = kValue, .modulators = {diceModulator}, .mapping = faceMapping}},
                               .number = kDice})};
     drone.start();
-    std::vector<float> volumes; // 0 for -6 dB, 1 for 6 dB
+    std::vector<float> volumes; // from 0 for -6 dB to 1 for 6 dB
     int faceCounts[kFaces] = {};
     for (int i = 0; i < kDraws; ++i)
     {
@@ -941,10 +953,11 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
     }
     std::sort(volumes.begin(), volumes.end());
     for (int i = 0; i < kDraws; ++i)
+        // The limit of a Kolmogorov-Smirnov test at 1 percent.
         EXPECT_NEAR(volumes[i], (i + 0.5f) / kDraws, 1.63f / std::sqrt(float(kDraws))) << i;
-    float chiSquared = 0; // how far the counts are from equal ones
+    float chiSquared = 0; // how far the counts of the faces are from equal counts
     constexpr float kExpected = float(kDraws) / kFaces;
     for (const int count : faceCounts)
         chiSquared += (float(count) - kExpected) * (float(count) - kExpected) / kExpected;
-    EXPECT_LT(chiSquared, 23.2f);
+    EXPECT_LT(chiSquared, 23.2f); // the limit of a chi-squared test at 1 percent, for 11 faces
 }
