@@ -366,8 +366,8 @@ TEST(Play, APlayedUnitMayHaveItsOwnGroupAsInput)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// While a unit plays on a channel, it runs in a graph of its own. That graph counts its blocks separately, and each new
-// start of the unit shifts the count. This must not change how the unit sounds in the chain of a group.
+// While a unit plays on a channel, it runs in a graph of its own. The block numbers of that graph depend on how many
+// units were played before. In the chain of a group, the unit must always sound the same, whatever these numbers are.
 TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 {
     constexpr float kLevel = 0.125f;
