@@ -155,11 +155,11 @@ TEST(Cuts, ASoundOfAnUnloadedBankFadesOutAtTheVolumeOfItsBus)
     gameLevel.add(event);
     EventRuntime runtime;
     runtime.load(mixer);
-    ZIRK::Quorin::Bank *gameLevelBank = runtime.load(gameLevel);
+    ZIRK::Quorin::Bank *loadedBank = runtime.load(gameLevel);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const float valueBeforeUnload = runtime.renderBlocks(20).left().back();
     EXPECT_NEAR(valueBeforeUnload, 0.05f * kSpeakerGain, 1e-4f);
-    EXPECT_EQ(gameLevelBank->unload(), ZIRK_OK);
+    EXPECT_EQ(loadedBank->unload(), ZIRK_OK);
     const Samples afterUnload = runtime.renderBlocks(4).left();
     EXPECT_LE(*std::max_element(afterUnload.begin(), afterUnload.end()), valueBeforeUnload);
 }
@@ -182,12 +182,12 @@ TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     const Samples afterUnload = runtime.renderBlocks(1).left();
     out.insert(out.end(), afterUnload.begin(), afterUnload.end());
-    float largestStepBefore = 0;
+    float largestStepBeforeUnload = 0;
     for (size_t i = 1; i < unloadFrame; ++i)
-        largestStepBefore = std::max(largestStepBefore, std::abs(out[i] - out[i - 1]));
-    EXPECT_GT(largestStepBefore, 0);
+        largestStepBeforeUnload = std::max(largestStepBeforeUnload, std::abs(out[i] - out[i - 1]));
+    EXPECT_GT(largestStepBeforeUnload, 0);
     for (size_t i = unloadFrame; i < out.size(); ++i)
-        ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBefore) << i - unloadFrame;
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * largestStepBeforeUnload) << i - unloadFrame;
 }
 
 // The inner event has no end of its own. The runtime cuts the inner event off at the end of its clip, the span of the

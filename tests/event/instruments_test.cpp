@@ -368,10 +368,10 @@ TEST(Instruments, AnInnerEventPlaysItsEndingAtTheEndOfItsClip)
                                 {.loopCount = -1, .flags = 1, .conditions = makeCondition(kUnlessStopping)}),
                 bank.instrument(endingWaveform, siren, {.conditions = makeCondition(kWhileStopping)})};
             bank.add(siren);
-            const uint32_t innerEvent = bank.nested(200, outer);
+            const uint32_t eventInstrument = bank.nested(200, outer);
             const uint32_t playlist = bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer);
             std::vector<TriggerItem> &clips = kind == std::string("time-locked") ? outer.timeLocked : outer.triggered;
-            clips = {{kind == std::string("playlist") ? playlist : innerEvent, 0, uint32_t(length)}};
+            clips = {{kind == std::string("playlist") ? playlist : eventInstrument, 0, uint32_t(length)}};
             bank.add(outer);
             EventRuntime runtime;
             runtime.load(bank);
@@ -1195,13 +1195,13 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     rig.load(runtime);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    for (int round = 0; round < 3; ++round)
+    for (int repetition = 0; repetition < 3; ++repetition)
     {
         runtime.renderBlocks(60);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(30).left();
         EXPECT_NEAR(out.size() - size_t(std::count(out.begin(), out.end(), 0.0f)), kSoundFrames - kLoopStart, 2)
-            << round;
+            << repetition;
     }
 }
 
