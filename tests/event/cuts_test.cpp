@@ -13,7 +13,7 @@ using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f; // value of the samples of most test sounds
 // The events of a PlayingEvent, by their numbers.
 constexpr uint32_t kBankSoundEvent = 100, kHostSoundEvent = 101; // play a sound of the bank, or one of the host
-constexpr uint32_t kSendingEvent = 102;                          // also sent to a return bus, so it is heard twice
+constexpr uint32_t kSendingEvent = 102; // its sound also reaches a return bus, so it is heard twice
 constexpr uint32_t kObjectEvent = 103, kTransmittingEvent = 104; // their sounds do not pass through the buses
 const float kSpeakerGain = std::sqrt(0.5f);                      // gain of a mono sound in each stereo speaker
 
@@ -75,7 +75,8 @@ struct PlayingEvent
                                         ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
                   ZIRK_OK);
     }
-    // An event callback. Gives the host's sound to a programmer instrument, and counts the sounds that come back.
+    // An event callback. Gives the host's sound to a programmer instrument, and counts the sounds that the runtime
+    // returns.
     static ZIRK_RESULT provideSound(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
@@ -96,6 +97,7 @@ struct Cut
 const Cut kStop = {"stop", [](PlayingEvent &playing) { return playing.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); },
                    true};
 
+// Plays an event and cuts it off. Checks that the output has no step that is larger than in a short fade.
 void expectShortFade(uint32_t eventNumber, const Cut &cut)
 {
     // A fade lasts 64 frames, so a straight one changes the level by 1/64 for each frame. The limit is twice as high,
@@ -105,8 +107,8 @@ void expectShortFade(uint32_t eventNumber, const Cut &cut)
     ASSERT_EQ(playing.instance->start(), ZIRK_OK);
     Samples out = playing.runtime.renderBlocks(20).left();
     const float level = out.back();
-    ASSERT_GT(level,
-              (eventNumber == kSendingEvent ? 1.9f : 0.9f) * kLevel * kSpeakerGain); // the return bus doubles the level
+    // The return bus doubles the level.
+    ASSERT_GT(level, (eventNumber == kSendingEvent ? 1.9f : 0.9f) * kLevel * kSpeakerGain);
     ASSERT_EQ(cut.cutOff(playing), ZIRK_OK);
     const Samples after = playing.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
     out.insert(out.end(), after.begin(), after.end());
@@ -167,7 +169,7 @@ TEST(Cuts, ASoundOfAnUnloadedBankFadesOutAtTheVolumeOfItsBus)
 TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
 {
     EventBank bank;
-    constexpr uint32_t kReverbEffect = 19;
+    constexpr uint32_t kReverbEffect = 19; // number of the effect in bank files
     const uint32_t reverb = bank.effect(kReverbEffect, {bytes(0u, 3000.0f)}, {.wetLevel = 0});
     bank.inputBus(10, bank.groupBus("bus:/Game", {.effects = {reverb}}));
     EventItem event{.number = 100, .inputBus = 10};

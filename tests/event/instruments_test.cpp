@@ -42,7 +42,7 @@ std::vector<int> soundStarts(const Samples &samples)
     return starts;
 }
 
-// Returns the highest value that a mono sound had before the mixer has placed it on the speakers.
+// Returns the highest value of a mono sound as it was before the mixer's gain for two speakers.
 float peakBeforeMixer(const Samples &samples)
 {
     return *std::max_element(samples.begin(), samples.end()) / kSpeakerGain;
@@ -125,7 +125,7 @@ TEST(Instruments, AShuffledPlaylistPlaysNoEntryTwiceInARow)
     {
         SCOPED_TRACE(weight);
         Rig rig;
-        const uint32_t kShuffle = 2;
+        const uint32_t kShuffle = 2; // play mode
         const uint32_t firstEntry = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event,
                                                         {.isEntry = true, .weight = weight});
         const uint32_t playlist =
@@ -233,8 +233,8 @@ TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
     }
 }
 
-// The scatterer's pitch follows a parameter: at 0 its clock stops, at 1 it runs at normal speed. The sounds that the
-// scatterer would have started in the meantime must not be played later.
+// The scatterer's pitch follows a parameter: at 0 the scatterer's clock stops, at 1 the clock runs at normal speed.
+// Sounds that the scatterer would have started while the clock was stopped must not be played later.
 TEST(Instruments, AScattererSkipsTheSoundsThatItMissesAtPitch0)
 {
     Rig rig;
@@ -480,8 +480,8 @@ TEST(Instruments, AnInnerEventFadesOutWithTheReleaseOfTheOuterEvent)
     }
 }
 
-// A stop ends the sounds of the inner event, but its echo has a tail. The tail must be as loud as that of the same
-// event without an outer event.
+// A stop ends the sounds of the inner event, but the echo effect of this event has a tail. The tail must be as loud as
+// when the same event plays without an outer event.
 TEST(Instruments, TheEchoOfAnInnerEventPlaysItsTailAfterAStop)
 {
     constexpr uint32_t kEchoEffect = 6;
@@ -688,10 +688,10 @@ TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
     const Samples out = runtime.renderBlocks(170).left();
     const auto measureHertz = [&](int from, int to)
     { return periods(Samples(out.begin() + from, out.begin() + to)) * 48000.0 / (to - from); };
-    EXPECT_NEAR(measureHertz(kStart, kStart + 2400), 525, 100); // 400 Hz, rising by 250 Hz in this time
+    EXPECT_NEAR(measureHertz(kStart, kStart + 2400), 525, 100); // rises from 400 to 650 Hz
     EXPECT_NEAR(measureHertz(kStart + 21600, kStart + kLength), 2400, 60);
-    EXPECT_NEAR(measureHertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400,
-                200); // about half of the release has passed
+    // About half of the release has passed.
+    EXPECT_NEAR(measureHertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400, 200);
     EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
 }
 
@@ -748,7 +748,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EventItem loop{.number = 200};
     loop.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.2f, 4800)), loop, {.loopCount = -1}), 0, 480}};
     rig.bank.add(loop);
-    const uint32_t kStopImmediately = 1;
+    const uint32_t kStopImmediately = 1; // a command
     rig.event.triggered = {{rig.bank.command(kStopImmediately, 200, 0, rig.event), 4800, 480}};
     EventRuntime runtime;
     rig.load(runtime);
@@ -763,7 +763,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 // on a track.
 TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
-    constexpr uint32_t kStartEvent = 4;
+    constexpr uint32_t kStartEvent = 4; // a command
     // Plays an event with a command that starts another event, the hit. Returns the frames in which a hit begins.
     const auto findHits = [](const char *where)
     {
@@ -824,11 +824,11 @@ TEST(Instruments, ALoopedInstrumentWithALimitOf1PlaysWithoutAGap)
     // What the instrument plays.
     enum Content
     {
-        Inner,
+        Inner, // an inner event
         Playlist,
-        PlaylistOfInner,
-        LimitedInner, // the limit is set in the inner event, not in the instrument
-        LimitedInnerOfInner
+        PlaylistOfInner,    // a playlist whose entry is an inner event
+        LimitedInner,       // the limit is set in the inner event, not in the instrument
+        LimitedInnerOfInner // like LimitedInner, but the inner event plays another inner event
     };
     constexpr uint32_t kInnerEvent = 200, kInnermostEvent = 300, kBarTicks = 12000;
     for (const Content content : {Inner, Playlist, PlaylistOfInner, LimitedInner, LimitedInnerOfInner})
@@ -877,6 +877,7 @@ TEST(Instruments, APlaylistPlaysItsEntriesWithoutGapOrOverlap)
     rig.load(runtime);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(30).left();
+    // The frames at which the level changes, and the new levels.
     const std::pair<int, float> steps[] = {{100, 0.1f}, {2500, 0}, {3100, 0.2f}, {5500, 0.1f}, {7900, 0}};
     for (const auto &[frame, level] : steps)
     {
@@ -919,7 +920,7 @@ TEST(Instruments, ANestedPlaylistWithAPitchDoesNotOverlapTheNextSound)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSpeakerGain, 1e-3f);
 }
 
-// An entry seldom lasts a whole number of mixer samples. The rounding errors must neither add up nor leave gaps.
+// An entry seldom lasts a whole number of mixer frames. The rounding errors must not add up, and must not cause gaps.
 TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
 {
     constexpr int kBarFrames = 2411;
@@ -929,7 +930,7 @@ TEST(Instruments, APlaylistDoesNotDriftAtAnySampleRate)
             SCOPED_TRACE(testing::Message() << rate << " Hz, pauses of " << pauseMs << " ms");
             Rig rig;
             Samples bar = constant(0.25f, kBarFrames);
-            std::fill_n(bar.begin(), 40, 0.5f);
+            std::fill_n(bar.begin(), 40, 0.5f); // marks the start of each bar
             std::vector<uint32_t> entries = {
                 rig.bank.instrument(rig.bank.waveform(mono(bar), 1, rate), rig.event, {.isEntry = true})};
             if (pauseMs > 0)
@@ -1092,6 +1093,7 @@ TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
         const Samples out = runtime.renderBlocks(20).left();
         const auto firstSound = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
         ASSERT_GT(out.end() - firstSound, 4800);
+        // The playlist starts 1200 frames and 10 % of its length into the sound.
         EXPECT_NEAR(firstSound[1000] / kSpeakerGain * 48000, 1200 + 4800 + sustainPoint + 1000, 2);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     }
@@ -1205,8 +1207,8 @@ TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
     }
 }
 
-// The next repetition of the outer playlist is scheduled together with the rest of its first repetition. The next one
-// must begin with the first entry again.
+// The second repetition of the outer playlist is scheduled together with the rest of the first repetition, and must
+// begin with the first entry again.
 TEST(Instruments, TheRepetitionAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
@@ -1314,7 +1316,7 @@ TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsAtTheRightPosition)
             long differences = 0; // number of frames that differ
             for (size_t i = 0; i < heard.size(); ++i)
                 differences += std::fabs(heard[i] - expected[i]) > 1e-3f;
-            // An entry can begin or end one frame earlier or later. All other frames must be equal.
+            // An entry can begin or end one frame earlier or later, so a few frames may differ.
             EXPECT_LT(differences, 200) << "block " << startBlock << ", nested " << isNested;
         }
     }
