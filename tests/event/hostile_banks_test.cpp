@@ -49,8 +49,8 @@ struct BankWriter
     // Returns a number below `choices`, such as a mode, or an extreme number.
     uint32_t randomChoice(uint32_t choices) { return wantsExtremeValue() ? uint32_t(random()) : randomBelow(choices); }
 
-    // --- These functions return the number of a random item. The bank can still be without this item, so that items
-    // can refer to each other. Instrument n of an event has the event's number + 100 + n, and marker n has + 200 + n.
+    // --- These functions return the number of a random item. Some items are added to the bank later, so that items can
+    // refer to each other. Instrument n of an event has the event's number + 100 + n, and marker n has + 200 + n.
     uint32_t pickEvent() { return 1000 * (1 + randomBelow(kEventCount)); }
     uint32_t pickInstrumentOf(uint32_t eventNumber) { return eventNumber + 100 + randomBelow(kInstrumentCount); }
     // Sometimes returns the number of a marker that does not exist.

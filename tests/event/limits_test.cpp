@@ -87,7 +87,7 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
         for (int i = 0; i < int(out.size()); ++i)
         {
             const int framesSinceHat = i % kHatDistance;
-            // An inner event may fade in and out at the start and the end of a hat.
+            // An inner event can fade in and out at the start and the end of a hi-hat sound.
             const bool isEdge = framesSinceHat % kHatFrames < 64 || framesSinceHat > kHatFrames - 64;
             wrongFrames +=
                 !isEdge && std::abs(out[i] - (framesSinceHat < kHatFrames ? 0.5f * kSpeakerGain : 0)) > 1e-4f;
@@ -188,7 +188,7 @@ TEST(Limits, TheSendOfAVirtualEventsInnerEventIsSilent)
     for (int instances = 1; instances <= 2; ++instances)
     {
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        // The event and its send to the return bus are equally loud.
+        // Only one event is heard. Its sound and its send to the return bus are equally loud.
         EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSpeakerGain, 1e-4f) << instances;
     }
 }
@@ -220,8 +220,8 @@ TEST(Limits, TheLevelOfANewInstanceIncludesItsSend)
         }
 }
 
-// Two events play into a bus with a limit. The first event is quieter. It has a send at full level, but this
-// send is bypassed, so the limit must ignore it.
+// Two events play into a bus with a limit. The first event is quieter. It has a send at full level, but this send is
+// bypassed, so the limit must ignore the send.
 TEST(Limits, TheLevelOfAnEventExcludesABypassedSend)
 {
     constexpr uint32_t kBypassed = 1; // effect flag
@@ -417,6 +417,7 @@ TEST(Limits, AStolenInstanceCanStartAgainBeforeTheNextUpdate)
         }
 }
 
+// The host starts the first instance, then the second one, and then the first one again.
 TEST(Limits, OfSeveralStartsBeforeAnUpdateTheLastInstancePlays)
 {
     EventBank bank;
@@ -601,7 +602,7 @@ TEST(Limits, ChannelsGoToLoopsNearTheListener)
         {
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             ZIRK_3D_ATTRIBUTES attributes = attributesAt(float(i % kPlaceCount) * 1000);
-            // The units of a place have different heights, so that they become audible in different updates.
+            // The machines of a place have different heights, so that they become audible in different updates.
             attributes.position.y = -0.5f - float(i / kPlaceCount);
             EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -624,8 +625,7 @@ TEST(Limits, ChannelsGoToLoopsNearTheListener)
     }
 }
 
-// When there are more loops than channels, the loops take channels from each other. They must not do so while they are
-// paused.
+// When there are more loops than channels, the loops take channels from each other. Paused loops must not do so.
 TEST(Limits, PausedLoopsTakeNoChannels)
 {
     EventBank bank;
@@ -659,8 +659,8 @@ TEST(Limits, PausedLoopsTakeNoChannels)
     }
 }
 
-// A loop has lost its channel to sounds with a higher priority. It must not take back a channel while these sounds
-// play, but must return when one of them has ended.
+// A loop has lost its channel to sounds with a higher priority. The loop must not take back a channel while these
+// sounds play, but must be heard again when one of them has ended.
 TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 {
     EventBank bank;
