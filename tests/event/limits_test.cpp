@@ -60,11 +60,11 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
              return TriggerItem{rig.bank.scatterer({rig.addHat(rig.song, {.isEntry = true})}, spawn, rig.song), 0,
                                 480000};
          }},
-        {"an event that steals",
+        {"an event that stops its oldest instance",
          [](Rig &rig) {
              return TriggerItem{rig.addHatEvent(kOldest), 0, kHatFrames};
          }},
-        {"an event that turns virtual",
+        {"an event whose quiet instances become virtual",
          [](Rig &rig) {
              return TriggerItem{rig.addHatEvent(kVirtual), 0, kHatFrames};
          }},
