@@ -29,8 +29,8 @@ protected:
         for (int i = 0; i < description().numparameters; ++i)
         {
             const ZIRK_DSP_PARAMETER_DESC &parameter = *description().paramdesc[i];
-            const float position = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
-            const float fraction = std::min(std::max(position, 0.0f), 1.0f);
+            const float unlimitedFraction = std::uniform_real_distribution<float>(-0.3f, 1.3f)(random);
+            const float fraction = std::min(std::max(unlimitedFraction, 0.0f), 1.0f);
             if (parameter.type == ZIRK_DSP_PARAMETER_TYPE_FLOAT)
                 rig->setParameterFloat(i, parameter.floatdesc.min +
                                               (parameter.floatdesc.max - parameter.floatdesc.min) * fraction);
@@ -287,8 +287,8 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
         }
         Samples out = engine.renderBlocks(blocksBeforeReset).left();
         EXPECT_EQ(unit->reset(), ZIRK_OK);
-        const Samples after = engine.renderBlocks(4).left();
-        out.insert(out.end(), after.begin(), after.end());
+        const Samples outAfterReset = engine.renderBlocks(4).left();
+        out.insert(out.end(), outAfterReset.begin(), outAfterReset.end());
         EXPECT_EQ(group->release(), ZIRK_OK);
         return out;
     };

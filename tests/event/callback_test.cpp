@@ -147,23 +147,23 @@ TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;
     runtime.load(makeDroneBank());
-    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
-    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { second->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
-    stop.listenTo(first);
+    ZIRK::Quorin::EventInstance *stolen = runtime.create(100), *thief = runtime.create(100);
+    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *) { thief->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }};
+    stop.listenTo(stolen);
     Reaction failIfStopped{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
                            [](auto *) { ADD_FAILURE() << "stopped before it began"; }};
-    failIfStopped.listenTo(second);
-    EXPECT_EQ(first->start(), ZIRK_OK);
-    EXPECT_EQ(first->setPaused(true), ZIRK_OK); // so that its end needs no fade
+    failIfStopped.listenTo(thief);
+    EXPECT_EQ(stolen->start(), ZIRK_OK);
+    EXPECT_EQ(stolen->setPaused(true), ZIRK_OK); // so that its end needs no fade
     runtime.renderBlocks(4);
-    EXPECT_EQ(second->start(), ZIRK_OK);
+    EXPECT_EQ(thief->start(), ZIRK_OK);
     runtime.renderBlocks(4);
     EXPECT_TRUE(stop.isDone);
-    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
-    EXPECT_EQ(second->release(), ZIRK_OK);
+    EXPECT_EQ(stateOf(thief), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(thief->release(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(first->start(), ZIRK_OK); // the bus must have forgotten the stopped instances
-    EXPECT_EQ(first->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(stolen->start(), ZIRK_OK); // the bus must have forgotten the stopped instances
+    EXPECT_EQ(stolen->setPaused(false), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
 

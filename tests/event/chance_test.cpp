@@ -66,7 +66,7 @@ TEST(Probability, IsNotAppliedAgainAfterASustainPoint)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
-    for (int turn = 0; turn < 20; ++turn)
+    for (int round = 0; round < 20; ++round)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const uint32_t levelsBeforeKeyOff = levelSum(runtime.renderBlocks(6).left().back());
@@ -92,14 +92,14 @@ TEST(Probability, IsAppliedOnceToASoundDelayedPastASustainPoint)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
-    constexpr int kTurns = 100;
+    constexpr int kRounds = 100;
     int timesHeard = 0;
-    for (int turn = 0; turn < kTurns; ++turn)
+    for (int round = 0; round < kRounds; ++round)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
         EXPECT_EQ(levelSum(runtime.renderBlocks(16).left().back()), 0u);
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         timesHeard += std::popcount(levelSum(runtime.renderBlocks(12).left().back()));
     }
-    EXPECT_NEAR(float(timesHeard) / (4 * kTurns), 0.5f, 0.125f); // tolerance: five standard deviations
+    EXPECT_NEAR(float(timesHeard) / (4 * kRounds), 0.5f, 0.125f); // tolerance: five standard deviations
 }
