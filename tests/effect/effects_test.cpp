@@ -248,6 +248,7 @@ TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
 {
     if (description().numinputbuffers == 0)
         return;
+    // Where the unit is in the graph.
     enum Place
     {
         GROUP,
@@ -359,6 +360,8 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
                     largestStep = std::max(largestStep, std::abs(out[i] - out[i - 1]));
                 return largestStep;
             };
+            // Compares the steps during the change with those of both settings: blocks 54 to 63 still play the old
+            // setting, and blocks 350 to 363 the new one.
             EXPECT_LT(largestStep(64, 300), 3 * std::max(largestStep(54, 64), largestStep(350, 364)) + 0.02f)
                 << description().paramdesc[from.index]->name << " from " << from.value << " to " << to.value;
         }

@@ -192,10 +192,12 @@ TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
     }
 }
 
-// Compares each shape with its analogue prototype, after the bilinear transform.
+// Compares each filter type of the equalizer with the analogue filter from which it is designed.
 TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
 {
     constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
+    // `a` is the square root of the gain, `slope` the damping of the shelves, and `w` the centre frequency in radians
+    // per sample.
     const double a = std::pow(10, kGainDb / 40), slope = std::sqrt(2 * a), w = 2 * M_PI * kCentre / 48000;
     const auto secondOrder = [](Complex s, double q) { return s * s + s / q + 1.0; };
     const auto lowpass = [&](Complex s, int sections)
@@ -285,8 +287,8 @@ TEST(MultibandEqualizer, RampsQuicklyToNewSettings)
     }
 }
 
-// The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. Its slope must not
-// change faster than the slope of the tone itself.
+// The crossover moves past the frequency of a tone, so the tone changes to a band with another gain. The slope of the
+// output must not change faster than the slope of the tone itself.
 TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)
 {
     for (const unsigned int blockLength : {512, 64})
@@ -305,7 +307,8 @@ TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)
     }
 }
 
-// While a filter moves between two frequencies, it must not be much louder than at the louder of them.
+// While a filter moves from one frequency to another, its output must not be much louder than at the louder of these
+// two frequencies.
 TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
 {
     const struct

@@ -142,7 +142,7 @@ TEST(Callback, MayStopItsEventWithoutAClick)
         ASSERT_NEAR(heard[i], heard[i - 1], 0.02f) << i;
 }
 
-// The bus lets only one instance play, so the start of the second instance steals the first one.
+// The bus lets only one instance play, so the start of `thief` steals the instance `stolen`.
 TEST(Callback, OfAStolenEventMayStopTheEventThatStealsIt)
 {
     EventRuntime runtime;
@@ -249,6 +249,8 @@ TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
     }
 }
 
+// The host seeks to the third tone before the timeline reaches its transition. Afterwards, neither the first two tones
+// nor the transition may be heard.
 TEST(Callback, MaySeekOnTheTimelineOfItsEvent)
 {
     EventBank bank;
