@@ -7,45 +7,45 @@
 
 namespace
 {
-constexpr uint64_t kOne = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
+constexpr uint64_t kWholeFrame = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
 // Plays 0, 1, 2 ... as floats. A read returns at most `framesPerRead` frames.
-struct Counter
+struct CountingSource
 {
-    uint32_t next = 0;
+    uint32_t nextFrame = 0;
     uint32_t length = UINT32_MAX;
     uint32_t framesPerRead = UINT32_MAX;
     ZIRK_RESULT result = ZIRK_OK;
 
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
     {
-        Counter &self = *static_cast<Counter *>(static_cast<void *>(DSPI::from(state)->mUserData));
-        *frames = std::min({*frames, self.framesPerRead, self.length - self.next});
+        CountingSource &self = *static_cast<CountingSource *>(static_cast<void *>(DSPI::from(state)->mUserData));
+        *frames = std::min({*frames, self.framesPerRead, self.length - self.nextFrame});
         for (uint32_t i = 0; i < *frames; ++i)
-            static_cast<float *>(buffer)[i] = float(self.next++);
-        return self.next == self.length ? ZIRK_ERR_FILE_EOF : self.result;
+            static_cast<float *>(buffer)[i] = float(self.nextFrame++);
+        return self.nextFrame == self.length ? ZIRK_ERR_FILE_EOF : self.result;
     }
 };
 
 struct ResamplerRig : GraphRig
 {
-    ResamplerRig() : GraphRig(64, ZIRK_SPEAKERMODE_MONO), unit(builtIn<DSPResampler>())
+    ResamplerRig() : GraphRig(64, ZIRK_SPEAKERMODE_MONO), resampler(builtIn<DSPResampler>())
     {
-        unit->mReadCallback = Counter::read;
-        unit->mUserData = &counter;
+        resampler->mReadCallback = CountingSource::read;
+        resampler->mUserData = &countingSource;
     }
 
     Samples read(int frames, float speed)
     {
         Samples out(frames);
         int channels = 1;
-        unit->setFrequency(speed * float(mDSPSampleRate));
-        EXPECT_EQ(unit->readInternal(out.data(), &channels, frames), ZIRK_OK);
+        resampler->setFrequency(speed * float(mDSPSampleRate));
+        EXPECT_EQ(resampler->readInternal(out.data(), &channels, frames), ZIRK_OK);
         return out;
     }
 
-    Counter counter;
-    DSPResampler *unit;
+    CountingSource countingSource;
+    DSPResampler *resampler;
 };
 } // namespace
 
@@ -57,8 +57,8 @@ TEST(Resampler, ReproducesTheSourceAtEverySpeed)
             {
                 SCOPED_TRACE("speed " + std::to_string(speed) + ", method " + std::to_string(method));
                 ResamplerRig rig;
-                rig.unit->mResamplerMethod = method;
-                rig.counter.framesPerRead = framesPerRead;
+                rig.resampler->mResamplerMethod = method;
+                rig.countingSource.framesPerRead = framesPerRead;
                 for (int block = 0, frame = 0; block < 5; ++block)
                     for (const float sample : rig.read(100, speed))
                     {
@@ -77,33 +77,33 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
         {
             SCOPED_TRACE(std::to_string(length) + " frames, speed " + std::to_string(speed));
             ResamplerRig rig;
-            rig.counter.length = length;
+            rig.countingSource.length = length;
             const Samples out = rig.read(400, speed);
-            const int played = int(std::ceil(float(length) / speed));
-            const int last = int(float(length - 1) / speed);
-            EXPECT_NEAR(out[last], float(last) * speed, 1e-3);
-            for (int i = played; i < 400; ++i)
+            const int audibleFrames = int(std::ceil(float(length) / speed));
+            const int lastExactFrame = int(float(length - 1) / speed);
+            EXPECT_NEAR(out[lastExactFrame], float(lastExactFrame) * speed, 1e-3);
+            for (int i = audibleFrames; i < 400; ++i)
                 ASSERT_EQ(out[i], 0.0f) << "frame " << i;
             ++rig.mMixerBlockNumber;
-            EXPECT_TRUE(rig.unit->isAvailable());
+            EXPECT_TRUE(rig.resampler->isAvailable());
         }
 }
 
 TEST(Resampler, ASourceThatReturnsNoDataEnds)
 {
     ResamplerRig rig;
-    rig.counter.framesPerRead = 0;
+    rig.countingSource.framesPerRead = 0;
     EXPECT_EQ(rig.read(100, 1), silence(100));
 }
 
 TEST(Resampler, ReturnsTheErrorOfItsSource)
 {
     ResamplerRig rig;
-    rig.counter.result = ZIRK_ERR_DRIVER_FAILED;
+    rig.countingSource.result = ZIRK_ERR_DRIVER_FAILED;
     float out[64];
     int channels = 1;
-    rig.unit->setFrequency(48000);
-    EXPECT_EQ(rig.unit->readInternal(out, &channels, 64), ZIRK_ERR_DRIVER_FAILED);
+    rig.resampler->setFrequency(48000);
+    EXPECT_EQ(rig.resampler->readInternal(out, &channels, 64), ZIRK_ERR_DRIVER_FAILED);
 }
 
 TEST(Resampler, RunsAUnitAtAnotherRate)
@@ -131,9 +131,9 @@ struct BlockCodec : Codec
 {
     ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *decoded)
     {
-        uint32_t read = 0;
-        const ZIRK_RESULT result = mFile->read(buffer, sizeof(float), frames, &read);
-        *decoded = read;
+        uint32_t framesRead = 0;
+        const ZIRK_RESULT result = mFile->read(buffer, sizeof(float), frames, &framesRead);
+        *decoded = framesRead;
         return result;
     }
     ZIRK_RESULT setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
@@ -162,20 +162,20 @@ struct CodecRig : GraphRig
         for (int i = 0; i < frames; ++i)
             data.push_back(float(i));
         void *memory = MemPool::global().calloc(Codec::objectSize(*BlockCodec::getDescription()));
-        source = Codec::construct(memory, *BlockCodec::getDescription(), this);
-        source->waveformat = &source->mWaveFormat;
-        source->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCMFLOAT, .channels = 1, .frequency = mDSPSampleRate};
-        source->mFlags = Codec::LENGTH_EXACT;
+        codec = Codec::construct(memory, *BlockCodec::getDescription(), this);
+        codec->waveformat = &codec->mWaveFormat;
+        codec->mWaveFormat = {.format = ZIRK_SOUND_FORMAT_PCMFLOAT, .channels = 1, .frequency = mDSPSampleRate};
+        codec->mFlags = Codec::LENGTH_EXACT;
         sound.mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
         sound.mLength = uint32_t(frames);
         sound.mData = data.data();
         sound.mDataBytes = uint32_t(frames * sizeof(float));
-        sound.mCodec = source;
+        sound.mCodec = codec;
     }
     ~CodecRig() override
     {
         EXPECT_EQ(pool.close(), ZIRK_OK);
-        source->release();
+        codec->release();
     }
 
     DSPSource *play(uint64_t position = 0)
@@ -191,7 +191,7 @@ struct CodecRig : GraphRig
 
     Samples data;
     SoundData sound;
-    Codec *source;
+    Codec *codec;
     DSPCodecPool pool;
 };
 } // namespace
@@ -199,7 +199,7 @@ struct CodecRig : GraphRig
 TEST(CompressedSample, StartsOnTheExactFrame)
 {
     CodecRig rig(200);
-    DSPSource *unit = rig.play(100 * kOne);
+    DSPSource *unit = rig.play(100 * kWholeFrame);
     const Samples out = rig.render(unit, 2).left();
     for (int i = 0; i < 128; ++i)
         ASSERT_EQ(out[i], i < 100 ? float(100 + i) : 0.0f) << "frame " << i;
@@ -219,34 +219,34 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
             expected.push_back(float(i));
     expected.resize(192);
 
-    const Samples first = rig.render(unit).left();
+    const Samples firstBlock = rig.render(unit).left();
     uint64_t position = 0;
     unit->getPosition(&position);
-    EXPECT_EQ(position / kOne, 20u); // 40 frames, then the loop's 22 and 2 more
+    EXPECT_EQ(position / kWholeFrame, 20u); // 40 frames, then the loop's 22 and 2 more
     Samples out = rig.render(unit, 2).left();
-    out.insert(out.begin(), first.begin(), first.end());
+    out.insert(out.begin(), firstBlock.begin(), firstBlock.end());
     EXPECT_EQ(out, expected);
     unit->releasePoolSlot();
 }
 
-TEST(CodecPool, HandsOutEachUnitOnce)
+TEST(CodecPool, NeverReturnsAUnitThatIsInUse)
 {
     CodecRig rig(100);
-    DSPSource *units[2], *other = nullptr;
+    DSPSource *units[2], *thirdUnit = nullptr;
     for (DSPSource *&unit : units)
         unit = rig.play();
     EXPECT_NE(units[0], units[1]);
-    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL);
+    EXPECT_EQ(rig.pool.alloc(&thirdUnit), ZIRK_ERR_NO_CHANNEL);
     int used = 0, total = 0;
     rig.pool.getUsage(&used, &total);
     EXPECT_EQ(std::pair(used, total), std::pair(2, 2));
 
     units[1]->markFreeAfterBlock();
     units[1]->releasePoolSlot();
-    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
+    EXPECT_EQ(rig.pool.alloc(&thirdUnit), ZIRK_ERR_NO_CHANNEL) << "still in the block that is mixed";
     ++rig.mMixerBlockNumber;
-    EXPECT_EQ(rig.pool.alloc(&other), ZIRK_OK);
-    EXPECT_EQ(other, units[1]);
+    EXPECT_EQ(rig.pool.alloc(&thirdUnit), ZIRK_OK);
+    EXPECT_EQ(thirdUnit, units[1]);
 
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 2, 2), ZIRK_OK);
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 3, 2), ZIRK_ERR_INTERNAL_FAULT);

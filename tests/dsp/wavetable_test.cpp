@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr uint64_t kOne = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
+constexpr uint64_t kWholeFrame = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
 // Plays a sample of floats, at the mixer's rate unless a test sets another one. The memory has exactly the sample's
 // size, so that sanitizers catch any access beyond.
@@ -47,7 +47,7 @@ struct Playback
     DSPWaveTable *unit;
 };
 
-Samples count(int from, int to)
+Samples countUp(int from, int to)
 {
     Samples out;
     for (int i = from; i < to; ++i)
@@ -56,10 +56,10 @@ Samples count(int from, int to)
 }
 } // namespace
 
-TEST(WaveTable, PlaysOnceAndFreesItself)
+TEST(WaveTable, PlaysASoundWithoutALoopOnceAndIsThenFree)
 {
-    Playback playback(count(1, 101));
-    Samples expected = count(1, 101);
+    Playback playback(countUp(1, 101));
+    Samples expected = countUp(1, 101);
     expected.resize(128);
     EXPECT_FALSE(playback.unit->isAvailable());
     EXPECT_EQ(playback.play(128), expected);
@@ -67,31 +67,31 @@ TEST(WaveTable, PlaysOnceAndFreesItself)
     EXPECT_TRUE(playback.unit->isAvailable());
     uint64_t position = 0;
     playback.unit->getPosition(&position);
-    EXPECT_EQ(position, 100 * kOne);
+    EXPECT_EQ(position, 100 * kWholeFrame);
 }
 
-TEST(WaveTable, ASoundPlayedBackwardsEndsWithTheLastFrameOfABlock)
+TEST(WaveTable, ASoundThatPlaysBackwardsEndsEvenIfItsFirstFrameIsTheLastOfABlock)
 {
-    Playback playback(count(0, 100));
+    Playback playback(countUp(0, 100));
     playback.unit->setFrequency(-float(playback.rig.mDSPSampleRate));
-    playback.unit->setPositionInternal(63 * kOne);
+    playback.unit->setPositionInternal(63 * kWholeFrame);
     EXPECT_EQ(playback.play(64).front(), 63.0f);
     uint64_t position = 0;
     playback.unit->getPosition(&position);
-    EXPECT_EQ(position, 100 * kOne);
+    EXPECT_EQ(position, 100 * kWholeFrame);
     playback.unit->setFrequency(float(playback.rig.mDSPSampleRate));
     EXPECT_EQ(playback.play(64), silence(64));
 }
 
-TEST(WaveTable, FollowsItsLoop)
+TEST(WaveTable, PlaysLoopsInBothDirections)
 {
     const struct
     {
         const char *name;
         uint32_t mode;
-        int count;
+        int loopCount;
         float speed;
-        uint32_t start; // position in frames
+        uint32_t startFrame; // position in frames
         Samples expected;
     } cases[] = {
         // The sound has seven frames; frames 2 to 4 are the loop.
@@ -111,9 +111,9 @@ TEST(WaveTable, FollowsItsLoop)
     for (const auto &test : cases)
     {
         SCOPED_TRACE(test.name);
-        Playback playback(count(0, 7), test.mode, 2, 5, test.count);
+        Playback playback(countUp(0, 7), test.mode, 2, 5, test.loopCount);
         playback.unit->setFrequency(test.speed * float(playback.rig.mDSPSampleRate));
-        playback.unit->setPositionInternal(test.start * kOne);
+        playback.unit->setPositionInternal(test.startFrame * kWholeFrame);
         EXPECT_EQ(playback.play(int(test.expected.size())), test.expected);
     }
 }
@@ -134,7 +134,7 @@ TEST(WaveTable, InterpolatesExactlyAcrossTheLoopPoint)
             Playback playback(sine(1, kPeriod, 4 * kPeriod), ZIRK_LOOP_NORMAL, 0, 2 * kPeriod);
             playback.unit->mResamplerMethod = method.method;
             playback.unit->setFrequency(speed * float(playback.rig.mDSPSampleRate));
-            playback.unit->setPositionInternal(kPeriod * kOne);
+            playback.unit->setPositionInternal(kPeriod * kWholeFrame);
             const Samples out = playback.play(1000);
             for (int i = 0; i < 1000; ++i)
                 ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * speed / kPeriod), method.tolerance + i * 1e-8)
@@ -144,16 +144,16 @@ TEST(WaveTable, InterpolatesExactlyAcrossTheLoopPoint)
 
 // The host moves the loop points while the sound plays inside the loop. On its way to the new loop it plays the frames
 // in between.
-TEST(WaveTable, MovesToANewLoopWithoutAJump)
+TEST(WaveTable, PlaysToANewLoopWithoutAJump)
 {
     constexpr int kPeriod = 50;
     Playback playback(sine(1, kPeriod, 8 * kPeriod), ZIRK_LOOP_NORMAL, 6 * kPeriod, 8 * kPeriod);
     playback.unit->setFrequency(-0.73f * float(playback.rig.mDSPSampleRate));
-    playback.unit->setPositionInternal(7 * kPeriod * kOne);
+    playback.unit->setPositionInternal(7 * kPeriod * kWholeFrame);
     Samples out = playback.play(320); // more than one pass of the loop
     playback.unit->mLoopPoints = LoopPoints{kPeriod / 2, kPeriod + 7};
-    const Samples next = playback.play(380); // reaches the new loop
-    out.insert(out.end(), next.begin(), next.end());
+    const Samples afterChange = playback.play(380); // reaches the new loop
+    out.insert(out.end(), afterChange.begin(), afterChange.end());
     for (int i = 0; i < 700; ++i)
         ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * -0.73 / kPeriod), 2e-3) << "frame " << i;
 }
@@ -165,8 +165,8 @@ TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
     playback.unit->setFrequency(44100);
     playback.play(playback.rig.mDSPSampleRate);
     EXPECT_EQ(playback.rig.mDSPSampleRate, 48000);
-    const double position = std::remainder(double(playback.unit->mPosition) / double(kOne), 441);
-    EXPECT_NEAR(position, 0, 1e-4) << "after one second, which is 100 passes";
+    const double driftFrames = std::remainder(double(playback.unit->mPosition) / double(kWholeFrame), 441);
+    EXPECT_NEAR(driftFrames, 0, 1e-4) << "after one second, which is 100 passes";
 }
 
 // At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
@@ -188,49 +188,50 @@ TEST(WaveTable, RepeatsItsFirstAndLastFramesForInterpolation)
 // After the end of the stream its ring buffer contains silence. The interpolation must not overshoot at that step.
 TEST(WaveTable, EndsAStreamWithoutAnOvershoot)
 {
-    constexpr int kEnd = 40, kRing = 64;
-    Samples ring = constant(1.0f, kEnd);
-    ring.resize(kRing);
-    Playback playback(ring, ZIRK_LOOP_NORMAL, 0, kRing);
-    playback.sound.mRingEnd = kEnd;
+    constexpr int kSoundFrames = 40, kRingFrames = 64;
+    Samples ring = constant(1.0f, kSoundFrames);
+    ring.resize(kRingFrames);
+    Playback playback(ring, ZIRK_LOOP_NORMAL, 0, kRingFrames);
+    playback.sound.mRingEnd = kSoundFrames;
     playback.unit->mResamplerMethod = kResampleSpline;
     playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
-    const Samples out = playback.play(4 * (kRing - 4));
+    const Samples out = playback.play(4 * (kRingFrames - 4));
     for (int i = 4 * 4; i < int(out.size()); ++i)
-        ASSERT_EQ(out[i], i < 4 * kEnd ? 1.0f : 0.0f) << "frame " << i;
+        ASSERT_EQ(out[i], i < 4 * kSoundFrames ? 1.0f : 0.0f) << "frame " << i;
 }
 
 TEST(WaveTable, AppliesALoopCountThatIsSetWhileItPlays)
 {
-    Playback playback(count(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
+    Playback playback(countUp(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
     EXPECT_EQ(playback.play(64).back(), 13.0f);
     playback.unit->postLoopCount(0);
     EXPECT_EQ(playback.unit->getLoopCount(), 0);
     EXPECT_EQ(playback.play(64).back(), 77.0f);
 }
 
-TEST(WaveTable, IsAvailableFromTheNextBlockOn)
+TEST(WaveTable, AFreedUnitIsAvailableFromTheNextBlockOn)
 {
-    for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
+    for (const uint64_t blockNumber :
+         {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
     {
-        Playback playback(count(0, 1000));
-        playback.rig.mMixerBlockNumber = blocks;
+        Playback playback(countUp(0, 1000));
+        playback.rig.mMixerBlockNumber = blockNumber;
         playback.play(64);
         playback.unit->markFreeAfterBlock();
-        EXPECT_FALSE(playback.unit->isAvailable()) << blocks;
+        EXPECT_FALSE(playback.unit->isAvailable()) << blockNumber;
         ++playback.rig.mMixerBlockNumber;
-        EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
+        EXPECT_TRUE(playback.unit->isAvailable()) << blockNumber;
         playback.rig.mMixerBlockNumber += 1ull << 33;
-        EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
+        EXPECT_TRUE(playback.unit->isAvailable()) << blockNumber;
     }
 }
 
 // A stream whose ring buffer ends with a full block fades out in the next block. Eight samples are one period of the
 // tone: their mean is near 0. If the fade held the last sample instead of continuing the tone, there would be a thump.
-TEST(WaveTable, FadesABrightToneOutWhenItsRingBufferIsEmpty)
+TEST(WaveTable, FadesOutAHighToneWhenTheRingBufferOfTheStreamIsEmpty)
 {
     Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
-    playback.unit->setPositionInternal(3 * kOne);
+    playback.unit->setPositionInternal(3 * kWholeFrame);
     playback.sound.mFilledTo = 3 + 128;
     const Samples out = playback.play(256);
     EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // it fades out instead of stopping
@@ -239,18 +240,18 @@ TEST(WaveTable, FadesABrightToneOutWhenItsRingBufferIsEmpty)
     EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
 }
 
-TEST(WaveTable, WaitsForMissingDataWithoutSkippingFrames)
+TEST(WaveTable, SkipsFramesInAnUnderrunOnlyIfTheStreamDoesNotWaitForData)
 {
-    for (const bool waits : {false, true})
+    for (const bool waitsForData : {false, true})
     {
-        Playback playback(count(0, 1024), ZIRK_LOOP_NORMAL, 0, 1024);
-        playback.sound.mWaitsForData = waits;
+        Playback playback(countUp(0, 1024), ZIRK_LOOP_NORMAL, 0, 1024);
+        playback.sound.mWaitsForData = waitsForData;
         playback.sound.mFilledTo = 3 * 64 + 10;
         playback.play(6 * 64);
         playback.sound.mFilledTo = 1024;
         const Samples out = playback.play(2 * 64);
-        const int from = waits ? 3 * 64 : 6 * 64;
+        const int nextFrame = waitsForData ? 3 * 64 : 6 * 64;
         // The first block is a fade-in.
-        EXPECT_EQ(Samples(out.begin() + 64, out.end()), count(from + 64, from + 128)) << waits;
+        EXPECT_EQ(Samples(out.begin() + 64, out.end()), countUp(nextFrame + 64, nextFrame + 128)) << waitsForData;
     }
 }
