@@ -13,7 +13,7 @@ namespace
 constexpr int kFrames = 64;
 constexpr uint64_t kWholeFrame = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
-// Each channel is a polynomial of the time, and stays between -1 and 1 over all frames.
+// Returns the value of the test signal: in each channel a polynomial of the time, which stays between -1 and 1.
 double polynomial(double frame, int channel, int degree)
 {
     const double t = frame / kFrames;
@@ -23,17 +23,19 @@ double polynomial(double frame, int channel, int degree)
     return value;
 }
 
+// Returns all frames of the test signal in the given format.
 std::vector<uint8_t> makeSamples(ZIRK_SOUND_FORMAT format, int channels, int degree)
 {
     std::vector<float> values(kFrames * channels);
     for (int i = 0; i < int(values.size()); ++i)
         values[i] = float(polynomial(i / channels, i % channels, degree));
-    // Exactly this size, so that sanitizers catch any access beyond.
+    // The memory has exactly the size of the samples, so that sanitizers find any access outside.
     std::vector<uint8_t> bytes(values.size() * bytesPerSample(format));
     convertPCM(bytes.data(), values.data(), format, ZIRK_SOUND_FORMAT_PCMFLOAT, values.size(), 1, 1, false, 1.0f);
     return bytes;
 }
 
+// Resamples the test signal with the kernel for these arguments. Advances `position`.
 std::vector<float> resample(int method, ZIRK_SOUND_FORMAT format, int channels, int degree, uint64_t &position,
                             uint64_t step, uint32_t frames)
 {
@@ -45,7 +47,7 @@ std::vector<float> resample(int method, ZIRK_SOUND_FORMAT format, int channels, 
     return out;
 }
 
-// The vector sizes that this processor supports.
+// Returns how many samples this processor can calculate together, in one vector.
 std::vector<int> supportedLaneCounts()
 {
     return ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? std::vector{1, 4, 8} : std::vector{1, 4};
@@ -67,7 +69,7 @@ TEST_P(ResampleKernelsOfEachVectorSize, InterpolateExactlyBetweenTheSamplesOfAPo
     {
         int method;
         int degree;
-    } methods[] = {{kResampleLinear, 1}, {0, 1}, {kResampleCubic, 2}, {kResampleSpline, 4}};
+    } methods[] = {{kResampleLinear, 1}, {0, 1}, {kResampleCubic, 2}, {kResampleSpline, 4}}; // 0 also means linear
     const struct
     {
         ZIRK_SOUND_FORMAT format;
@@ -125,7 +127,7 @@ TEST(ResampleKernels, GiveTheSameBitsForEachVectorSize)
                      {kWholeFrame / 9, uint64_t(3946001234), kWholeFrame - 1, kWholeFrame + 1, kWholeFrame * 7 / 4})
                 {
                     const int after = chooseResampling(method, start, step).after;
-                    // Up to the last sample.
+                    // So many frames that the kernel reads up to the last sample.
                     const uint64_t frames = framesToCover((kFrames - after) * kWholeFrame - start, step);
                     std::vector<float> resultOfOneLane;
                     for (const int laneCount : supportedLaneCounts())

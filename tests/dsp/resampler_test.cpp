@@ -9,13 +9,13 @@ namespace
 {
 constexpr uint64_t kWholeFrame = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
-// Plays 0, 1, 2 ... as floats. A read returns at most `framesPerRead` frames.
+// A source of the frames 0, 1, 2 ... as floats. Each read returns at most `framesPerRead` frames.
 struct CountingSource
 {
     uint32_t nextFrame = 0;
     uint32_t length = UINT32_MAX;
     uint32_t framesPerRead = UINT32_MAX;
-    ZIRK_RESULT result = ZIRK_OK;
+    ZIRK_RESULT result = ZIRK_OK; // returned by each read before the end
 
     static ZIRK_RESULT read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *)
     {
@@ -35,6 +35,7 @@ struct ResamplerRig : GraphRig
         resampler->mUserData = &countingSource;
     }
 
+    // Returns the next output of the resampler. A speed of 1 plays one frame of the source per sample.
     Samples read(int frames, float speed)
     {
         Samples out(frames);
@@ -84,7 +85,7 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
             EXPECT_NEAR(out[lastExactFrame], float(lastExactFrame) * speed, 1e-3);
             for (int i = audibleFrames; i < 400; ++i)
                 ASSERT_EQ(out[i], 0.0f) << "frame " << i;
-            ++rig.mMixerBlockNumber;
+            ++rig.mMixerBlockNumber; // the unit is free from the next block on
             EXPECT_TRUE(rig.resampler->isAvailable());
         }
 }
@@ -121,11 +122,12 @@ TEST(Resampler, RunsAUnitAtAnotherRate)
         ASSERT_NEAR(out[i], float(i) / 2000, 1e-5) << "frame " << i;
 }
 
-// --- Compressed samples. The codec's data are the numbers of the frames, eight to a block.
+// --- Compressed samples. The codec of these tests reads floats without decoding them: the numbers of the frames. Like
+// a real codec, it can only seek to the start of a block.
 
 namespace
 {
-constexpr uint32_t kCodecBlock = 8;
+constexpr uint32_t kCodecBlock = 8; // frames
 
 struct BlockCodec : Codec
 {
@@ -178,6 +180,7 @@ struct CodecRig : GraphRig
         codec->release();
     }
 
+    // Takes a unit from the pool, and makes it play the sound from `position` on (32.32 frames).
     DSPSource *play(uint64_t position = 0)
     {
         DSPSource *unit = nullptr;
@@ -222,7 +225,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
     const Samples firstBlock = rig.render(unit).left();
     uint64_t position = 0;
     unit->getPosition(&position);
-    EXPECT_EQ(position / kWholeFrame, 20u); // 40 frames, then the loop's 22 and 2 more
+    EXPECT_EQ(position / kWholeFrame, 20u); // the block played frames 0 to 39, the loop, and frames 18 and 19
     Samples out = rig.render(unit, 2).left();
     out.insert(out.begin(), firstBlock.begin(), firstBlock.end());
     EXPECT_EQ(out, expected);
@@ -248,6 +251,7 @@ TEST(CodecPool, NeverReturnsAUnitThatIsInUse)
     EXPECT_EQ(rig.pool.alloc(&thirdUnit), ZIRK_OK);
     EXPECT_EQ(thirdUnit, units[1]);
 
+    // The pool exists already, so its size can't change.
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 2, 2), ZIRK_OK);
     EXPECT_EQ(rig.pool.init(CODEC_KIND_ZADPCM, BlockCodec::getDescription(), 3, 2), ZIRK_ERR_INTERNAL_FAULT);
 }

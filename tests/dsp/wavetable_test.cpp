@@ -10,7 +10,7 @@ namespace
 constexpr uint64_t kWholeFrame = uint64_t(1) << 32; // one frame: positions have 32 fractional bits
 
 // Plays a sample of floats, at the mixer's rate unless a test sets another one. The memory has exactly the sample's
-// size, so that sanitizers catch any access beyond.
+// size, so that sanitizers find any access outside.
 struct Playback
 {
     explicit Playback(const Samples &samples, uint32_t mode = 0, uint32_t loopStart = 0, uint32_t loopEnd = 0,
@@ -47,6 +47,7 @@ struct Playback
     DSPWaveTable *unit;
 };
 
+// Returns the numbers from `from` to `to` - 1.
 Samples countUp(int from, int to)
 {
     Samples out;
@@ -79,7 +80,7 @@ TEST(WaveTable, ASoundThatPlaysBackwardsEndsEvenIfItsFirstFrameIsTheLastOfABlock
     uint64_t position = 0;
     playback.unit->getPosition(&position);
     EXPECT_EQ(position, 100 * kWholeFrame);
-    playback.unit->setFrequency(float(playback.rig.mDSPSampleRate));
+    playback.unit->setFrequency(float(playback.rig.mDSPSampleRate)); // a sound that has ended does not start again
     EXPECT_EQ(playback.play(64), silence(64));
 }
 
@@ -91,7 +92,7 @@ TEST(WaveTable, PlaysLoopsInBothDirections)
         uint32_t mode;
         int loopCount;
         float speed;
-        uint32_t startFrame; // position in frames
+        uint32_t startFrame;
         Samples expected;
     } cases[] = {
         // The sound has seven frames; frames 2 to 4 are the loop.
@@ -103,8 +104,9 @@ TEST(WaveTable, PlaysLoopsInBothDirections)
         {"backwards into the loop", ZIRK_LOOP_NORMAL, -1, -1, 6, {6, 5, 4, 3, 2, 4, 3}},
         {"backwards, starts before the loop", ZIRK_LOOP_NORMAL, -1, -1, 1, {1, 0, 0, 0}},
         {"backwards without a loop", 0, 0, -1, 6, {6, 5, 4, 3, 2, 1, 0, 0}},
-        // It turns around at position 5, the end of frame 4. That frame is heard there, too, so three times in a row.
-        // The loop count has no effect on bidirectional loops.
+        // Playback turns around at position 5, the end of frame 4. At this position, frame 4 is heard once more, so it
+        // is
+        // heard three times in a row. The loop count has no effect on bidirectional loops.
         {"bidirectional", ZIRK_LOOP_BIDIRECTIONAL, 1, 1, 0, {0, 1, 2, 3, 4, 4, 4, 3, 2, 3, 4, 4, 4, 3, 2, 3}},
         {"steps longer than the loop", ZIRK_LOOP_NORMAL, -1, 4, 2, {2, 3, 4, 2, 3, 4}},
     };
@@ -142,8 +144,8 @@ TEST(WaveTable, InterpolatesExactlyAcrossTheLoopPoint)
         }
 }
 
-// The host moves the loop points while the sound plays inside the loop. On its way to the new loop it plays the frames
-// in between.
+// The host moves the loop points while the sound plays inside the loop. The sound must then continue to the new loop,
+// and play all frames between the two loops.
 TEST(WaveTable, PlaysToANewLoopWithoutAJump)
 {
     constexpr int kPeriod = 50;
@@ -158,7 +160,7 @@ TEST(WaveTable, PlaysToANewLoopWithoutAJump)
         ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * -0.73 / kPeriod), 2e-3) << "frame " << i;
 }
 
-// Otherwise loops with different sample rates would drift apart by milliseconds per day.
+// If the position were less precise, loops with different sample rates would drift apart by milliseconds per day.
 TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
 {
     Playback playback(silence(441), ZIRK_LOOP_NORMAL, 0, 441);
@@ -169,8 +171,8 @@ TEST(WaveTable, LoopsDoNotDriftAtAnyRate)
     EXPECT_NEAR(driftFrames, 0, 1e-4) << "after one second, which is 100 passes";
 }
 
-// At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
-// gap.
+// Interpolation also reads frames before the start and after the end of a sound. There, it gets copies of the first and
+// the last frame, so that one sound can follow another without a gap.
 TEST(WaveTable, RepeatsItsFirstAndLastFramesForInterpolation)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
@@ -185,7 +187,8 @@ TEST(WaveTable, RepeatsItsFirstAndLastFramesForInterpolation)
     }
 }
 
-// After the end of the stream its ring buffer contains silence. The interpolation must not overshoot at that step.
+// After the end of a stream, its ring buffer contains silence. The step from the last frame to the silence must not
+// make the interpolated signal overshoot.
 TEST(WaveTable, EndsAStreamWithoutAnOvershoot)
 {
     constexpr int kSoundFrames = 40, kRingFrames = 64;
@@ -211,8 +214,8 @@ TEST(WaveTable, AppliesALoopCountThatIsSetWhileItPlays)
 
 TEST(WaveTable, AFreedUnitIsAvailableFromTheNextBlockOn)
 {
-    for (const uint64_t blockNumber :
-         {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
+    // The large numbers are reached after the mixer has run for months.
+    for (const uint64_t blockNumber : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull})
     {
         Playback playback(countUp(0, 1000));
         playback.rig.mMixerBlockNumber = blockNumber;
@@ -226,15 +229,16 @@ TEST(WaveTable, AFreedUnitIsAvailableFromTheNextBlockOn)
     }
 }
 
-// A stream whose ring buffer ends with a full block fades out in the next block. Eight samples are one period of the
-// tone: their mean is near 0. If the fade held the last sample instead of continuing the tone, there would be a thump.
+// If the ring buffer has no more data after a block, the stream fades out in the next block. The fade-out must continue
+// the tone. Eight samples are one period of the tone, so their mean must be near 0. If only the value of the last
+// sample faded out, the mean would be larger, and a click would be heard.
 TEST(WaveTable, FadesOutAHighToneWhenTheRingBufferOfTheStreamIsEmpty)
 {
     Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
     playback.unit->setPositionInternal(3 * kWholeFrame);
     playback.sound.mFilledTo = 3 + 128;
     const Samples out = playback.play(256);
-    EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // it fades out instead of stopping
+    EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // the tone fades out, and does not just stop
     for (size_t i = 8; i <= out.size(); ++i)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
     EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
