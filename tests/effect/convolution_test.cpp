@@ -18,9 +18,9 @@ static std::vector<int16_t> makeResponse(int channels, int frames)
         data.push_back(int16_t(6000 * noise(random) * std::exp(-3.0f * i / (frames * channels))));
     return data;
 }
-static void setResponse(EffectRig &rig, const std::vector<int16_t> &data, ZIRK_RESULT expectedResult = ZIRK_OK)
+static void setResponse(EffectRig &rig, const std::vector<int16_t> &response, ZIRK_RESULT expectedResult = ZIRK_OK)
 {
-    std::vector<int16_t> copy = data;
+    std::vector<int16_t> copy = response;
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, copy.data(),
                                     (unsigned int)(copy.size() * 2)),
               expectedResult);
@@ -41,13 +41,13 @@ static Signal makeClicks(int frames, const std::vector<Click> &clicks)
 }
 // Returns what the reverb must play on one channel if its input are `clicks`: the sum of the responses to all of them.
 // `data` is the impulse response, as makeResponse() returns it. The channels of the clicks are ignored.
-static Samples convolve(const std::vector<int16_t> &data, int channel, const std::vector<Click> &clicks, int frames)
+static Samples convolve(const std::vector<int16_t> &response, int channel, const std::vector<Click> &clicks, int frames)
 {
-    const int channels = data[0];
+    const int channels = response[0];
     Samples out = silence(frames);
     for (const Click &click : clicks)
-        for (int i = 0; i * channels + 1 < int(data.size()) && click.frame + i < frames; ++i)
-            out[click.frame + i] += click.level * data[1 + i * channels + channel] / 32768.0f;
+        for (int i = 0; i * channels + 1 < int(response.size()) && click.frame + i < frames; ++i)
+            out[click.frame + i] += click.level * response[1 + i * channels + channel] / 32768.0f;
     return out;
 }
 
@@ -63,18 +63,18 @@ TEST(ConvolutionReverb, PlaysTheConvolutionOfInputAndResponse)
     allClicks.insert(allClicks.end(), rightClicks.begin(), rightClicks.end());
     for (int length : {1, 1000, 6000, 40000})
     {
-        const std::vector<int16_t> data = makeResponse(2, length);
+        const std::vector<int16_t> response = makeResponse(2, length);
         Signal previousOut;
         for (int threads : {1, 2, 3})
         {
             EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = threads});
-            setResponse(rig, data);
+            setResponse(rig, response);
             rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
             rig.play(makeClicks(kFrames, allClicks));
             const Signal out = rig.render(kFrames);
-            EXPECT_LT(difference(out.left(), convolve(data, 0, leftClicks, kFrames)), 2e-6f)
+            EXPECT_LT(difference(out.left(), convolve(response, 0, leftClicks, kFrames)), 2e-6f)
                 << threads << " " << length;
-            EXPECT_LT(difference(out.right(), convolve(data, 1, rightClicks, kFrames)), 2e-6f)
+            EXPECT_LT(difference(out.right(), convolve(response, 1, rightClicks, kFrames)), 2e-6f)
                 << threads << " " << length;
             EXPECT_TRUE(threads < 3 || out.samples == previousOut.samples)
                 << "differs from the output with fewer threads,  " << length;
@@ -87,18 +87,19 @@ TEST(ConvolutionReverb, PlaysTheConvolutionOfInputAndResponse)
 TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
 {
     for (const ZIRK_SPEAKERMODE speakers : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
-        for (const int channels : {1, 2})
+        for (const int responseChannels : {1, 2})
             for (const bool linked : {false, true})
             {
                 EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.speakermode = speakers});
-                setResponse(rig, makeResponse(channels, 1000));
+                setResponse(rig, makeResponse(responseChannels, 1000));
                 rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, linked);
                 rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL, 0);
                 rig->setParameterFloat(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, -80);
                 Signal in = {{}, speakers == ZIRK_SPEAKERMODE_STEREO ? 2 : 6};
                 for (int i = 0; i < 2048 * in.channels; ++i)
                     in.samples.push_back(0.1f * float(i % in.channels));
-                EXPECT_LT(difference(rig.process(in).samples, in.samples), 1e-6f) << in.channels << " " << channels;
+                EXPECT_LT(difference(rig.process(in).samples, in.samples), 1e-6f)
+                    << in.channels << " " << responseChannels;
             }
 }
 
@@ -106,16 +107,16 @@ TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
 TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
-    const std::vector<int16_t> data = makeResponse(2, 150000);
-    const std::vector<Click> left = {{3, 0, 1}, {9001, 0, 0.7f}};
+    const std::vector<int16_t> response = makeResponse(2, 150000);
+    const std::vector<Click> clicks = {{3, 0, 1}, {9001, 0, 0.7f}};
     for (int threads : {1, 3})
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 4096, .convolutionThreads = threads});
-        setResponse(rig, data);
+        setResponse(rig, response);
         rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-        rig.play(makeClicks(kFrames, left));
+        rig.play(makeClicks(kFrames, clicks));
         const Signal out = rig.engine().renderBlocks(kFrames / 4096);
-        EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 1e-5f) << threads;
+        EXPECT_LT(difference(out.left(), convolve(response, 0, clicks, kFrames)), 1e-5f) << threads;
     }
 }
 
@@ -123,17 +124,17 @@ TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;
-    const std::vector<int16_t> data = makeResponse(2, 1000);
-    const std::vector<Click> left = {{3, 0, 1}, {701, 0, 0.7f}};
+    const std::vector<int16_t> response = makeResponse(2, 1000);
+    const std::vector<Click> clicks = {{3, 0, 1}, {701, 0, 0.7f}};
     for (const unsigned int block : {4u, 8u})
         for (int threads : {1, 3})
         {
             EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = block, .convolutionThreads = threads});
-            setResponse(rig, data);
+            setResponse(rig, response);
             rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, false);
-            rig.play(makeClicks(kFrames, left));
+            rig.play(makeClicks(kFrames, clicks));
             const Signal out = rig.engine().renderBlocks(kFrames / int(block));
-            EXPECT_LT(difference(out.left(), convolve(data, 0, left, kFrames)), 2e-6f) << block << " " << threads;
+            EXPECT_LT(difference(out.left(), convolve(response, 0, clicks, kFrames)), 2e-6f) << block << " " << threads;
         }
 }
 
@@ -161,11 +162,11 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
-    const std::vector<int16_t> data = makeResponse(2, 20000);
+    const std::vector<int16_t> response = makeResponse(2, 20000);
     const auto render = [&](bool startsLinked, const std::vector<Click> &clicks)
     {
         EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
-        setResponse(rig, data);
+        setResponse(rig, response);
         rig->setParameterBool(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, startsLinked);
         rig.play(makeClicks(kFrames, clicks));
         Signal out = rig.render(kChange);
@@ -175,16 +176,16 @@ TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
         return out;
     };
     const float mixShare =
-        render(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
+        render(true, {{0, 0, 1}}).left()[0] / (response[1] / 32768.0f); // share of one channel in the mix
     EXPECT_GT(mixShare, 0.4f);
 
-    const Click early = {kChange - 100, 0, 1}, late = {kChange + 100, 0, 0.5f};
-    const Click earlyMixed = {early.frame, 0, mixShare}, lateMixed = {late.frame, 0, 0.5f * mixShare};
-    const Signal separate = render(false, {early, late}), linked = render(true, {early, late});
-    EXPECT_LT(difference(separate.left(), convolve(data, 0, {early, lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(separate.right(), convolve(data, 1, {lateMixed}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.left(), convolve(data, 0, {earlyMixed, late}, kFrames)), 2e-6f);
-    EXPECT_LT(difference(linked.right(), convolve(data, 1, {earlyMixed}, kFrames)), 2e-6f);
+    const Click earlyClick = {kChange - 100, 0, 1}, lateClick = {kChange + 100, 0, 0.5f};
+    const Click earlyMixed = {earlyClick.frame, 0, mixShare}, lateMixed = {lateClick.frame, 0, 0.5f * mixShare};
+    const Signal separate = render(false, {earlyClick, lateClick}), linked = render(true, {earlyClick, lateClick});
+    EXPECT_LT(difference(separate.left(), convolve(response, 0, {earlyClick, lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(separate.right(), convolve(response, 1, {lateMixed}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.left(), convolve(response, 0, {earlyMixed, lateClick}, kFrames)), 2e-6f);
+    EXPECT_LT(difference(linked.right(), convolve(response, 1, {earlyMixed}, kFrames)), 2e-6f);
 }
 
 TEST(ConvolutionReverb, RefusesInvalidResponseData)
