@@ -39,8 +39,8 @@ static Signal makeClicks(int frames, const std::vector<Click> &clicks)
         out.samples[click.frame * 2 + click.channel] = click.level;
     return out;
 }
-// Returns what the reverb must play on one channel if its input are `clicks`: the sum of the responses to all of them.
-// `data` is the impulse response, as makeResponse() returns it. The channels of the clicks are ignored.
+// Returns what the reverb must play on one channel if its input consists of `clicks`: the sum of the responses to all
+// of them. `response` has the format of makeResponse(). The channels of the clicks are ignored.
 static Samples convolve(const std::vector<int16_t> &response, int channel, const std::vector<Click> &clicks, int frames)
 {
     const int channels = response[0];
@@ -179,6 +179,8 @@ TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
         render(true, {{0, 0, 1}}).left()[0] / (response[1] / 32768.0f); // share of one channel in the mix
     EXPECT_GT(mixShare, 0.4f);
 
+    // One click comes before the change, and one after it. While the channels are linked, a click on the left reaches
+    // both responses, with the level mixShare.
     const Click earlyClick = {kChange - 100, 0, 1}, lateClick = {kChange + 100, 0, 0.5f};
     const Click earlyMixed = {earlyClick.frame, 0, mixShare}, lateMixed = {lateClick.frame, 0, 0.5f * mixShare};
     const Signal separate = render(false, {earlyClick, lateClick}), linked = render(true, {earlyClick, lateClick});
