@@ -227,8 +227,8 @@ protected:
     }
 
     OfflineEngine engine{{.maxChannels = 16, .softwareChannels = kVoices}};
-    const Samples half = constant(0.5f, kShortFrames), silentSamples = silence(100 * kBlock);
-    const Signal shortSignal = stereo(half, half); // a stream reads this memory while it plays
+    const Samples halfLevel = constant(0.5f, kShortFrames), silentSamples = silence(100 * kBlock);
+    const Signal shortSignal = stereo(halfLevel, halfLevel); // a stream reads this memory while it plays
     ZIRK::Sound *silentLoop = engine.sound(stereo(silentSamples, silentSamples), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Sound *shortSound = engine.sound(shortSignal);
 };
@@ -271,7 +271,7 @@ TEST_F(BusyVoices, APausedChannelTakesNoVoice)
 TEST_F(BusyVoices, AScheduledSoundTakesNoVoiceBeforeItBegins)
 {
     constexpr uint64_t kSecondNoteStart = 6 * kBlock + 100, kEnd = 12 * kBlock;
-    ZIRK::Sound *tone = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *tone = engine.sound(stereo(halfLevel, halfLevel), 48000, ZIRK_LOOP_NORMAL);
     for (const auto &[start, end] : {std::pair{uint64_t(0), kSecondNoteStart}, {kSecondNoteStart, kEnd}})
         for (int i = 0; i < kVoices; ++i)
         {
@@ -308,7 +308,7 @@ TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
     ZIRK::SoundGroup *soundGroup = nullptr;
     ASSERT_EQ(engine->createChannelGroup("layers", &group), ZIRK_OK);
     ASSERT_EQ(engine->createSoundGroup("layers", &soundGroup), ZIRK_OK);
-    ZIRK::Sound *layer = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *layer = engine.sound(stereo(halfLevel, halfLevel), 48000, ZIRK_LOOP_NORMAL);
     ASSERT_EQ(layer->setSoundGroup(soundGroup), ZIRK_OK);
     playSilentLoops(kVoices);
     for (const auto &[what, setAudible] : changes)
@@ -340,17 +340,17 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     ZIRK::Channel *song = playPausedWithPriority(engine.sound(stereo(hum, hum)), 128);
     song->setPaused(false);
     engine.renderBlocks(1);
-    uint64_t songStart = 0;
-    ASSERT_EQ(song->getDSPClock(nullptr, &songStart), ZIRK_OK);
+    uint64_t outputStart = 0;
+    ASSERT_EQ(song->getDSPClock(nullptr, &outputStart), ZIRK_OK);
     Samples expected(size_t(kNotes + 1) * kFramesBetweenNotes, 0.25f);
     ZIRK::ChannelGroup *delayedGroup = nullptr; // some notes wait in a group whose start time is still to come
     ASSERT_EQ(engine->createChannelGroup("held", &delayedGroup), ZIRK_OK);
-    const uint64_t groupStart = songStart + kNotes * kFramesBetweenNotes;
+    const uint64_t groupStart = outputStart + kNotes * kFramesBetweenNotes;
     ASSERT_EQ(delayedGroup->setDelay(groupStart, 0, false), ZIRK_OK);
     for (int i = 1; i < kNotes; ++i)
     {
         ZIRK::Channel *note = playPausedWithPriority(shortSound, 100);
-        EXPECT_EQ(note->setDelay(songStart + uint64_t(i) * kFramesBetweenNotes, 0, false), ZIRK_OK);
+        EXPECT_EQ(note->setDelay(outputStart + uint64_t(i) * kFramesBetweenNotes, 0, false), ZIRK_OK);
         note->setPaused(false);
         std::fill_n(expected.begin() + i * kFramesBetweenNotes, kShortFrames, 0.75f);
     }
@@ -373,7 +373,8 @@ TEST_F(BusyVoices, ChannelsGetVoicesWhenTheDelayWindowOfTheirGroupIsRemoved)
     ZIRK::ChannelGroup *group = nullptr;
     uint64_t now = 0;
     ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
-    ZIRK::Channel *channel = playPausedWithPriority(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
+    ZIRK::Channel *channel =
+        playPausedWithPriority(engine.sound(stereo(halfLevel, halfLevel), 48000, ZIRK_LOOP_NORMAL), 100);
     channel->setChannelGroup(group);
     channel->setPaused(false);
     engine.renderBlocks(1);
@@ -529,18 +530,18 @@ TEST(VoicesInABurst, TheLoudestSoundsAreHeard)
 
 TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
 {
-    ZIRK::ChannelGroup *game = nullptr;
-    EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ZIRK::ChannelGroup *gameGroup = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("game", &gameGroup), ZIRK_OK);
     ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Channel *gameChannels[kVoices];
     for (ZIRK::Channel *&channel : gameChannels)
     {
         channel = playPausedWithPriority(hum, 100);
-        EXPECT_EQ(channel->setChannelGroup(game), ZIRK_OK);
+        EXPECT_EQ(channel->setChannelGroup(gameGroup), ZIRK_OK);
         channel->setPaused(false);
     }
     const float levelBefore = engine.renderBlocks(4).left().back();
-    game->setPaused(true);
+    gameGroup->setPaused(true);
     engine.renderBlocks(1);
     for (int i = 0; i < kVoices; ++i)
         startAndExpectAllSamples(playPausedWithPriority(shortSound, 128), "in a pause menu");
@@ -548,17 +549,17 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
     menuChannel->setPaused(false);
     engine.renderBlocks(4);
 
-    game->setPaused(false);
+    gameGroup->setPaused(false);
     EXPECT_EQ(engine.renderBlocks(1).left().back(), levelBefore) << "all of them resume in the same block";
-    EXPECT_EQ(game->release(), ZIRK_OK);
+    EXPECT_EQ(gameGroup->release(), ZIRK_OK);
 }
 
 // When the pitch of a group becomes 0, its channels fade out. Such a channel must lose its voice without a click. When
 // the pitch rises again, the channel must get a voice without a click, even if other sounds end at the same time.
 TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
-    ZIRK::ChannelGroup *master = nullptr, *gameGroup = nullptr, *menuGroup = nullptr;
-    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ZIRK::ChannelGroup *masterGroup = nullptr, *gameGroup = nullptr, *menuGroup = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&masterGroup), ZIRK_OK);
     ZIRK::Sound *hum = engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
     for (const bool becomesImportant : {false, true})
     {
@@ -582,7 +583,7 @@ TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
             channel->setPriority(0);
         for (const float sample : engine.renderBlocks(4).left())
             ASSERT_NEAR(sample, std::exchange(lastSample, sample), 1.0f / 64) << becomesImportant;
-        master->stop();
+        masterGroup->stop();
         EXPECT_EQ(gameGroup->release(), ZIRK_OK);
         EXPECT_EQ(menuGroup->release(), ZIRK_OK);
     }
@@ -939,9 +940,9 @@ TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
     {
         OfflineEngine engine;
         ZIRK::SoundGroup *shots = nullptr;
-        ZIRK::ChannelGroup *game = nullptr;
+        ZIRK::ChannelGroup *gameGroup = nullptr;
         ASSERT_EQ(engine->createSoundGroup("shots", &shots), ZIRK_OK);
-        ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("game", &gameGroup), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
         ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
         const Samples ones = constant(1, 20 * kBlock);
@@ -949,8 +950,8 @@ TEST(FullSoundGroup, APausedSoundDoesNotCountForTheLimit)
         shot->setSoundGroup(shots);
         engine.play(shot)->setPriority(200);
         ZIRK::Channel *pausedChannel = nullptr;
-        ASSERT_EQ(engine->playSound(shot, game, false, &pausedChannel), ZIRK_OK);
-        isGroupPaused ? game->setPaused(true) : pausedChannel->setPaused(true);
+        ASSERT_EQ(engine->playSound(shot, gameGroup, false, &pausedChannel), ZIRK_OK);
+        isGroupPaused ? gameGroup->setPaused(true) : pausedChannel->setPaused(true);
         EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << isGroupPaused;
     }
 }
@@ -982,10 +983,10 @@ TEST(FullSoundGroup, AQuieterSoundThatResumesStaysMuted)
 // because the device plays more blocks before it.
 TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
 {
-    ZIRK::ChannelGroup *game = nullptr;
-    ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ZIRK::ChannelGroup *gameGroup = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &gameGroup), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(sound);
-    channel->setChannelGroup(game);
+    channel->setChannelGroup(gameGroup);
     const struct
     {
         const char *what;
@@ -995,7 +996,7 @@ TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneBeforeTheNextUpdate)
         {"mute", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setMute(!isAudible); }},
         {"volume", [](ZIRK::ChannelControl *c, bool isAudible) { return c->setVolume(isAudible ? 1 : 0.1f); }}};
     for (const auto &[what, setAudible] : changes)
-        for (ZIRK::ChannelControl *object : std::initializer_list<ZIRK::ChannelControl *>{channel, game})
+        for (ZIRK::ChannelControl *object : std::initializer_list<ZIRK::ChannelControl *>{channel, gameGroup})
         {
             engine.renderBlocks(4);
             EXPECT_FALSE(isVirtual(channel)) << what;
