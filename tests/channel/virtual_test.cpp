@@ -1,5 +1,6 @@
-// More channels play than the mixer has voices. These tests check which channels are heard, and that the others, the
-// virtual channels, keep their positions and callbacks meanwhile. A channel of priority 0 is the most important one.
+// More channels play than the mixer has voices. These tests check which channels are heard. The other channels are
+// virtual: they are silent, but their positions advance and their callbacks are still called. A channel of priority 0
+// is the most important one.
 #include "bank_writer/bytes.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -14,7 +15,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames
 
 ZIRK::ChannelGroup *groupOf(ZIRK::Channel *channel)
 {
@@ -91,6 +92,7 @@ TEST_F(VirtualVoices, AChannelFadesOutBeforeItBecomesVirtual)
 
 // Type and data of each callback since the last call of gCallbacks.clear().
 std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCallbacks;
+// Stores each callback. Also checks that a channel already reports its new state when it becomes virtual or real.
 ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
                            ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data, void *)
 {
@@ -104,7 +106,8 @@ ZIRK_RESULT recordCallback(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return ZIRK_OK;
 }
 
-// When the channel gets a voice again, sets a loop and plays it backwards, at a quarter of the speed.
+// This callback sets a loop when the channel gets a voice again, and plays the loop backwards at a quarter of the
+// speed.
 ZIRK_RESULT playLoopBackwardsWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE,
                                       ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *isVirtual, void *)
 {
@@ -202,7 +205,7 @@ class BusyVoices : public testing::Test
 {
 protected:
     static constexpr int kVoices = 4;
-    static constexpr int kShortFrames = 3 * kBlock / 2;
+    static constexpr int kShortFrames = 3 * kBlock / 2; // length of shortSound
 
     ZIRK::Channel *playPausedWithPriority(ZIRK::Sound *sound, int priority)
     {
@@ -273,6 +276,7 @@ TEST_F(BusyVoices, AScheduledSoundTakesNoVoiceBeforeItBegins)
     constexpr uint64_t kSecondNoteStart = 6 * kBlock + 100, kEnd = 12 * kBlock;
     ZIRK::Sound *tone = engine.sound(stereo(halfLevel, halfLevel), 48000, ZIRK_LOOP_NORMAL);
     for (const auto &[start, end] : {std::pair{uint64_t(0), kSecondNoteStart}, {kSecondNoteStart, kEnd}})
+        // Each note consists of kVoices channels, so it needs all voices.
         for (int i = 0; i < kVoices; ++i)
         {
             ZIRK::Channel *note = playPausedWithPriority(tone, start ? 100 : 200);
@@ -340,10 +344,11 @@ TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
     ZIRK::Channel *song = playPausedWithPriority(engine.sound(stereo(hum, hum)), 128);
     song->setPaused(false);
     engine.renderBlocks(1);
-    uint64_t outputStart = 0;
+    uint64_t outputStart = 0; // on the clock of the master group, at the first frame of `expected`
     ASSERT_EQ(song->getDSPClock(nullptr, &outputStart), ZIRK_OK);
     Samples expected(size_t(kNotes + 1) * kFramesBetweenNotes, 0.25f);
-    ZIRK::ChannelGroup *delayedGroup = nullptr; // some notes wait in a group whose start time is still to come
+    // Two more notes play in this group, which starts after the other notes.
+    ZIRK::ChannelGroup *delayedGroup = nullptr;
     ASSERT_EQ(engine->createChannelGroup("held", &delayedGroup), ZIRK_OK);
     const uint64_t groupStart = outputStart + kNotes * kFramesBetweenNotes;
     ASSERT_EQ(delayedGroup->setDelay(groupStart, 0, false), ZIRK_OK);
@@ -437,7 +442,8 @@ TEST_F(BusyVoices, TheLossAndTheReturnOfAVoiceAreEachReportedOnce)
         engine.renderBlocks(silentBlocks);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        if (silentBlocks < 3) // the channel was audible again before it had faded out, so it kept its voice
+        // After such a short silence, the channel still had its voice.
+        if (silentBlocks < 3)
         {
             EXPECT_TRUE(gCallbacks.empty()) << silentBlocks;
             continue;
@@ -555,7 +561,8 @@ TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
 }
 
 // When the pitch of a group becomes 0, its channels fade out. Such a channel must lose its voice without a click. When
-// the pitch rises again, the channel must get a voice without a click, even if other sounds end at the same time.
+// the pitch rises again, the channel must get a voice without a click, even if another channel moves to a different
+// group at the same time.
 TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
     ZIRK::ChannelGroup *masterGroup = nullptr, *gameGroup = nullptr, *menuGroup = nullptr;
@@ -674,7 +681,8 @@ TEST(TooFewVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(positionAfter, positionBefore + kBlock) << "forwards";
 }
 
-// The delay window ends after 110 samples, and the sound, played backwards from frame 100, ends shortly before that.
+// On the clock of the group, the delay window ends after 110 samples. The sound is played backwards from frame 100, so
+// it ends shortly before that.
 TEST(TooFewVoices, AVirtualSoundPlayedBackwardsEndsInItsDelayWindow)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
@@ -707,7 +715,8 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
 {
     OfflineEngine engine{{.softwareChannels = 2, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 40 * kBlock)));
-    // The audible sound gets one of the two voices, and the more important silent sound gets the other one.
+    // The index of a sound is its priority. The audible sound gets one of the two voices, and the more important one of
+    // the silent sounds gets the other voice.
     const struct
     {
         float volume;
@@ -791,6 +800,7 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
     EXPECT_EQ(radio->setPriority(0), ZIRK_OK);
     EXPECT_EQ(radio->setPaused(false), ZIRK_OK);
     ZIRK::Channel *other = engine.play(engine.sound(stereo(ones, ones)));
+    // First the channel itself is occluded, then its group.
     for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(radio), //
                                            static_cast<ZIRK::ChannelControl *>(house)})
     {
@@ -824,6 +834,7 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoiceForASidechain)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
         ASSERT_EQ(sidechainSource->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         ASSERT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+        // First the channel itself is occluded, then its group.
         for (ZIRK::ChannelControl *occluded : {static_cast<ZIRK::ChannelControl *>(groupedChannel), //
                                                static_cast<ZIRK::ChannelControl *>(innerGroup)})
         {
@@ -838,7 +849,7 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoiceForASidechain)
     }
 }
 
-// A radio's room is muted, but the radio also sends to a unit of the host.
+// A radio plays in a muted room, but the radio's fader also sends its signal to a unit of the host.
 TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
@@ -867,8 +878,8 @@ TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
     EXPECT_EQ(hostUnit->release(), ZIRK_OK);
 }
 
-// A machine is too far away to be heard directly. But its group sends its signal to a radio, before the group's fader,
-// and the radio is heard.
+// A machine is too far away to be heard directly. But before the fader of its group, the signal is also sent to a
+// radio, and the radio is heard.
 TEST(SilentChannels, ADistantGroupKeepsItsVoicesForASendBeforeTheFader)
 {
     // First the send is before the group's fader, then after it. After the fader, the signal is silent.
@@ -1092,7 +1103,7 @@ constexpr int kFirstComparedBlock = 24; // from this block on the channel has a 
 constexpr int kCallBlock = 6;           // the host makes its call before this block
 
 using ChannelCall = void (*)(ZIRK::Channel *);
-// A call of the host, and the settings of the sound and channel for which it is tested.
+// A test case: the mode of the sound, and what the host calls before the channel starts and while it plays.
 struct HostCall
 {
     const char *name;
@@ -1230,12 +1241,12 @@ TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 
 } // namespace
 
-// With an offline output, a virtual stream that gets a voice must be heard in the same block as a virtual sample would
-// be.
+// With an offline output, a virtual stream that gets a voice must be heard as early as a virtual sample.
 TEST(VirtualStream, IsHeardAgainInTheSameBlockAsASample)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
                                  makeWav(mono(sine(440, 48000, 96000, 0.5f)), 48000)};
+    // What is heard after the second channel has got the voice: first of samples, then of streams.
     Samples heard[2];
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
     {

@@ -7,7 +7,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlock = 512; // frames
 
 // One of the two channels that a test compares, the real or the virtual one, with its own groups.
 struct Twin
@@ -39,7 +39,7 @@ struct Twin
 struct HostCall
 {
     const char *name;
-    std::function<void(const Twin &)> make;
+    std::function<void(const Twin &)> make; // makes the call for one of the twins
 };
 
 class VirtualTwins : public testing::Test
