@@ -34,7 +34,7 @@ protected:
     ZIRK::Geometry *geometry = nullptr;
 };
 
-TEST_F(Walls, OccludeOnlySoundsBehindAWall)
+TEST_F(Walls, AWallOccludesOnlyBetweenTheSoundAndTheListener)
 {
     ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
@@ -49,16 +49,17 @@ TEST_F(Walls, OccludeOnlySoundsBehindAWall)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
 }
 
-TEST_F(Walls, AOneSidedWallOccludesOnlyFromItsFront)
+TEST_F(Walls, AOneSidedWallOccludesOnlySoundsInFrontOfTheWall)
 {
     const ZIRK_VECTOR reversedSquare[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
     int index = 0;
     ASSERT_EQ(geometry->addPolygon(1, 1, false, 4, kSquare, &index), ZIRK_OK);
-    const float occlusionFromFront = occlusion({0, 0, 10}), occlusionFromBack = occlusionBetween({0, 0, 10}, {0, 0, 0});
-    EXPECT_EQ(occlusionFromFront + occlusionFromBack, 1);
+    const float occlusionOfSoundInFront = occlusion({0, 0, 10}),
+                occlusionOfSoundBehind = occlusionBetween({0, 0, 10}, {0, 0, 0});
+    EXPECT_EQ(occlusionOfSoundInFront + occlusionOfSoundBehind, 1);
     for (int i = 0; i < 4; ++i)
         ASSERT_EQ(geometry->setPolygonVertex(index, i, &reversedSquare[i]), ZIRK_OK);
-    EXPECT_EQ(occlusion({0, 0, 10}), occlusionFromBack);
+    EXPECT_EQ(occlusion({0, 0, 10}), occlusionOfSoundBehind);
 }
 
 TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
@@ -343,7 +344,7 @@ TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
     geometry->release();
 }
 
-TEST(ReverbZones, TheReverbIsWeakerFartherFromTheZoneAndSilentOutside)
+TEST(ReverbZones, TheReverbFadesWithTheDistanceFromTheZone)
 {
     OfflineEngine engine;
     ZIRK::Reverb3D *zone = nullptr;

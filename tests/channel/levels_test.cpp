@@ -124,10 +124,10 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
             SCOPED_TRACE(testing::Message() << channels << " channels of a " << (isGroup ? "group" : "channel"));
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
             // Only the first channel is not silent.
-            Signal surround{Samples(size_t(60 * kBlock * channels)), channels};
-            for (size_t i = 0; i < surround.samples.size(); i += channels)
-                surround.samples[i] = kLevel;
-            ZIRK::Channel *channel = engine.play(engine.sound(surround));
+            Signal signal{Samples(size_t(60 * kBlock * channels)), channels};
+            for (size_t i = 0; i < signal.samples.size(); i += channels)
+                signal.samples[i] = kLevel;
+            ZIRK::Channel *channel = engine.play(engine.sound(signal));
             ZIRK::ChannelGroup *group = nullptr;
             EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
             ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
@@ -202,13 +202,13 @@ TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
         ZIRK::DSP *head = nullptr, *silentInput = nullptr;
         ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &silentInput), ZIRK_OK);
-        const float before = engine.renderBlocks(3).left().back();
+        const float levelBefore = engine.renderBlocks(3).left().back();
         for (const auto change : {+[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->addInput(input); },
                                   +[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->disconnectFrom(input); }})
         {
             EXPECT_EQ(change(head, silentInput), ZIRK_OK);
             for (const float sample : engine.renderBlocks(2).left())
-                ASSERT_NEAR(sample, before, 1e-5f) << mode;
+                ASSERT_NEAR(sample, levelBefore, 1e-5f) << mode;
         }
         channel->stop();
         EXPECT_EQ(silentInput->release(), ZIRK_OK);
@@ -229,14 +229,14 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         for (int parameter = 0; parameter < delayParameterCount; ++parameter)
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
-        const float before = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count
+        const float levelBefore = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         for (int block = 0; block < 20; ++block)
         {
-            float lastSample = before;
+            float lastSample = levelBefore;
             for (const float sample : engine.renderBlocks(1).left())
                 ASSERT_NEAR(sample, std::exchange(lastSample, sample), 0.02f) << type << ", block " << block;
-            ASSERT_NEAR(lastSample, before, 0.001f) << type << ", block " << block;
+            ASSERT_NEAR(lastSample, levelBefore, 0.001f) << type << ", block " << block;
         }
         channel->stop();
         EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -390,11 +390,11 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
 {
     OfflineEngine engine(
         {.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
-    const auto levelOfTone = [&](float frequency, auto change)
+    const auto levelOfTone = [&](float frequency, auto prepare)
     {
         ZIRK::Sound *sound = engine.sound(mono(sine(frequency, 48000, 20 * kBlock)), 48000, ZIRK_3D);
         ZIRK::Channel *channel = engine.playPaused(sound);
-        change(channel);
+        prepare(channel);
         channel->setPaused(false);
         engine.renderBlocks(6);
         const float level = rms(engine.renderBlocks(8).left());
@@ -402,21 +402,22 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
         return level;
     };
     const auto changeNothing = [](ZIRK::Channel *) {};
-    const auto lowPass = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->setLowPassGain(0.2f), ZIRK_OK); };
+    const auto setLowPass = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->setLowPassGain(0.2f), ZIRK_OK); };
     const auto occlude = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DOcclusion(0.8f, 0), ZIRK_OK); };
     const auto setDistanceFilter = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
-    const float lowLevel = levelOfTone(94, changeNothing), highLevel = levelOfTone(12000, changeNothing);
-    EXPECT_NEAR(lowLevel, 0.5f, 0.01f); // the RMS of a sine with amplitude 1, of which each speaker gets -3 dB
-    EXPECT_NEAR(highLevel, 0.5f, 0.01f);
-    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occlude}}) // both filters cut at 882 Hz
+    const float levelAt94Hz = levelOfTone(94, changeNothing), levelAt12kHz = levelOfTone(12000, changeNothing);
+    EXPECT_NEAR(levelAt94Hz, 0.5f, 0.01f); // the RMS of a sine with amplitude 1, of which each speaker gets -3 dB
+    EXPECT_NEAR(levelAt12kHz, 0.5f, 0.01f);
+    for (const auto &prepare :
+         {std::function<void(ZIRK::Channel *)>(setLowPass), {occlude}}) // both filters cut at 882 Hz
     {
-        EXPECT_GT(levelOfTone(94, change), 0.95f * lowLevel);
-        EXPECT_LT(levelOfTone(12000, change), 0.15f * highLevel);
+        EXPECT_GT(levelOfTone(94, prepare), 0.95f * levelAt94Hz);
+        EXPECT_LT(levelOfTone(12000, prepare), 0.15f * levelAt12kHz);
     }
     EXPECT_LT(levelOfTone(94, setDistanceFilter),
-              0.15f * lowLevel); // a distant sound loses both low and high frequencies
-    EXPECT_LT(levelOfTone(12000, setDistanceFilter), 0.25f * highLevel);
+              0.15f * levelAt94Hz); // a distant sound loses both low and high frequencies
+    EXPECT_LT(levelOfTone(12000, setDistanceFilter), 0.25f * levelAt12kHz);
 
     // A sound at the listener, and one that is no longer 3D, has all frequencies.
     const auto switchTo2D = [&](ZIRK::Channel *channel)
@@ -426,8 +427,8 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
     };
     // The sound is at the listener's position. The filter must treat it as near, even if both distances are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
-    EXPECT_NEAR(levelOfTone(94, switchTo2D), lowLevel, 0.01f);
-    EXPECT_NEAR(levelOfTone(94, removeDistances), lowLevel, 0.01f);
+    EXPECT_NEAR(levelOfTone(94, switchTo2D), levelAt94Hz, 0.01f);
+    EXPECT_NEAR(levelOfTone(94, removeDistances), levelAt94Hz, 0.01f);
 }
 
 TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
@@ -498,7 +499,7 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
     ZIRK::Sound *shortSound = engine.sound(mono(Samples(512, 0.5f)));
     for (const bool groupSends : {false, true})
     {
-        float unoccluded = 0;
+        float unoccludedLevel = 0;
         for (const float occlusion : {0.0f, 0.75f, 1.0f})
         {
             ASSERT_EQ(parent->set3DOcclusion(1, occlusion), ZIRK_OK); // only the reverb is heard
@@ -508,10 +509,10 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
             ASSERT_EQ(child->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
             ASSERT_EQ(channel->setReverbProperties(0, groupSends ? 0 : 1), ZIRK_OK);
             ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
-            const float heard = rms(engine.renderBlocks(20).left());
-            unoccluded = occlusion == 0 ? heard : unoccluded;
-            EXPECT_GT(unoccluded, 1e-3f);
-            EXPECT_NEAR(heard / unoccluded, 1 - occlusion, 0.01f) << (groupSends ? "group" : "channel");
+            const float level = rms(engine.renderBlocks(20).left());
+            unoccludedLevel = occlusion == 0 ? level : unoccludedLevel;
+            EXPECT_GT(unoccludedLevel, 1e-3f);
+            EXPECT_NEAR(level / unoccludedLevel, 1 - occlusion, 0.01f) << (groupSends ? "group" : "channel");
         }
     }
 }
