@@ -14,7 +14,7 @@ constexpr int kBlock = 128; // frames in a mixer block
 // What the host has set for each object: 0 is the sound, 1 the inner group, 2 the outer group. 3 is the master group.
 struct HostSettings
 {
-    float level[3] = {1, 1, 1}; // volumes
+    float level[3] = {1, 1, 1}; // volume of each object
     bool paused[3] = {};
     int parents[3] = {1, 2, 3}; // for each object, the number of the group that contains it
 
@@ -25,6 +25,7 @@ struct HostSettings
             product *= paused[object] ? 0 : level[object];
         return product;
     }
+    // Returns whether the sound or any group that contains it is paused.
     bool isPaused() const
     {
         bool isAnyPaused = false;
@@ -36,7 +37,7 @@ struct HostSettings
 
 struct CallsBetweenUpdates : testing::Test
 {
-    // Plays the sound for one block. One of the objects has the volume `level`, the others have 1.
+    // Creates the two groups, and plays the sound in them for one block. `object` has the volume `level`, the others 1.
     void startSound(int object, float level)
     {
         settings = {};
@@ -49,6 +50,7 @@ struct CallsBetweenUpdates : testing::Test
         ASSERT_EQ(sound->setPaused(false), ZIRK_OK);
         engine.renderBlocks(1);
     }
+    // Stops the sound, and releases the groups.
     void stopSound()
     {
         EXPECT_EQ(sound->stop(), ZIRK_OK);

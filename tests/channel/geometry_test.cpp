@@ -38,7 +38,7 @@ TEST_F(Walls, AWallOccludesOnlyBetweenTheSoundAndTheListener)
 {
     ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
-    EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // in front of the wall
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // between the listener and the wall
     EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside the wall
     for (const ZIRK_VECTOR &end : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
     {
@@ -46,7 +46,7 @@ TEST_F(Walls, AWallOccludesOnlyBetweenTheSoundAndTheListener)
         EXPECT_FLOAT_EQ(occlusionBetween(end, {0, 0, 5}), 0);
     }
     ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
-    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // the gains of two walls multiply: 1 - 0.5 * 0.5
 }
 
 TEST_F(Walls, AOneSidedWallOccludesOnlySoundsInFrontOfTheWall)
@@ -119,7 +119,8 @@ TEST_F(Walls, SavedGeometryLoadsUnchanged)
     EXPECT_EQ(reverb, 0.3f);
     EXPECT_TRUE(doubleSided);
 
-    // No changed byte may crash the engine, and a truncated block is refused. The engine's memory check finds leaks.
+    // Changed bytes must not crash the engine, and truncated data must be refused. The test's engine finds leaks when
+    // it is destroyed.
     for (int i = 0; i < size; ++i)
     {
         ZIRK::Geometry *damaged = nullptr;
@@ -219,7 +220,7 @@ TEST_F(Walls, AWallCanMoveDuringAnUpdate)
     EXPECT_EQ(audibility, 1);
 }
 
-// A host callback that halves the occlusion of a wall.
+// A host callback that halves the occlusion of a wall, and stores for which channel or group it was called.
 ZIRK::ChannelControl *gCallbackControl;
 ZIRK_CHANNELCONTROL_TYPE gCallbackType;
 ZIRK_RESULT halveOcclusion(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,

@@ -190,7 +190,8 @@ TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
     EXPECT_EQ(renderLevel(), 3);
 }
 
-// A game may move its music out of a group right before or after it pauses the group, so that the menu has music.
+// A game pauses a group while its menu is open. Right before or after that call, it moves the music out of the group,
+// so that the menu has music.
 TEST_F(Groups, ASoundThatMovesOutOfAPausingGroupContinuesWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -217,7 +218,7 @@ TEST_F(Groups, ASoundThatMovesOutOfAPausingGroupContinuesWithoutAGap)
 }
 
 // An effect of one group feeds an effect of the other. When one group moves into the other, that closes a feedback
-// loop.
+// loop. The mixer must not crash or wait for ever.
 TEST_F(Groups, EffectsInNestedGroupsCanFormAFeedbackLoop)
 {
     ZIRK::ChannelGroup *groups[2] = {}, *master = nullptr;
@@ -303,7 +304,7 @@ TEST_F(Groups, StoppingASoundWhoseGroupMovesToALouderGroupDoesNotClick)
     EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
     EXPECT_EQ(secondChannel->stop(), ZIRK_OK);
     const Samples heard = engine.renderBlocks(1).left();
-    // The other sound gets louder all the time, from 0.1 to 1.
+    // The sound that continues gets louder all the time, from 0.1 to 1.
     EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f - 1e-6f);
     EXPECT_EQ(heard.back(), 1);
 }

@@ -136,12 +136,12 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50), ZIRK_OK);
             EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
             EXPECT_EQ(control->addDSP(0, echo), ZIRK_OK);
-            for (int gameFrame = 0; gameFrame < 25;
-                 ++gameFrame) // a frame of the game, in which the engine mixes two blocks
+            // In each frame of the game, the engine mixes two blocks.
+            for (int gameFrame = 0; gameFrame < 25; ++gameFrame)
             {
                 EXPECT_EQ(control->setPan(-1 + 0.0001f * float(gameFrame)), ZIRK_OK);
                 const float left = engine.renderBlocks(2).left().back();
-                if (gameFrame > 5)
+                if (gameFrame > 5) // from now on, the sound and its echo are heard
                 {
                     ASSERT_NEAR(left, 2 * kLevel * (isGroup && channels == 1 ? kHalfPower : 1), 0.01f) << gameFrame;
                 }
@@ -229,7 +229,8 @@ TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
         for (int parameter = 0; parameter < delayParameterCount; ++parameter)
             EXPECT_EQ(unit->setParameterFloat(parameter, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
-        const float levelBefore = engine.renderBlocks(150).left().back(); // until further echoes are too quiet to count
+        // After this time, the next echoes are too quiet to matter.
+        const float levelBefore = engine.renderBlocks(150).left().back();
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         for (int block = 0; block < 20; ++block)
         {
@@ -262,7 +263,7 @@ TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
     float crossed[] = {0, 1, 0.25f, 0}; // one row for each output
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
     expectLevels(0.5f, 0.25f, "crossed");
-    float mixed[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
+    float mixed[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which the first two are used
     EXPECT_EQ(channel->setMixMatrix(mixed, 2, 2, 3), ZIRK_OK);
     expectLevels(0.75f, -0.25f, "three values in each row");
 
@@ -345,7 +346,7 @@ TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
-    ZIRK::Channel *const silentChannel = engine.play(sound);
+    ZIRK::Channel *const silentChannel = engine.play(sound); // silenced by units[1]
     engine.play(sound);
     ZIRK_DSP_DESCRIPTION copyInput = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
     copyInput.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
@@ -409,14 +410,14 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
     const float levelAt94Hz = levelOfTone(94, changeNothing), levelAt12kHz = levelOfTone(12000, changeNothing);
     EXPECT_NEAR(levelAt94Hz, 0.5f, 0.01f); // the RMS of a sine with amplitude 1, of which each speaker gets -3 dB
     EXPECT_NEAR(levelAt12kHz, 0.5f, 0.01f);
-    for (const auto &prepare :
-         {std::function<void(ZIRK::Channel *)>(setLowPass), {occlude}}) // both filters cut at 882 Hz
+    // Both filters cut at 882 Hz.
+    for (const auto &prepare : {std::function<void(ZIRK::Channel *)>(setLowPass), {occlude}})
     {
         EXPECT_GT(levelOfTone(94, prepare), 0.95f * levelAt94Hz);
         EXPECT_LT(levelOfTone(12000, prepare), 0.15f * levelAt12kHz);
     }
-    EXPECT_LT(levelOfTone(94, setDistanceFilter),
-              0.15f * levelAt94Hz); // a distant sound loses both low and high frequencies
+    // A distant sound loses both low and high frequencies.
+    EXPECT_LT(levelOfTone(94, setDistanceFilter), 0.15f * levelAt94Hz);
     EXPECT_LT(levelOfTone(12000, setDistanceFilter), 0.25f * levelAt12kHz);
 
     // A sound at the listener, and one that is no longer 3D, has all frequencies.
@@ -425,7 +426,8 @@ TEST(Filters, EachFilterOfAChannelCutsItsFrequencies)
         setDistanceFilter(channel);
         EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     };
-    // The sound is at the listener's position. The filter must treat it as near, even if both distances are 0.
+    // This sound is at the listener's position. The filter must treat it as near, even if the minimum and maximum
+    // distance are 0.
     const auto removeDistances = [](ZIRK::Channel *channel) { EXPECT_EQ(channel->set3DMinMaxDistance(0, 0), ZIRK_OK); };
     EXPECT_NEAR(levelOfTone(94, switchTo2D), levelAt94Hz, 0.01f);
     EXPECT_NEAR(levelOfTone(94, removeDistances), levelAt94Hz, 0.01f);
@@ -454,8 +456,8 @@ TEST(Sends, TheReverbIsProportionalToWetLevelAndVolume)
     EXPECT_GT(fullLevel, 0.001f);
     EXPECT_NEAR(renderTailLevel(0.5f), fullLevel / 2, fullLevel / 100);
     EXPECT_NEAR(renderTailLevel(1, 0.5f), fullLevel / 2, fullLevel / 100); // a quieter sound in the same reverb
-    EXPECT_NEAR(renderTailLevel(1, 1, 1, 0), fullLevel,
-                fullLevel / 100); // behind a wall that occludes only the direct sound
+    // A wall that only occludes the direct sound doesn't change the reverb.
+    EXPECT_NEAR(renderTailLevel(1, 1, 1, 0), fullLevel, fullLevel / 100);
     EXPECT_NEAR(renderTailLevel(1, 1, 0, 0.5f), fullLevel / 2, fullLevel / 100);
     EXPECT_LT(renderTailLevel(0), fullLevel / 1000);
     ZIRK::Channel *channel = engine.play(click);
@@ -647,8 +649,8 @@ TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
     EXPECT_GT(levelWithOcclusion(1, 0), 0.01f);
 }
 
-// The second sound uses the same channel as the first. Its filter must be cleared, so that nothing of the first sound
-// is heard.
+// The second sound uses the same channel as the first. The channel's filter must be cleared before, so that nothing of
+// the first sound is heard.
 TEST(LowPass, GainChangesDoNotClickAndTheNextSoundStartsWithAClearedFilter)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
