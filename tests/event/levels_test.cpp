@@ -25,10 +25,10 @@ struct ToneOnBus
             {.vcas = {vcaOfBus}, .maxPolyphony = 2, .stealingMode = 2, .properties = {{.index = 0, .type = 1}}});
         bank.inputBus(10, group);
         const uint32_t tone = bank.waveform(constant(0.5f, 4800));
-        EventItem drone{.number = 100, .maxInstances = 1, .stealingMode = 1, .inputBus = 10};
-        drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}};
-        drone.sustainPoints = {480};
-        bank.add(drone);
+        EventItem droneEvent{.number = 100, .maxInstances = 1, .stealingMode = 1, .inputBus = 10};
+        droneEvent.triggered = {{bank.instrument(tone, droneEvent, {.loopCount = -1}), 0, 48000}};
+        droneEvent.sustainPoints = {480};
+        bank.add(droneEvent);
         EventItem silentEvent{.number = 200, .inputBus = 10}; // silent, but counts for the limit of the bus
         silentEvent.triggered = {
             {bank.instrument(bank.waveform(constant(0, 4800)), silentEvent, {.loopCount = -1}), 0, 48000}};
@@ -71,11 +71,12 @@ TEST(Levels, ChangesByTheHostDoNotClick)
     const auto pause = [](bool paused) { return [=](ToneOnBus &tone) { return tone.drone->setPaused(paused); }; };
     const auto pauseBus = [](bool paused) { return [=](ToneOnBus &tone) { return tone.bus->setPaused(paused); }; };
     const auto stop = [](ToneOnBus &tone) { return tone.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
-    const auto startQuiet = [](ToneOnBus &tone) // a second instance; only the loudest instance of this event is heard
+    const auto startQuieterInstance =
+        [](ToneOnBus &tone) // a second instance; only the loudest instance of this event is heard
     {
-        ZIRK::Quorin::EventInstance *quiet = tone.runtime.create(100);
-        EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
-        return quiet->start();
+        ZIRK::Quorin::EventInstance *quieterInstance = tone.runtime.create(100);
+        EXPECT_EQ(quieterInstance->setVolume(0.5f), ZIRK_OK);
+        return quieterInstance->start();
     };
     const struct
     {
@@ -114,8 +115,10 @@ TEST(Levels, ChangesByTheHostDoNotClick)
          0},
         {"stopped in slow motion", {{[](ToneOnBus &tone) { return tone.drone->setPitch(0.1f); }, 1}, {stop, 8}}, 0},
         {"stolen by two events on the same bus", {{[](ToneOnBus &tone) { return tone.start(200, 2), ZIRK_OK; }, 8}}, 0},
-        {"beside a quieter instance, which is not heard", {{startQuiet, 8}}, 1},
-        {"stopped beside a quieter instance, which is heard from then on", {{startQuiet, 8}, {stop, 8}}, 0.5f},
+        {"beside a quieter instance, which is not heard", {{startQuieterInstance, 8}}, 1},
+        {"stopped beside a quieter instance, which is heard from then on",
+         {{startQuieterInstance, 8}, {stop, 8}},
+         0.5f},
     };
     for (const auto &testCase : cases)
     {
