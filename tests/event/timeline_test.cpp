@@ -135,18 +135,19 @@ TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
         for (const float pitch : {1.0f, 0.83f, 1.35f})
         {
             EventBank bank;
-            EventItem withClips{.number = 100}, withPlaylist{.number = 101};
+            EventItem eventWithClips{.number = 100}, eventWithPlaylist{.number = 101};
             std::vector<uint32_t> entries;
             uint32_t end = 0;
             for (uint32_t length = 2000; length < 5000; length += 271)
             {
                 const uint32_t sound = bank.waveform(constant(0.25f, int(length)));
-                withClips.triggered.push_back({bank.instrument(sound, withClips), end, length});
-                entries.push_back(bank.instrument(sound, withPlaylist, {.pitch = float(length % 7), .isEntry = true}));
+                eventWithClips.triggered.push_back({bank.instrument(sound, eventWithClips), end, length});
+                entries.push_back(
+                    bank.instrument(sound, eventWithPlaylist, {.pitch = float(length % 7), .isEntry = true}));
                 end += length;
             }
-            withPlaylist.triggered = {{bank.multi(entries, withPlaylist, 0, {.loopCount = -1}), 0, end}};
-            for (const EventItem &event : {withClips, withPlaylist})
+            eventWithPlaylist.triggered = {{bank.multi(entries, eventWithPlaylist, 0, {.loopCount = -1}), 0, end}};
+            for (const EventItem &event : {eventWithClips, eventWithPlaylist})
                 bank.add(event);
             for (const uint32_t event : {100u, 101u})
             {
@@ -169,7 +170,7 @@ TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
 TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
 {
     EventBank bank;
-    EventItem triggered{.number = 100}, timeLocked{.number = 101};
+    EventItem triggeredEvent{.number = 100}, timeLockedEvent{.number = 101};
     uint32_t end = 0;
     for (int i = 0; i < 300; ++i)
     {
@@ -177,11 +178,11 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
         const float pitch = float(i % 13 - 6);
         const uint32_t sound = bank.waveform(constant(0.25f, frames));
         const auto length = uint32_t(std::lround(frames / std::exp2(pitch / 12)));
-        triggered.triggered.push_back({bank.instrument(sound, triggered, {.pitch = pitch}), end, length});
-        timeLocked.timeLocked.push_back({bank.instrument(sound, timeLocked, {.pitch = pitch}), end, length});
+        triggeredEvent.triggered.push_back({bank.instrument(sound, triggeredEvent, {.pitch = pitch}), end, length});
+        timeLockedEvent.timeLocked.push_back({bank.instrument(sound, timeLockedEvent, {.pitch = pitch}), end, length});
         end += length;
     }
-    for (const EventItem &event : {triggered, timeLocked})
+    for (const EventItem &event : {triggeredEvent, timeLockedEvent})
     {
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.rate = 44100});
@@ -203,27 +204,27 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
 // ends.
 TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 {
-    constexpr uint32_t kIncrement = 3;
-    constexpr int kLoop = 4801;
+    constexpr uint32_t kIncrementParameter = 3;
+    constexpr int kLoopTicks = 4801;
     for (const bool isTimeLocked : {false, true})
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t passes = bank.next();
-        event.parameters = {bank.parameter({.name = "Turns", .maximum = 1000, .value = 0, .number = passes})};
+        const uint32_t countParameter = bank.next();
+        event.parameters = {bank.parameter({.name = "Turns", .maximum = 1000, .value = 0, .number = countParameter})};
         (isTimeLocked ? event.timeLocked : event.triggered)
-            .push_back({bank.command(kIncrement, passes, 1, event), kLoop - 1, 1});
+            .push_back({bank.command(kIncrementParameter, countParameter, 1, event), kLoopTicks - 1, 1});
         event.markers = {{10, 0, "start"}};
-        event.transitions = {{11, 10, kLoop, kLoop}};
+        event.transitions = {{11, 10, kLoopTicks, kLoopTicks}};
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.rate = 44100});
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
         runtime.renderBlocks(500);
-        float counted = 0;
-        EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &counted), ZIRK_OK);
+        float count = 0;
+        EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &count), ZIRK_OK);
         // The event starts two blocks after the call.
-        EXPECT_NEAR(counted, 498 * kBlock * 48000.0 / 44100 / kLoop, 1) << isTimeLocked;
+        EXPECT_NEAR(count, 498 * kBlock * 48000.0 / 44100 / kLoopTicks, 1) << isTimeLocked;
     }
 }
 
@@ -231,32 +232,34 @@ TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 // beyond the sustain point.
 TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 {
-    constexpr uint32_t kIncrement = 3, kSustainPoints = 13, kDistance = 4801;
-    for (const auto &[ahead, length] : {std::pair{1u, 1u}, {480u, 960u}})
+    constexpr uint32_t kIncrementParameter = 3, kSustainPointCount = 13, kTicksBetweenPoints = 4801;
+    for (const auto &[ticksBeforePoint, clipTicks] : {std::pair{1u, 1u}, {480u, 960u}})
         for (const bool isTimeLocked : {false, true})
         {
             EventBank bank;
             EventItem event{.number = 100};
-            const uint32_t commandCount = bank.next();
-            event.parameters = {bank.parameter({.name = "Done", .maximum = 1000, .value = 0, .number = commandCount})};
-            for (uint32_t sustainPoint = kDistance; sustainPoint <= kSustainPoints * kDistance;
-                 sustainPoint += kDistance)
+            const uint32_t countParameter = bank.next();
+            event.parameters = {
+                bank.parameter({.name = "Done", .maximum = 1000, .value = 0, .number = countParameter})};
+            for (uint32_t sustainPoint = kTicksBetweenPoints; sustainPoint <= kSustainPointCount * kTicksBetweenPoints;
+                 sustainPoint += kTicksBetweenPoints)
             {
                 event.sustainPoints.push_back(sustainPoint);
                 (isTimeLocked ? event.timeLocked : event.triggered)
-                    .push_back({bank.command(kIncrement, commandCount, 1, event), sustainPoint - ahead, length});
+                    .push_back({bank.command(kIncrementParameter, countParameter, 1, event),
+                                sustainPoint - ticksBeforePoint, clipTicks});
             }
             bank.add(event);
             EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                  {.rate = 44100});
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = start(runtime);
-            for (uint32_t sustainPoint = 1; sustainPoint <= kSustainPoints; ++sustainPoint)
+            for (uint32_t sustainPoint = 1; sustainPoint <= kSustainPointCount; ++sustainPoint)
             {
                 runtime.renderBlocks(15);
-                float counted = 0;
-                EXPECT_EQ(instance->getParameterByName("Done", nullptr, &counted), ZIRK_OK);
-                EXPECT_EQ(counted, sustainPoint) << length << (isTimeLocked ? " locked" : "");
+                float count = 0;
+                EXPECT_EQ(instance->getParameterByName("Done", nullptr, &count), ZIRK_OK);
+                EXPECT_EQ(count, sustainPoint) << clipTicks << (isTimeLocked ? " locked" : "");
                 EXPECT_EQ(instance->keyOff(), ZIRK_OK);
             }
         }
@@ -269,13 +272,14 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     EventBank bank;
     const uint32_t bus = bank.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .type = 1}}});
     bank.inputBus(10, bus);
-    EventItem quiet{.number = 200, .flags = 3, .inputBus = 0}, music{.number = 100, .inputBus = 10};
-    quiet.snapshot = bank.snapshot({.entries = {{bus, 0, -20}}});
-    bank.add(quiet);
+    EventItem snapshotEvent{.number = 200, .flags = 3, .inputBus = 0}, music{.number = 100, .inputBus = 10};
+    snapshotEvent.snapshot = bank.snapshot({.entries = {{bus, 0, -20}}});
+    bank.add(snapshotEvent);
     const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.loopCount = -1});
-    const uint32_t drop = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.isEntry = true});
+    const uint32_t scattererSound = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.isEntry = true});
     music.triggered = {{tone, 0, 96000}};
-    music.timeLocked = {{bank.nested(200, music), 0, 96000}, {bank.scatterer({drop}, 0.1f, 33, music), 0, 96000}};
+    music.timeLocked = {{bank.nested(200, music), 0, 96000},
+                        {bank.scatterer({scattererSound}, 0.1f, 33, music), 0, 96000}};
     music.sustainPoints = {12000};
     bank.add(music);
     EventRuntime runtime;
@@ -429,7 +433,7 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
         ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
 }
 
-TEST(Timeline, WaitsAtASustainPointForTheKeyOff)
+TEST(Timeline, TheTimelineWaitsAtASustainPointForTheKeyOff)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -511,10 +515,11 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)
         bank.add(innermost);
         inner.triggered = {{bank.nested(300, inner), 0, 4800}};
         bank.add(inner);
-        const uint32_t pause = bank.silence(750, event, {.isEntry = true}),
-                       entry = bank.instrument(sound, event, {.isEntry = true});
+        const uint32_t silentEntry = bank.silence(750, event, {.isEntry = true}),
+                       soundEntry = bank.instrument(sound, event, {.isEntry = true});
         event.timeLocked = {
-            {isPlaylist ? bank.multi({pause, entry}, event, 0, {.loopCount = 1}) : bank.nested(200, event), 0, 60000}};
+            {isPlaylist ? bank.multi({silentEntry, soundEntry}, event, 0, {.loopCount = 1}) : bank.nested(200, event),
+             0, 60000}};
         event.sustainPoints = {24000};
         bank.add(event);
         const int begin = 36000 - kBlocksBeforeKeyOff * kBlock;
@@ -553,7 +558,7 @@ TEST(Timeline, AKeyOffAppliesToOneStartOnly)
     EXPECT_FALSE(sustainsAfterStart());
 }
 
-TEST(Timeline, ATransitionJumpsToItsMarkerInEachPass)
+TEST(Timeline, ATransitionJumpsToItsMarkerEachTime)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -596,7 +601,7 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 // other beat positions. The hit must be heard on a beat of the new section.
 TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
 {
-    constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecondSection = 16 * kBeat + 5000;
+    constexpr uint32_t kEighths = 2, kBeat = 24000, kSecondSection = 16 * kBeat + 5000;
     for (const bool isNested : {false, true})
         for (const bool isSeek : {false, true}) // false: a transition
         {
@@ -604,19 +609,21 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             EventBank bank;
             EventItem inner{.number = 200}, music{.number = 100};
             EventItem &owner = isNested ? inner : music;
-            const uint32_t hit = bank.parameter({.name = "Hit", .flags = 1}), dead = bank.parameter({.name = "Dead"});
-            const uint32_t strike = bank.instrument(bank.waveform(constant(0.5f, 480)), owner,
-                                                    {.conditions = EventBank::within(bank.parameterOf(hit), 0.5f, 1),
-                                                     .quantizationUnit = kQuarter,
-                                                     .quantizationCount = 2});
-            music.parameters = {dead};
-            owner.parameters.push_back(bank.use(bank.parameterOf(hit), {}, {strike}));
+            const uint32_t hitLayout = bank.parameter({.name = "Hit", .flags = 1}),
+                           deadLayout = bank.parameter({.name = "Dead"});
+            const uint32_t hitSound =
+                bank.instrument(bank.waveform(constant(0.5f, 480)), owner,
+                                {.conditions = EventBank::within(bank.parameterOf(hitLayout), 0.5f, 1),
+                                 .quantizationUnit = kEighths,
+                                 .quantizationCount = 2});
+            music.parameters = {deadLayout};
+            owner.parameters.push_back(bank.use(bank.parameterOf(hitLayout), {}, {hitSound}));
             inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeat}};
             bank.add(inner);
             music.triggered = {{bank.nested(inner.number, music), 0, 100 * kBeat}};
             music.tempos = {{0, 120}, {kSecondSection, 120}};
             music.markers = {{50, kSecondSection, "after"}};
-            music.transitions = {{51, 50, 0, kSecondSection, EventBank::within(bank.parameterOf(dead), 0.5f, 1)}};
+            music.transitions = {{51, 50, 0, kSecondSection, EventBank::within(bank.parameterOf(deadLayout), 0.5f, 1)}};
             bank.add(music);
             EventRuntime runtime;
             runtime.load(bank);
@@ -633,8 +640,8 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             ASSERT_EQ(spans.size(), 1u);
             int endMs = 0; // position at the end of `heard`, or up to a block earlier
             EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
-            const int sinceHit = int(heard.size()) - spans[0].first;
-            const int position = endMs * 48 - int(kSecondSection) - sinceHit; // of the hit in the second section
+            const int framesSinceHit = int(heard.size()) - spans[0].first;
+            const int position = endMs * 48 - int(kSecondSection) - framesSinceHit; // of the hit in the second section
             EXPECT_NEAR(std::remainder(position, int(kBeat)), 0, 2 * kBlock);
         }
 }
@@ -657,15 +664,15 @@ TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
     music.markers = {{50, 0, "again"}};
     music.transitions = {{51, 50, kLoop, kLoop}};
     bank.add(music);
-    for (const int block : {75, 90}) // before and after the next pass of the loop is scheduled
+    for (const int blocksBeforeChange : {75, 90}) // before and after the next pass of the loop is scheduled
     {
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(block);
+        runtime.renderBlocks(blocksBeforeChange);
         EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
         const Samples heard = runtime.renderBlocks(60).left();
-        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << blocksBeforeChange;
     }
 }
 
@@ -676,23 +683,23 @@ TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
     constexpr uint32_t kRefuses = 0, kVirtualizes = 1, kStopsTheOldest = 2;
     for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
         for (const char *jump : {"transition", "lead-in", "lead-out", "seek"})
-            for (const uint32_t mode : {kRefuses, kVirtualizes, kStopsTheOldest})
+            for (const uint32_t stealingMode : {kRefuses, kVirtualizes, kStopsTheOldest})
             {
-                SCOPED_TRACE(std::string(kind) + ", " + jump + ", " + std::to_string(mode));
+                SCOPED_TRACE(std::string(kind) + ", " + jump + ", " + std::to_string(stealingMode));
                 EventBank bank;
-                EventItem event{.number = 100}, inner{.number = 200, .maxInstances = 1, .stealingMode = mode},
+                EventItem event{.number = 100}, inner{.number = 200, .maxInstances = 1, .stealingMode = stealingMode},
                     middle{.number = 300};
                 const uint32_t wave = bank.waveform(constant(0.5f, 48000));
                 inner.timeLocked = {{bank.instrument(wave, inner), 0, 48000}};
                 bank.add(inner);
                 middle.timeLocked = {{bank.nested(200, middle), 0, 48000}};
                 bank.add(middle);
-                const uint32_t song = kind == std::string("sound") ? bank.instrument(wave, event)
-                                      : kind == std::string("playlist")
-                                          ? bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event)
-                                      : kind == std::string("inner event") ? bank.nested(200, event)
-                                                                           : bank.nested(300, event);
-                event.timeLocked = {{song, 0, 48000}};
+                const uint32_t instrument = kind == std::string("sound") ? bank.instrument(wave, event)
+                                            : kind == std::string("playlist")
+                                                ? bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event)
+                                            : kind == std::string("inner event") ? bank.nested(200, event)
+                                                                                 : bank.nested(300, event);
+                event.timeLocked = {{instrument, 0, 48000}};
                 event.markers = {{50, 9600, "again"}};
                 event.transitions = {{51, 50, 24000, 24000}};
                 if (std::strncmp(jump, "lead", 4) == 0)
@@ -705,8 +712,8 @@ TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
                 ZIRK::Quorin::EventInstance *instance = start(runtime);
                 Samples heard = runtime.renderBlocks(20).left();
                 EXPECT_EQ(jump == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
-                const Samples more = runtime.renderBlocks(130).left();
-                heard.insert(heard.end(), more.begin(), more.end());
+                const Samples heardLater = runtime.renderBlocks(130).left();
+                heard.insert(heard.end(), heardLater.begin(), heardLater.end());
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
             }
 }
@@ -725,13 +732,13 @@ TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     static ZIRK::Sound *sound;
     sound = makeSound(engine, mono(constant(0.5f, 48000)), ZIRK_DEFAULT);
-    const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    const auto giveSound = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sound;
         return ZIRK_OK;
     };
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(giveSound, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(150).left();
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
@@ -827,7 +834,7 @@ TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 0.01f);
 }
 
-TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
+TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
 {
     const auto largestFall = [](const Samples &heard)
     {
@@ -842,11 +849,11 @@ TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
               largestAllowedFall);
-    LoopingSection swelling;
+    LoopingSection loopWithEnvelope;
     constexpr uint32_t kInstrument = 77, kVolume = 0;
-    const uint32_t attack = swelling.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
+    const uint32_t attack = loopWithEnvelope.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
     const PropertyItem volume{.index = kVolume, .modulators = {attack}};
-    EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})),
+    EXPECT_LT(largestFall(loopWithEnvelope.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})),
               largestAllowedFall);
 
     // The next section has the same sound, but its condition is false, or it begins in the middle of the sound. So the
@@ -856,14 +863,14 @@ TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t loop = bank.waveform(constant(0.5f, 4000)), danger = bank.parameter({.name = "Danger"});
-        InstrumentItem next{.loopCount = -1};
+        InstrumentItem nextInstrument{.loopCount = -1};
         if (hasFalseCondition)
-            next.conditions = EventBank::within(bank.parameterOf(danger), 1, 1);
+            nextInstrument.conditions = EventBank::within(bank.parameterOf(danger), 1, 1);
         else
-            next.startOffsetPercent = 30;
+            nextInstrument.startOffsetPercent = 30;
         event.parameters = {danger};
         event.timeLocked = {{bank.instrument(loop, event, {.loopCount = -1}), 0, 8000},
-                            {bank.instrument(loop, event, next), 8000, 8000}};
+                            {bank.instrument(loop, event, nextInstrument), 8000, 8000}};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
@@ -928,21 +935,21 @@ TEST(Timeline, ASeekOutOfATransitionEndsItsLoops)
         .triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event, {.loopCount = -1}), 0, 4800}}};
     event.sustainPoints = {480000};
     bank.add(event);
-    for (int block = 5; block < 25; ++block)
+    for (int blocksBeforeSeek = 5; blocksBeforeSeek < 25; ++blocksBeforeSeek)
     {
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(block);
+        runtime.renderBlocks(blocksBeforeSeek);
         EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
         runtime.renderBlocks(20);
-        EXPECT_TRUE(spansIn(runtime.renderBlocks(5).left()).empty()) << block;
+        EXPECT_TRUE(spansIn(runtime.renderBlocks(5).left()).empty()) << blocksBeforeSeek;
     }
 }
 
 TEST(Timeline, MarkersAndBeatsAreReportedInOrder)
 {
-    for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
+    for (const ZIRK_QUORIN_INITFLAGS deferredFlag : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
     {
         gCallbacks.clear();
         EventBank bank;
@@ -951,7 +958,7 @@ TEST(Timeline, MarkersAndBeatsAreReportedInOrder)
         event.markers = {{50, 30000, "door"}};
         event.tempos = {{0, 120, 3, 4}};
         bank.add(event);
-        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | deferred);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | deferredFlag);
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(
@@ -996,38 +1003,39 @@ TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
 // marker must be reported once, at the time at which its position is heard.
 TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
 {
-    constexpr int kClipStart = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
-    static int block;
+    constexpr int kClipStart = 24000, kMarkerDistance = 4800, kMarkersBeforeJump = 5, kExpectedMarkers = 14;
+    static int currentBlock;
     static std::vector<std::pair<int, int>> callbacks; // position in ms, and block in which the callback came
-    const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    const auto recordMarker = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
-        callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
+        callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, currentBlock});
         return ZIRK_OK;
     };
     EventBank bank;
     EventItem inner{.number = 200}, music{.number = 100};
     inner.timeLocked = {{bank.silence(10000, inner), 0, 480000}};
     for (uint32_t i = 0; i < 20; ++i)
-        inner.markers.push_back({300 + i, i * kDistance, "beat"});
+        inner.markers.push_back({300 + i, i * kMarkerDistance, "beat"});
     bank.add(inner);
     music.timeLocked = {{bank.nested(200, music), kClipStart, 480000}};
-    music.markers = {{50, kClipStart + kDistance, ""}};
-    music.transitions = {{51, 50, kClipStart + kLoops * kDistance, kClipStart + kLoops * kDistance}};
+    music.markers = {{50, kClipStart + kMarkerDistance, ""}};
+    music.transitions = {
+        {51, 50, kClipStart + kMarkersBeforeJump * kMarkerDistance, kClipStart + kMarkersBeforeJump * kMarkerDistance}};
     bank.add(music);
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(recordMarker, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     callbacks.clear();
-    for (block = 0; block < 170; ++block)
+    for (currentBlock = 0; currentBlock < 170; ++currentBlock)
         runtime.renderBlocks(1);
-    ASSERT_EQ(callbacks.size(), size_t(kBeats));
-    for (int i = 0; i < kBeats; ++i)
+    ASSERT_EQ(callbacks.size(), size_t(kExpectedMarkers));
+    for (int i = 0; i < kExpectedMarkers; ++i)
     {
-        const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
-        EXPECT_EQ(callbacks[size_t(i)].first, beat * kDistance / 48) << i;
-        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kClipStart + i * kDistance, 2 * kBlock) << i;
+        const int expectedMarker = i < kMarkersBeforeJump ? i : 1 + (i - 1) % (kMarkersBeforeJump - 1);
+        EXPECT_EQ(callbacks[size_t(i)].first, expectedMarker * kMarkerDistance / 48) << i;
+        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kClipStart + i * kMarkerDistance, 2 * kBlock) << i;
     }
 }
 
@@ -1096,13 +1104,13 @@ TEST(Timeline, ASeekBackJustBeforeTheEndOfAClipKeepsItsSoundPlaying)
         for (const uint32_t flags : {0u, kEndsWithClip})
         {
             EventBank bank;
-            EventItem scene{.number = 100};
+            EventItem event{.number = 100};
             InstrumentItem item{.flags = flags, .number = bank.next()};
             if (hasEnvelope)
                 item.properties = {
                     {.index = 0, .modulators = {bank.envelope(item.number, 0, -80, 0, 0, 100, 0, 0, 100, -80)}}};
-            scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, item), 0, 48000}};
-            bank.add(scene);
+            event.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), event, item), 0, 48000}};
+            bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = start(runtime);
@@ -1125,24 +1133,24 @@ TEST(Timeline, ASeekWithinAClipDoesNotRestartItsSound)
         for (const int length : {24000, 60000}) // in frames; the shorter sound has ended before the seek
         {
             EventBank bank;
-            EventItem inner{.number = 200}, scene{.number = 100};
-            EventItem &player = kind == InnerEvent ? inner : scene;
+            EventItem inner{.number = 200}, event{.number = 100};
+            EventItem &eventWithSound = kind == InnerEvent ? inner : event;
             const uint32_t tone = bank.waveform(constant(0.25f, length));
-            const uint32_t sound = bank.instrument(tone, player, {.isEntry = kind == Playlist});
-            player.triggered = {{kind == Playlist ? bank.multi({sound}, player) : sound, 0, 48000}};
+            const uint32_t sound = bank.instrument(tone, eventWithSound, {.isEntry = kind == Playlist});
+            eventWithSound.triggered = {{kind == Playlist ? bank.multi({sound}, eventWithSound) : sound, 0, 48000}};
             if (kind == InnerEvent)
             {
                 bank.add(inner);
-                scene.triggered = {{bank.nested(200, scene), 0, 48000}};
+                event.triggered = {{bank.nested(200, event), 0, 48000}};
             }
-            bank.add(scene);
+            bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = start(runtime);
             Samples heard = runtime.renderBlocks(88).left();
             EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-            const Samples more = runtime.renderBlocks(100).left();
-            heard.insert(heard.end(), more.begin(), more.end());
+            const Samples heardAfterSeek = runtime.renderBlocks(100).left();
+            heard.insert(heard.end(), heardAfterSeek.begin(), heardAfterSeek.end());
             EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << kind;
         }
 }
@@ -1168,17 +1176,17 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
     ZIRK::Quorin::EventInstance *instance = start(runtime);
     Samples heard = runtime.renderBlocks(43).left();
     EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
-    const Samples more = runtime.renderBlocks(20).left();
-    heard.insert(heard.end(), more.begin(), more.end());
-    int last = -1, equalSamples = 0; // entries are recognised by 16 equal samples
+    const Samples heardAfterSeek = runtime.renderBlocks(20).left();
+    heard.insert(heard.end(), heardAfterSeek.begin(), heardAfterSeek.end());
+    int lastEntry = -1, equalSamples = 0; // entries are recognised by 16 equal samples
     for (size_t i = 1; i < heard.size(); ++i)
     {
         equalSamples = heard[i] == heard[i - 1] ? equalSamples + 1 : 0;
         const int entry = int(std::lround(heard[i] / (0.1f * kSide))) - 1;
-        if (equalSamples < 16 || entry == last)
+        if (equalSamples < 16 || entry == lastEntry)
             continue;
-        EXPECT_EQ(entry, (last + 1) % kEntries) << i;
-        last = entry;
+        EXPECT_EQ(entry, (lastEntry + 1) % kEntries) << i;
+        lastEntry = entry;
     }
 }
 
@@ -1187,11 +1195,11 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
 TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
 {
     EventBank bank;
-    EventItem drone{.number = 200}, music{.number = 100};
+    EventItem innerEvent{.number = 200}, music{.number = 100};
     InstrumentItem item{.loopCount = -1, .number = bank.next()};
     item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}};
-    drone.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), drone, item)};
-    bank.add(drone);
+    innerEvent.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), innerEvent, item)};
+    bank.add(innerEvent);
     music.timeLocked = {{bank.nested(200, music), 0, 24000}};
     music.markers = {{50, 0, "again"}};
     music.transitions = {{51, 50, 24000, 24000}};
@@ -1209,22 +1217,22 @@ TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
 TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
 {
     EventBank bank;
-    EventItem drone{.number = 200}, scene{.number = 100};
-    drone.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), drone, {.loopCount = -1})};
-    bank.add(drone);
-    scene.triggered = {{bank.nested(200, scene), 24000}};
-    bank.add(scene);
-    for (const int blocks : {0, 1, 2, 3})
+    EventItem innerEvent{.number = 200}, outerEvent{.number = 100};
+    innerEvent.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), innerEvent, {.loopCount = -1})};
+    bank.add(innerEvent);
+    outerEvent.triggered = {{bank.nested(200, outerEvent), 24000}};
+    bank.add(outerEvent);
+    for (const int blocksBeforeSeek : {0, 1, 2, 3})
     {
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        runtime.renderBlocks(blocks);
+        runtime.renderBlocks(blocksBeforeSeek);
         EXPECT_EQ(instance->setTimelinePosition(700), ZIRK_OK);
         runtime.renderBlocks(20);
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << blocks;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << blocksBeforeSeek;
     }
 }
 
@@ -1238,7 +1246,7 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
     event.effects = {bank.effect(kEcho, {bytes(0u, 300.0f), bytes(0u, 50.0f)})};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000)), event), 0, 96000}};
     bank.add(event);
-    for (const int blocksBetween : {0, 5, 600}) // after 600 blocks the echo is over
+    for (const int blocksBeforeStart : {0, 5, 600}) // after 600 blocks the echo is over
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -1247,12 +1255,12 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
-        runtime.renderBlocks(blocksBetween);
+        runtime.renderBlocks(blocksBeforeStart);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
         int position = 0;
         EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
-        EXPECT_NEAR(position, 1000 + 10 * 512 / 48, 25) << blocksBetween;
+        EXPECT_NEAR(position, 1000 + 10 * 512 / 48, 25) << blocksBeforeStart;
     }
 }
 
@@ -1261,8 +1269,8 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
 TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // scheduling mode that delays sounds by 8192 frames, so that streams can load
-    for (const auto &[schedulingMode, blocks] : {std::pair{0u, 5}, {kForStreams, 20}})
-        for (const int framesBetween : {0, 1})
+    for (const auto &[schedulingMode, blocksUntilHeard] : {std::pair{0u, 5}, {kForStreams, 20}})
+        for (const int blocksBeforeSlowMotion : {0, 1})
         {
             EventBank bank;
             EventItem event{.number = 100, .schedulingMode = schedulingMode};
@@ -1276,10 +1284,11 @@ TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
             EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
             EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSide, 1e-4f);
             EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
-            runtime.renderBlocks(framesBetween);
+            runtime.renderBlocks(blocksBeforeSlowMotion);
             EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
-            EXPECT_GT(runtime.renderBlocks(blocks).left().back(), 0.49f * kSide) // louder while the old sound fades out
-                << schedulingMode << " " << framesBetween;
+            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(),
+                      0.49f * kSide) // louder while the old sound fades out
+                << schedulingMode << " " << blocksBeforeSlowMotion;
         }
 }
 
@@ -1311,10 +1320,10 @@ TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
 // runs in real time.
 TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
 {
-    constexpr int kStart = 6000;
+    constexpr int kClipStart = 6000;
     EventBank bank;
     EventItem event{.number = 100};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), event), kStart, 48000}};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), event), kClipStart, 48000}};
     bank.add(event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.isRealTime = true});
     runtime.load(bank);
@@ -1323,7 +1332,7 @@ TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, 0), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(24).left();
-    EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
+    EXPECT_NEAR(heard[kClipStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
 }
 
 // After a start or a seek in the middle of its clip, a time-locked sound must play from the position that belongs to
@@ -1362,11 +1371,11 @@ TEST(Timeline, ASeekWhileTheSamplesLoadAppliesToTheStart)
 }
 
 // The mixer mixes a block between the two seeks. Both events must still play from the same position.
-TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameFrame)
+TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameGameFrame)
 {
     EventBank bank;
-    const Samples song = count(96000), none = silence(96000);
-    const Signal layers[] = {stereo(song, none), stereo(none, song)};
+    const Samples ramp = count(96000), silentSide = silence(96000);
+    const Signal layers[] = {stereo(ramp, silentSide), stereo(silentSide, ramp)};
     for (uint32_t i = 0; i < 2; ++i)
     {
         EventItem event{.number = 100 + 10 * i};
@@ -1383,13 +1392,13 @@ TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameFrame)
     runtime.create(100);
     EXPECT_EQ(right->setTimelinePosition(1000), ZIRK_OK);
     const Signal out = runtime.renderBlocks(8);
-    EXPECT_GT(out.left().back(), song[48000]);
+    EXPECT_GT(out.left().back(), ramp[48000]);
     EXPECT_EQ(out.left().back(), out.right().back());
 }
 
 // The callback for the first sound comes while the runtime is scheduling the timeline up to the sustain point. In this
 // callback, the host moves the event past the sustain point.
-TEST(Timeline, ASoundCallbackMaySeekPastASustainPoint)
+TEST(Timeline, ASoundCallbackCanSeekPastASustainPoint)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -1422,15 +1431,16 @@ ZIRK_RESULT checkBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE
     return ZIRK_OK;
 }
 
-TEST(Timeline, StaysOnTheExactSampleForHours)
+TEST(Timeline, ALoopStaysOnTheExactSampleForAnHour)
 {
-    constexpr uint32_t kLoop = uint32_t(16 * kBeat + 0.5);
+    constexpr uint32_t kLoopTicks = uint32_t(16 * kBeat + 0.5);
     EventBank bank;
     EventItem event{.number = 100};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 100)), event), 1000, 480}};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 4800)), event, {.flags = 1}), kLoop - 77, 480}};
+    event.timeLocked = {
+        {bank.instrument(bank.waveform(constant(0.25f, 4800)), event, {.flags = 1}), kLoopTicks - 77, 480}};
     event.markers = {{50, 0, "again"}};
-    event.transitions = {{51, 50, kLoop, kLoop}};
+    event.transitions = {{51, 50, kLoopTicks, kLoopTicks}};
     event.tempos = {{0, 130}};
     bank.add(event);
     for (const int rate : {48000, 44100}) // at 44100 Hz a pass of the loop doesn't end on a whole sample
@@ -1443,18 +1453,21 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
         EXPECT_EQ(instance->setCallback(checkBeat, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const auto toFrames = [&](uint64_t ticks) { return ticks * uint64_t(rate) / 48000; };
-        uint64_t clock = 0, pass = 0;
+        uint64_t clock = 0, loopsPlayed = 0;
         while (clock < 3600 * uint64_t(rate))
         {
             const Signal out = runtime.renderBlocks(64);
             for (size_t i = 0; i < out.samples.size(); i += 2, ++clock)
             {
-                pass += clock >= toFrames((pass + 1) * kLoop);
-                const uint64_t first = toFrames(pass * kLoop + 1000), last = toFrames((pass + 1) * kLoop - 77);
+                loopsPlayed += clock >= toFrames((loopsPlayed + 1) * kLoopTicks);
+                const uint64_t firstSoundStart = toFrames(loopsPlayed * kLoopTicks + 1000),
+                               secondSoundStart = toFrames((loopsPlayed + 1) * kLoopTicks - 77);
                 // The first sound lasts for 100 samples of 48 kHz.
-                const bool isHeard = (clock >= first && clock < first + (100 * rate + 47999) / 48000) || clock >= last;
+                const bool isHeard =
+                    (clock >= firstSoundStart && clock < firstSoundStart + (100 * rate + 47999) / 48000) ||
+                    clock >= secondSoundStart;
                 if (isHeard != (out.samples[i] != 0))
-                    FAIL() << rate << " Hz, pass " << pass << ", " << clock - toFrames(pass * kLoop)
+                    FAIL() << rate << " Hz, pass " << loopsPlayed << ", " << clock - toFrames(loopsPlayed * kLoopTicks)
                            << " samples after its start: " << out.samples[i];
             }
         }
@@ -1474,22 +1487,22 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
     bank.add(event);
     const struct
     {
-        const char *what;
-        ZIRK_RESULT (*act)(ZIRK::Quorin::EventInstance *);
+        const char *changeName;
+        ZIRK_RESULT (*makeChange)(ZIRK::Quorin::EventInstance *);
         int distance;
     } cases[] = {
-        {"a pause", [](auto *each) { return each->setPaused(true); }, 12001},
-        {"a seek", [](auto *each) { return each->setTimelinePosition(4000); }, 12001},
-        {"half the pitch", [](auto *each) { return each->setPitch(0.5f); }, 24002},
+        {"a pause", [](auto *instance) { return instance->setPaused(true); }, 12001},
+        {"a seek", [](auto *instance) { return instance->setTimelinePosition(4000); }, 12001},
+        {"half the pitch", [](auto *instance) { return instance->setPitch(0.5f); }, 24002},
     };
     for (const auto &c : cases)
     {
-        SCOPED_TRACE(c.what);
+        SCOPED_TRACE(c.changeName);
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = start(runtime);
         runtime.renderBlocks(77);
-        EXPECT_EQ(c.act(instance), ZIRK_OK);
+        EXPECT_EQ(c.makeChange(instance), ZIRK_OK);
         runtime.renderBlocks(31);
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         runtime.renderBlocks(30); // this much was already scheduled before the change
@@ -1504,7 +1517,7 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
 // begin at the position that it would have reached by then with the pitch of its track.
 TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 {
-    constexpr int kStart = 4800;
+    constexpr int kStartTicks = 4800;
     for (const float pitch : {-12.0f, 0.0f, 12.0f})
     {
         EventBank bank;
@@ -1515,11 +1528,11 @@ TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
-        EXPECT_EQ(instance->setTimelinePosition(kStart / 48), ZIRK_OK);
+        EXPECT_EQ(instance->setTimelinePosition(kStartTicks / 48), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float speed = std::exp2(pitch / 12), kSide = std::sqrt(0.5f);
-        const float last = runtime.renderBlocks(1).left().back() / kSide * 262144; // after the sound's fade-in
-        EXPECT_NEAR(last, (kStart + 511) * speed, 2) << pitch;
+        const float soundPosition = runtime.renderBlocks(1).left().back() / kSide * 262144; // after the sound's fade-in
+        EXPECT_NEAR(soundPosition, (kStartTicks + 511) * speed, 2) << pitch;
     }
 }
 
@@ -1528,22 +1541,24 @@ TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 TEST(Timeline, FastEventsPlayEachNoteOnTheExactSample)
 {
     constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3;
-    constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
-    for (const uint32_t mode : {kSampleAccurate, kWithoutLookahead})
+    constexpr uint32_t kNoteCount = 40, kTicksBetweenNotes = 16000, kSpeed = 16;
+    for (const uint32_t schedulingMode : {kSampleAccurate, kWithoutLookahead})
         for (const bool isNested : {false, true})
         {
-            SCOPED_TRACE(std::to_string(mode) + (isNested ? " nested" : ""));
+            SCOPED_TRACE(std::to_string(schedulingMode) + (isNested ? " nested" : ""));
             EventBank bank;
             bank.inputBus(10, bank.groupBus("bus:/Fast", BusItem{.pitch = 24}));
             EventItem inner{.number = 200, .inputBus = 10}, outer{.number = 100, .inputBus = 10};
-            inner.schedulingMode = outer.schedulingMode = mode;
-            EventItem &notes = isNested ? inner : outer;
+            inner.schedulingMode = outer.schedulingMode = schedulingMode;
+            EventItem &eventWithNotes = isNested ? inner : outer;
             const uint32_t note = bank.waveform(constant(0.5f, 1600));
-            for (uint32_t i = 0; i < kNotes; ++i)
-                notes.triggered.push_back({bank.instrument(note, notes), i * kStep, kStep});
+            for (uint32_t i = 0; i < kNoteCount; ++i)
+                eventWithNotes.triggered.push_back(
+                    {bank.instrument(note, eventWithNotes), i * kTicksBetweenNotes, kTicksBetweenNotes});
             bank.add(inner);
             if (isNested)
-                outer.triggered = {{bank.nested(inner.number, outer, {.pitch = 24}), 0, kNotes * kStep}};
+                outer.triggered = {
+                    {bank.nested(inner.number, outer, {.pitch = 24}), 0, kNoteCount * kTicksBetweenNotes}};
             bank.add(outer);
             EventRuntime runtime;
             runtime.load(bank);
@@ -1551,9 +1566,9 @@ TEST(Timeline, FastEventsPlayEachNoteOnTheExactSample)
             EXPECT_EQ(instance->setPitch(isNested ? 1 : 4), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
             const std::vector<Span> spans = spansIn(runtime.renderBlocks(90).left());
-            ASSERT_EQ(spans.size(), kNotes);
-            for (int i = 0; i < int(kNotes); ++i)
-                EXPECT_EQ(spans[i].first - spans[0].first, i * int(kStep / kSpeed)) << i;
+            ASSERT_EQ(spans.size(), kNoteCount);
+            for (int i = 0; i < int(kNoteCount); ++i)
+                EXPECT_EQ(spans[i].first - spans[0].first, i * int(kTicksBetweenNotes / kSpeed)) << i;
         }
 }
 
@@ -1578,40 +1593,50 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
-    const int kBefore = 150;
-    EXPECT_EQ(peak(runtime.renderBlocks(kBefore).left()), 0);
+    const int kBlocksBeforeChange = 150;
+    EXPECT_EQ(peak(runtime.renderBlocks(kBlocksBeforeChange).left()), 0);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
     // The end of the second bar: the condition becomes true after 76800 samples, in that bar.
-    const int bar = int(2 * 3 * 60.0 * 48000 / 130 + 0.5);
+    const int secondBarEnd = int(2 * 3 * 60.0 * 48000 / 130 + 0.5);
     ASSERT_FALSE(spans.empty());
-    EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
+    EXPECT_EQ(spans[0].first, secondBarEnd - kBlocksBeforeChange * kBlock);
 }
 
 // The timeline is scheduled about 100 ms ahead. A condition that changes 41 ms before a clip begins or ends must still
 // affect the sound there.
 TEST(Timeline, ConditionsStillApplyToScheduledSounds)
 {
-    constexpr int kChange = 43 * kBlock, kBegin = 24000,
-                  kLength = 24000; // in frames; kLength is the length of the sound
-    constexpr int kFade = 64;
+    constexpr int kChangeFrame = 43 * kBlock, kClipEdge = 24000,
+                  kSoundFrames = 24000; // in frames; kLength is the length of the sound
+    constexpr int kFadeFrames = 64;
     const struct
     {
         const char *name;
         bool isTimeLocked;
         TriggerItem clip;
-        float before, after; // value of the parameter; the condition is true for 1
-        Span heard;
+        float valueBefore, valueAfter; // value of the parameter; the condition is true for 1
+        Span expectedSpan;
     } cases[] = {
-        {"becomes true before a clip", false, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + kLength}},
-        {"becomes true before a time-locked clip", true, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + 9600}},
-        {"becomes true before the end of a clip", false, {0, 0, kBegin}, 0, 1, {kChange, kChange + kLength}},
-        {"becomes true before the end of a time-locked clip", true, {0, 0, kBegin}, 0, 1, {kChange, kBegin}},
-        {"becomes false before a short clip", false, {0, kBegin, 1200}, 1, 0, {}},
-        {"becomes false before a short time-locked clip", true, {0, kBegin, 1200}, 1, 0, {}},
-        {"becomes false before the end of a time-locked clip", true, {0, 0, kBegin}, 1, 0, {0, kChange + kFade}},
+        {"becomes true before a clip", false, {0, kClipEdge, 9600}, 0, 1, {kClipEdge, kClipEdge + kSoundFrames}},
+        {"becomes true before a time-locked clip", true, {0, kClipEdge, 9600}, 0, 1, {kClipEdge, kClipEdge + 9600}},
+        {"becomes true before the end of a clip",
+         false,
+         {0, 0, kClipEdge},
+         0,
+         1,
+         {kChangeFrame, kChangeFrame + kSoundFrames}},
+        {"becomes true before the end of a time-locked clip", true, {0, 0, kClipEdge}, 0, 1, {kChangeFrame, kClipEdge}},
+        {"becomes false before a short clip", false, {0, kClipEdge, 1200}, 1, 0, {}},
+        {"becomes false before a short time-locked clip", true, {0, kClipEdge, 1200}, 1, 0, {}},
+        {"becomes false before the end of a time-locked clip",
+         true,
+         {0, 0, kClipEdge},
+         1,
+         0,
+         {0, kChangeFrame + kFadeFrames}},
     };
-    for (const auto &each : cases)
+    for (const auto &testCase : cases)
         for (const float release : {0.0f, 10.0f}) // of a volume envelope, in ms; 0: no envelope
         {
             EventBank bank;
@@ -1621,33 +1646,35 @@ TEST(Timeline, ConditionsStillApplyToScheduledSounds)
             if (release > 0)
                 item.properties = {
                     {.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, release, -80)}}};
-            TriggerItem clip = each.clip;
-            clip.instrument = bank.instrument(bank.waveform(constant(0.5f, kLength)), event, item);
-            (each.isTimeLocked ? event.timeLocked : event.triggered) = {clip};
+            TriggerItem clip = testCase.clip;
+            clip.instrument = bank.instrument(bank.waveform(constant(0.5f, kSoundFrames)), event, item);
+            (testCase.isTimeLocked ? event.timeLocked : event.triggered) = {clip};
             event.parameters = {bank.use(danger, {}, {clip.instrument})};
             bank.add(event);
             EventRuntime runtime;
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-            EXPECT_EQ(instance->setParameterByName("Danger", each.before), ZIRK_OK);
+            EXPECT_EQ(instance->setParameterByName("Danger", testCase.valueBefore), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            Samples heard = runtime.renderBlocks(kChange / kBlock).left();
-            EXPECT_EQ(instance->setParameterByName("Danger", each.after), ZIRK_OK);
-            const Samples more = runtime.renderBlocks(80).left();
-            heard.insert(heard.end(), more.begin(), more.end());
+            Samples heard = runtime.renderBlocks(kChangeFrame / kBlock).left();
+            EXPECT_EQ(instance->setParameterByName("Danger", testCase.valueAfter), ZIRK_OK);
+            const Samples heardAfterChange = runtime.renderBlocks(80).left();
+            heard.insert(heard.end(), heardAfterChange.begin(), heardAfterChange.end());
             const std::vector<Span> spans = spansIn(heard);
-            const Span all = spans.empty() ? Span{} : Span{spans.front().first, spans.back().second};
-            EXPECT_NEAR(all.first, each.heard.first, 2) << each.name << ", release " << release;
+            const Span heardSpan = spans.empty() ? Span{} : Span{spans.front().first, spans.back().second};
+            EXPECT_NEAR(heardSpan.first, testCase.expectedSpan.first, 2) << testCase.name << ", release " << release;
             const int clipEnd = int(clip.position + clip.length); // the envelope's release begins here
-            const int end = release > 0 ? std::min(each.heard.second, clipEnd) : each.heard.second;
-            EXPECT_NEAR(all.second, end, release > 0 ? 480 + 2 * kBlock : 2) << each.name << ", release " << release;
+            const int end =
+                release > 0 ? std::min(testCase.expectedSpan.second, clipEnd) : testCase.expectedSpan.second;
+            EXPECT_NEAR(heardSpan.second, end, release > 0 ? 480 + 2 * kBlock : 2)
+                << testCase.name << ", release " << release;
         }
 }
 
 // When the condition becomes false, the next passes of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {
-    constexpr int kChange = 43 * kBlock, kFade = 64;
+    constexpr int kChangeFrame = 43 * kBlock, kFadeFrames = 64;
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
@@ -1663,21 +1690,21 @@ TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_GT(peak(runtime.renderBlocks(kChange / kBlock).left()), 0.3f);
+    EXPECT_GT(peak(runtime.renderBlocks(kChangeFrame / kBlock).left()), 0.3f);
     EXPECT_EQ(instance->setParameterByName("Danger", 0), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
-    EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFade + 2);
+    EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFadeFrames + 2);
 }
 
 // A seek cancels the scheduled end of the sound's clip. But it must not cancel the end of a sound whose condition
 // became false in the same frame.
 TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
 {
-    constexpr uint32_t kStreams = 2;
+    constexpr uint32_t kStreamed = 2;
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
-    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 1200), kStreams), event,
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 1200), kStreamed), event,
                                            {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
     event.triggered = {{layer, 0, 24000}, {bank.silence(1, event), 96000, 480}};
     event.parameters = {bank.use(danger, {}, {layer})};
@@ -1700,7 +1727,7 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
 TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4;
-    constexpr int kJump = 40 * kBlock + 25, kRamp = 70;
+    constexpr int kJump = 40 * kBlock + 25, kRampFrames = 70;
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t sound = bank.next();
@@ -1717,8 +1744,8 @@ TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(44).left();
-    EXPECT_NEAR(heard[kJump - kRamp], 0.5f * kSide * (1 - float(kJump - kRamp - 10000) / 20000), 2e-3f);
-    for (int i = kJump + kRamp; i < int(heard.size()); ++i)
+    EXPECT_NEAR(heard[kJump - kRampFrames], 0.5f * kSide * (1 - float(kJump - kRampFrames - 10000) / 20000), 2e-3f);
+    for (int i = kJump + kRampFrames; i < int(heard.size()); ++i)
         ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples after the jump";
 }
 
@@ -1742,7 +1769,7 @@ TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
 // transition instead of the loop, wherever the update passes divide the timeline.
 TEST(Timeline, ATransitionRegionThatBeginsAtTheEndOfALoopTakesPrecedence)
 {
-    constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
+    constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kLoopCount = 40;
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t start = bank.next();
@@ -1756,10 +1783,11 @@ TEST(Timeline, ATransitionRegionThatBeginsAtTheEndOfALoopTakesPrecedence)
     EventRuntime runtime;
     runtime.load(bank);
     ::start(runtime);
-    std::vector<Span> fills;
-    for (int round = 0; round < int(kRounds); ++round)
-        fills.push_back({int(kBar) + round * int(kBar + kFill), int(kBar) + round * int(kBar + kFill) + 480});
-    EXPECT_EQ(spansIn(runtime.renderBlocks(int(kRounds * (kBar + kFill) / kBlock)).left()), fills);
+    std::vector<Span> expectedFills;
+    for (int loopIndex = 0; loopIndex < int(kLoopCount); ++loopIndex)
+        expectedFills.push_back(
+            {int(kBar) + loopIndex * int(kBar + kFill), int(kBar) + loopIndex * int(kBar + kFill) + 480});
+    EXPECT_EQ(spansIn(runtime.renderBlocks(int(kLoopCount * (kBar + kFill) / kBlock)).left()), expectedFills);
 }
 
 TEST(Timeline, AFailingInstrumentDoesNotStopTheOthers)
@@ -1786,7 +1814,7 @@ TEST(Timeline, AFailingInstrumentDoesNotStopTheOthers)
 
 // The runtime limits the number of jumps in one update pass. A single event stays below this limit, but a thousand
 // events together exceed it.
-TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
+TEST(Timeline, AThousandEventsShareALimitOfJumpsForEachUpdate)
 {
     EventBank bank;
     EventItem event{.number = 100, .maxInstances = 1000};
@@ -1804,30 +1832,30 @@ TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
         runtime.renderBlocks(20);
         return int(gCallbacks.size());
     };
-    const int alone = countJumps(1);
-    EXPECT_EQ(alone, 20 * kBlock / 40);
-    EXPECT_LT(countJumps(1000), 500 * alone);
+    const int jumpsOfOneEvent = countJumps(1);
+    EXPECT_EQ(jumpsOfOneEvent, 20 * kBlock / 40);
+    EXPECT_LT(countJumps(1000), 500 * jumpsOfOneEvent);
 }
 
-constexpr uint32_t kDuckedBus = 10, kMusicBus = 50, kDuck = 300;
+constexpr uint32_t kMusicInputBus = 10, kMusicBus = 50, kDuckingEvent = 300;
 
 // Event 100 plays a sound with the level 0.5 on a bus. The event kDuck has a snapshot that lowers the volume of this
 // bus.
-static void addDuckedMusic(EventBank &bank, const SnapshotItem &duck)
+static void addDuckedMusic(EventBank &bank, const SnapshotItem &snapshot)
 {
     bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}, .number = kMusicBus});
-    bank.inputBus(kDuckedBus, kMusicBus);
-    EventItem song{.number = 100, .inputBus = kDuckedBus};
-    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
-    bank.add(song);
-    bank.add({.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(duck)});
+    bank.inputBus(kMusicInputBus, kMusicBus);
+    EventItem music{.number = 100, .inputBus = kMusicInputBus};
+    music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), music, {.loopCount = -1})};
+    bank.add(music);
+    bank.add({.number = kDuckingEvent, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(snapshot)});
 }
 
 // Event 200 is a loop that plays the snapshot from start to end in each pass.
 static void addDuckingLoop(EventBank &bank, uint32_t length)
 {
     EventItem scene{.number = 200};
-    scene.timeLocked = {{bank.nested(kDuck, scene), 0, length}};
+    scene.timeLocked = {{bank.nested(kDuckingEvent, scene), 0, length}};
     scene.markers = {{900, 0, "Begin"}};
     scene.transitions = {{.number = 901, .destination = 900, .start = length, .end = length}};
     bank.add(scene);
@@ -1838,18 +1866,18 @@ static void addDuckingLoop(EventBank &bank, uint32_t length)
 TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
 {
     constexpr uint32_t kBegin = 24000, kInner = 400;
-    for (const char *where : {"the event itself", "an inner event", "a playlist"})
+    for (const char *snapshotPlace : {"the event itself", "an inner event", "a playlist"})
     {
         EventBank bank;
         addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
         EventItem scene{.number = 200}, inner{.number = kInner};
-        inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
+        inner.timeLocked = {{bank.nested(kDuckingEvent, inner), 0, 48000}};
         bank.add(inner);
-        const std::string in = where;
+        const std::string in = snapshotPlace;
         const uint32_t instrument = in == "an inner event" ? bank.nested(kInner, scene)
                                     : in == "a playlist"
-                                        ? bank.multi({bank.nested(kDuck, scene, {.isEntry = true})}, scene)
-                                        : bank.nested(kDuck, scene);
+                                        ? bank.multi({bank.nested(kDuckingEvent, scene, {.isEntry = true})}, scene)
+                                        : bank.nested(kDuckingEvent, scene);
         scene.timeLocked = {{instrument, kBegin, 48000}};
         bank.add(scene);
         EventRuntime runtime;
@@ -1857,18 +1885,18 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(60).left(4800);
-        const auto ducked = std::find_if(out.begin(), out.end(), [](float sample) { return sample < 0.3f; });
-        EXPECT_NEAR(float(ducked - out.begin() + 4800), kBegin + 512, 512) << where;
+        const auto firstDuckedSample = std::find_if(out.begin(), out.end(), [](float sample) { return sample < 0.3f; });
+        EXPECT_NEAR(float(firstDuckedSample - out.begin() + 4800), kBegin + 512, 512) << snapshotPlace;
     }
 }
 
 // The snapshot has half its intensity. So the level would show if the snapshot were applied twice, or too early.
 TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
-    constexpr uint32_t kLoop = 24000;
+    constexpr uint32_t kLoopTicks = 24000;
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
-    addDuckingLoop(bank, kLoop);
+    addDuckingLoop(bank, kLoopTicks);
     EventRuntime runtime;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -1879,13 +1907,13 @@ TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
     {
         runtime.renderBlocks(4);
         const Samples out = runtime.renderBlocks(blocks).left(0);
-        const auto [least, most] = std::minmax_element(out.begin(), out.end());
-        EXPECT_NEAR(*least, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
-        EXPECT_NEAR(*most, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
+        const auto [lowestLevel, highestLevel] = std::minmax_element(out.begin(), out.end());
+        EXPECT_NEAR(*lowestLevel, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
+        EXPECT_NEAR(*highestLevel, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
     };
     expectLevel(1, 10);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-    expectLevel(0.55f, 3 * kLoop / 512);
+    expectLevel(0.55f, 3 * kLoopTicks / 512);
 }
 
 // After a seek, the old instance of the snapshot stays until the new one starts. During a pause no new one starts, so
@@ -1895,7 +1923,7 @@ TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
     EventItem scene{.number = 200}, inner{.number = 400};
-    inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
+    inner.timeLocked = {{bank.nested(kDuckingEvent, inner), 0, 48000}};
     bank.add(inner);
     scene.timeLocked = {{bank.nested(400, scene), 0, 48000}};
     bank.add(scene);
