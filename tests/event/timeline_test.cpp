@@ -1,6 +1,9 @@
 // When instruments begin and end on an event's timeline, and how the timeline moves. Each instrument has a clip, the
 // span of the timeline in which it plays. A triggered instrument starts when the timeline enters its clip, and then
 // plays on its own. A time-locked instrument always plays what belongs to the position of the timeline.
+//
+// Positions and lengths on the timeline are in ticks of 1/48000 s. Many events here are loops: a transition {51, 50,
+// end, end} jumps from the position `end` to the marker 50.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -14,8 +17,9 @@ namespace
 constexpr int kBlock = 512;
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// Returns where sound is heard between silences: the first frame of each sound, and the frame after its end.
+// The first frame of a sound, and the frame after its last one.
 using Span = std::pair<int, int>;
+// Returns all spans in which the samples are not 0.
 std::vector<Span> spansIn(const Samples &samples)
 {
     std::vector<Span> spans;
@@ -29,6 +33,7 @@ std::vector<Span> spansIn(const Samples &samples)
     return spans;
 }
 
+// Creates an instance of the event and starts it.
 ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
 {
     ZIRK::Quorin::EventInstance *instance = runtime.create(event);
@@ -36,11 +41,12 @@ ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
     return instance;
 }
 
+// A callback for a marker or a beat.
 struct ReportedCallback
 {
     uint32_t type;
-    int position;
-    std::string name;
+    int position;     // on the timeline, in ms
+    std::string name; // of the marker; for a beat, such as "2.1", the numbers of its bar and of the beat in this bar
     bool operator==(const ReportedCallback &) const = default;
 };
 std::vector<ReportedCallback> gCallbacks;
@@ -74,7 +80,7 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
     event.triggered = {{bank.instrument(tone, event), 4800, 2400}};
     event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}}; // 1: ends with its clip
     const uint32_t entry = bank.instrument(tone, event, {.isEntry = true});
-    // The end of this clip is already known when the playlist starts.
+    // This clip is so short that its end is scheduled together with the start of the playlist.
     event.triggered.push_back({bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400});
     bank.add(event);
     EventRuntime runtime;
@@ -83,15 +89,15 @@ TEST(Timeline, InstrumentsEndWithTheirClipOrPlayToTheirEnd)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
-// The sound is longer than its clip and plays to its end without a gap. The next update pass must not start any part of
-// the sound again.
+// The sound is longer than its clip. It must play to its end without a gap, and the next update pass must not start any
+// part of it again. A loop must finish the repetition in which the clip ends.
 TEST(Timeline, ASoundLongerThanItsClipPlaysOnlyOnce)
 {
     const struct
     {
         int rate, frames, loopCount;
         uint32_t clipTicks; // length of the sound's clip
-        int heardFrames;    // including the last one, which the sound fills only in part
+        int heardFrames;    // rounded up to a whole frame
     } cases[] = {{44100, 1000, 0, 1000, 1089}, {44100, 1000, 0, 480, 1089}, {48000, 441, -1, 12345, 28 * 441}};
     for (const auto &[rate, frames, loopCount, clipTicks, heardFrames] : cases)
     {
@@ -127,8 +133,8 @@ TEST(Timeline, AdjacentLoopsJoinOnTheExactSample)
     }
 }
 
-// This must hold at any pitch of the event and at any sample rate of the mixer. In event 100, each sound has a clip of
-// its own. In event 101, the sounds are entries of a playlist.
+// Sounds that follow each other must join without a gap at any pitch of the event and at any sample rate of the mixer.
+// In event 100, each sound has its own clip. In event 101, the sounds are entries of a playlist.
 TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
 {
     for (const int rate : {44100, 24000, 96000, 48000})
@@ -200,8 +206,8 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
     }
 }
 
-// At 44100 Hz, a tick is shorter than a sample. So the command's clip may begin on the same sample on which the loop
-// ends.
+// A command is an instrument that makes no sound: here it adds 1 to a parameter. At 44100 Hz, a tick is shorter than a
+// sample. So the clip of the command can begin on the same sample on which the loop ends.
 TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 {
     constexpr uint32_t kIncrementParameter = 3;
@@ -228,8 +234,8 @@ TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
     }
 }
 
-// The commands lie in the last tick before the sustain point, which may be the same sample, or in clips that reach
-// beyond the sustain point.
+// Each command adds 1 to a parameter. Its clip is only the last tick before a sustain point, or begins before the
+// sustain point and ends after it.
 TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 {
     constexpr uint32_t kIncrementParameter = 3, kSustainPointCount = 13, kTicksBetweenPoints = 4801;
@@ -285,6 +291,8 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
+    // The tone has a level of 0.5. The snapshot lowers the bus by 20 dB, to 0.05. The sounds of the scatterer are as
+    // loud as the tone, so both together reach 0.1.
     for (const bool isSustaining : {false, true, false})
     {
         runtime.renderBlocks(10);
@@ -299,8 +307,8 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     }
 }
 
-// Each bar of the music is an inner event, and the bars loop. The level must stay constant, wherever the loop ends
-// between two update passes.
+// Each bar of the music is an inner event, and three bars are repeated without end. The level must stay constant,
+// wherever the last bar ends between two update passes.
 TEST(Timeline, NestedBarsLoopWithoutAClick)
 {
     constexpr uint32_t kBar = 9600, kBars = 3;
@@ -369,7 +377,7 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAtAnyRate)
 }
 
 // A restarted event begins immediately, at a whole sample of its own clock. At a low pitch, one such sample lasts
-// longer than a mixer sample, so the event may begin slightly in the past. Its bars must still join without a gap.
+// longer than a mixer sample, so the event can begin slightly in the past. Its bars must still join without a gap.
 TEST(Timeline, NestedBarsJoinOnTheExactSampleAfterARestart)
 {
     constexpr int kBar = 4800;
@@ -394,7 +402,7 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAfterARestart)
     }
 }
 
-// An effect instrument has no end of its own.
+// An effect instrument makes its sound with an effect unit, here an oscillator. It has no end of its own.
 TEST(Timeline, AnEffectInstrumentFadesOutAtTheEndOfItsClip)
 {
     EventBank bank;
@@ -428,8 +436,8 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
     for (int i = 1; i < 7200; ++i)
         ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
-    for (int i = 64; i < 1400;
-         ++i) // the first 64 samples are a fade-in, because playback begins in the middle of the sound
+    // The first 64 samples are a fade-in, because this sound starts in its middle.
+    for (int i = 64; i < 1400; ++i)
         ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
 }
 
@@ -456,9 +464,9 @@ TEST(Timeline, TheTimelineWaitsAtASustainPointForTheKeyOff)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// Sends a key-off shortly before the sustain point at 24000, and returns what is heard afterwards. By then, the runtime
-// has already scheduled the stop at the sustain point and the end of everything that plays.
 static constexpr int kBlocksBeforeKeyOff = 42;
+// Sends a key-off shortly before the sustain point at tick 24000, and returns what is heard after the key-off. When the
+// key-off comes, the runtime has already scheduled the stop at the sustain point and the end of everything that plays.
 static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
 {
     EventRuntime runtime;
@@ -503,7 +511,7 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
 }
 
 // When the key-off comes, the inner event or playlist is still silent, and its end at the sustain point is already
-// scheduled. Its sound, which comes later, must still be heard.
+// scheduled. The key-off must cancel this end, so that the sound after the sustain point is heard.
 TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)
 {
     for (const bool isPlaylist : {false, true}) // false: an inner event
@@ -527,7 +535,7 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointKeepsLaterSounds)
     }
 }
 
-// A game may use one instance for all bursts of a weapon. A key-off that comes too late for one burst must not end the
+// A game can use one instance for all bursts of a weapon. A key-off that comes too late for one burst must not end the
 // next burst.
 TEST(Timeline, AKeyOffAppliesToOneStartOnly)
 {
@@ -548,13 +556,13 @@ TEST(Timeline, AKeyOffAppliesToOneStartOnly)
         runtime.renderBlocks(2);
         return isSustaining;
     };
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in a frame before the first start: the key-off applies to this start
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // one update before the first start: applies to this start
     runtime.renderBlocks(2);
     EXPECT_FALSE(sustainsAfterStart());
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_TRUE(sustainsAfterStart());
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in the same frame as the start: the key-off applies, too
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in the same game frame as the start: applies, too
     EXPECT_FALSE(sustainsAfterStart());
 }
 
@@ -573,8 +581,8 @@ TEST(Timeline, ATransitionJumpsToItsMarkerEachTime)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
-// The sound in the inner event waits for the next eighth note of the outer event. This also works when the wait is
-// longer than the time for which the mixer has run.
+// The sound in the inner event waits for the next eighth note of the outer event. The wait can be longer than the time
+// for which the mixer has run.
 TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighths = 2;
@@ -597,8 +605,9 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
     }
 }
 
-// The player triggers a hit, which waits for the next beat. Before that beat, the music jumps to another section with
-// other beat positions. The hit must be heard on a beat of the new section.
+// The host triggers a sound (the hit) with a parameter, and the sound waits for the next beat. Before that beat, the
+// music jumps to another section, where the beats have other positions. The hit must be heard on a beat of the new
+// section.
 TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
 {
     constexpr uint32_t kEighths = 2, kBeat = 24000, kSecondSection = 16 * kBeat + 5000;
@@ -664,7 +673,7 @@ TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
     music.markers = {{50, 0, "again"}};
     music.transitions = {{51, 50, kLoop, kLoop}};
     bank.add(music);
-    for (const int blocksBeforeChange : {75, 90}) // before and after the next pass of the loop is scheduled
+    for (const int blocksBeforeChange : {75, 90}) // before and after the next repetition of the loop is scheduled
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -676,8 +685,8 @@ TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
     }
 }
 
-// The sound must continue at the same level after each kind of jump, also when an inner event plays it that allows only
-// one instance.
+// After each kind of jump, the sound must continue at the same level. It plays in the event itself, in a playlist, or
+// in an inner event of which only one instance may play.
 TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
 {
     constexpr uint32_t kRefuses = 0, kVirtualizes = 1, kStopsTheOldest = 2;
@@ -744,8 +753,9 @@ TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
 }
 
-// An inner event plays a long tone and a tone for each bar. Where the outer event jumps back, a bar ends, the long tone
-// continues at the same level, and the loud bar after the jump point must never begin.
+// An inner event plays a long tone and one short tone in each bar. The outer event jumps back at the end of the third
+// bar or shortly before. The long tone must continue at the same level. The short tone of the fourth bar, which is
+// louder, must never begin.
 TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
 {
     constexpr uint32_t kBar = 9600;
@@ -774,11 +784,13 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
     }
 }
 
-// An event with one or more sections that jumps back to a marker at its end. Each section plays a looping sound.
+// An event that loops. Each of its sections plays the same sound, which is repeated until the section ends.
 struct LoopingSection
 {
-    static constexpr uint32_t kLength = 24000;
+    static constexpr uint32_t kLength = 24000; // of a section, in ticks
 
+    // Returns what is heard. `loopLength`: length of the sound in frames. `destination`: where the event continues
+    // after its last section.
     Samples play(int loopLength, uint32_t destination = 0, int sections = 1, const InstrumentItem &instrument = {})
     {
         InstrumentItem item = instrument;
@@ -815,7 +827,7 @@ TEST(Timeline, ALoopContinuesWithoutAGapWhenTheTimelineLoops)
     }
 }
 
-// The second loop begins only one tick before the jump back to the start. The level must stay constant.
+// The second loop begins only one tick before the timeline jumps back to the start. The level must stay constant.
 TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
 {
     constexpr uint32_t kSection = 8000;
@@ -834,6 +846,8 @@ TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 0.01f);
 }
 
+// When the timeline jumps, an instrument with a probability, a delay or an envelope must start again. So its old sound
+// must not continue, but fade out.
 TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
 {
     const auto largestFall = [](const Samples &heard)
@@ -843,8 +857,8 @@ TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
             largest = std::max(largest, heard[i - 1] - heard[i]);
         return largest;
     };
-    // The level may fall by this much from one sample to the next: a fade-out over 64 samples, times two because an
-    // attack may begin at the same time.
+    // The most that the level can fall from one sample to the next: a fade-out over 64 samples, times two because an
+    // attack can begin at the same time.
     const float largestAllowedFall = 0.5f * kSide / 32;
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
@@ -901,8 +915,8 @@ TEST(Timeline, ATransitionPlaysItsOwnInstruments)
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
-// The chord begins after the transition, but is scheduled before the end of the transition is known. The transition's
-// fade-in must not apply to the chord.
+// The chord begins after the transition, but is scheduled while the transition still plays. The fade-in of the
+// transition must not apply to the chord.
 TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
 {
     EventBank bank;
@@ -974,8 +988,8 @@ TEST(Timeline, MarkersAndBeatsAreReportedInOrder)
     }
 }
 
-// The stop at the sustain point was already scheduled, and the key-off cancels it. The marker just before the sustain
-// point must still be reported.
+// When the pause begins, the stop at the sustain point is already scheduled. The key-off cancels this stop. The marker
+// just before the sustain point must still be reported.
 TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
 {
     gCallbacks.clear();
@@ -999,13 +1013,14 @@ TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
     EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
-// An inner event begins in the middle of the music, which then loops inside that event's clip. In each pass, each
-// marker must be reported once, at the time at which its position is heard.
+// The inner event begins in the middle of the music. Then the music repeats a part that lies inside the clip of the
+// inner event. In each repetition, each marker must be reported once, when its position is heard.
 TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
 {
     constexpr int kClipStart = 24000, kMarkerDistance = 4800, kMarkersBeforeJump = 5, kExpectedMarkers = 14;
     static int currentBlock;
-    static std::vector<std::pair<int, int>> callbacks; // position in ms, and block in which the callback came
+    static std::vector<std::pair<int, int>>
+        callbacks; // position of the marker in ms, and number of the block in which the callback came
     const auto recordMarker = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, currentBlock});
@@ -1039,8 +1054,8 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
     }
 }
 
-// The event is started or moved to a beat while it is paused, for example by a game that counts down before the music
-// starts. The beat must be reported when the pause ends, not before.
+// The event is started at a beat or moved to a beat while it is paused. For example, a game counts down before the
+// music starts. The beat must be reported when the pause ends, not before.
 TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
 {
     for (const int seekMs : {0, 500}) // 0: no seek
@@ -1155,12 +1170,12 @@ TEST(Timeline, ASeekWithinAClipDoesNotRestartItsSound)
         }
 }
 
-// At the time of the seek, the rest of this pass of the loop and a part of the next pass are already scheduled. The
-// playlist must still play all its entries in order.
+// At the time of the seek, the rest of the loop and a part of its next repetition are already scheduled. The playlist
+// must still play all its entries in order.
 TEST(Timeline, ASeekSkipsNoPlaylistEntry)
 {
     constexpr int kEntries = 5, kLength = 600;
-    constexpr uint32_t kContinuesSequence = 4; // play mode: continue after the entry where the last pass ended
+    constexpr uint32_t kContinuesSequence = 4; // play mode: each start continues after the entry that was played last
     EventBank bank;
     EventItem event{.number = 100};
     std::vector<uint32_t> entries;
@@ -1178,7 +1193,7 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
     EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
     const Samples heardAfterSeek = runtime.renderBlocks(20).left();
     heard.insert(heard.end(), heardAfterSeek.begin(), heardAfterSeek.end());
-    int lastEntry = -1, equalSamples = 0; // entries are recognised by 16 equal samples
+    int lastEntry = -1, equalSamples = 0; // an entry has begun when 16 samples have its level
     for (size_t i = 1; i < heard.size(); ++i)
     {
         equalSamples = heard[i] == heard[i - 1] ? equalSamples + 1 : 0;
@@ -1190,8 +1205,9 @@ TEST(Timeline, ASeekSkipsNoPlaylistEntry)
     }
 }
 
-// When the event is stopped, the next jump back is already scheduled, and it would cut off the inner event. But a
-// stopped timeline does not move any more, so the release of the inner event must be heard in full.
+// When the host stops the event, the next jump back to the start is already scheduled. This jump would cut off the
+// inner event. But the timeline of a stopped event does not move any more, so the release of the inner event must be
+// heard in full.
 TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
 {
     EventBank bank;
@@ -1209,11 +1225,12 @@ TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
     ZIRK::Quorin::EventInstance *instance = start(runtime);
     runtime.renderBlocks(43);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    // Halfway through the release of 200 ms, the level has fallen by 10 of 20 dB.
     EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
 }
 
-// The event is stopped and then moved into the clip of an instrument that loops for ever. This instrument must not
-// start.
+// The host stops the event, and then moves it into the clip of an instrument that plays without end. This instrument
+// must not start.
 TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
 {
     EventBank bank;
@@ -1236,7 +1253,7 @@ TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
     }
 }
 
-// After a stop, the echo of an event may be heard for a long time. A seek during that time must apply to the next
+// After a stop, the echo of an event can be heard for a long time. A seek during this time must apply to the next
 // start.
 TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
 {
@@ -1264,8 +1281,8 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
     }
 }
 
-// The seek is scheduled while the event runs at double speed, and the event is slowed down right afterwards. The new
-// position must still be heard without an extra delay.
+// The host seeks while the event plays at double speed, and then slows the event down. The new position must still be
+// heard without an extra delay.
 TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // scheduling mode that delays sounds by 8192 frames, so that streams can load
@@ -1292,8 +1309,8 @@ TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
         }
 }
 
-// With a schedule delay of 0, a seek causes neither a gap nor an overlap. A loop whose channel was stopped by the host
-// is heard again in the next block.
+// With a schedule delay of 0, a seek causes neither a gap nor an overlap. If the host stops the channel of a loop, the
+// loop is heard again in the next block.
 TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
 {
     EventBank bank;
@@ -1370,7 +1387,8 @@ TEST(Timeline, ASeekWhileTheSamplesLoadAppliesToTheStart)
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
 }
 
-// The mixer mixes a block between the two seeks. Both events must still play from the same position.
+// The host seeks in two events in the same game frame, and the mixer mixes a block between the two seeks. Both events
+// must still play from the same position.
 TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameGameFrame)
 {
     EventBank bank;
@@ -1389,15 +1407,15 @@ TEST(Timeline, TwoEventsStayInSyncAfterSeeksInTheSameGameFrame)
     runtime.renderBlocks(4);
     EXPECT_EQ(left->setTimelinePosition(1000), ZIRK_OK);
     EXPECT_EQ(runtime.event(100)->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_CREATED), ZIRK_OK);
-    runtime.create(100);
+    runtime.create(100); // calls mixOneBlock
     EXPECT_EQ(right->setTimelinePosition(1000), ZIRK_OK);
     const Signal out = runtime.renderBlocks(8);
     EXPECT_GT(out.left().back(), ramp[48000]);
     EXPECT_EQ(out.left().back(), out.right().back());
 }
 
-// The callback for the first sound comes while the runtime is scheduling the timeline up to the sustain point. In this
-// callback, the host moves the event past the sustain point.
+// While the runtime schedules the timeline up to the sustain point, it calls the host, because the first sound begins.
+// In this callback, the host moves the event past the sustain point.
 TEST(Timeline, ASoundCallbackCanSeekPastASustainPoint)
 {
     EventBank bank;
@@ -1422,15 +1440,17 @@ TEST(Timeline, ASoundCallbackCanSeekPastASustainPoint)
     EXPECT_EQ(spans.back().second - spans.back().first, 480);
 }
 
-// At 130 beats per minute, a beat lasts 22153.846 frames. Four bars loop for an hour.
+// In ticks, at 130 beats per minute: 22153.846.
 constexpr double kBeat = 60.0 * 48000 / 130;
-int gBeatCount;
+int gBeatCount; // beats that were reported since the start
+// Checks the position of each beat, in ms, in a loop of 16 beats.
 ZIRK_RESULT checkBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
 {
     EXPECT_EQ(static_cast<ZIRK_QUORIN_BEAT *>(parameters)->position, int(gBeatCount++ % 16 * kBeat + 0.5) / 48);
     return ZIRK_OK;
 }
 
+// Four bars are repeated for an hour. In each repetition, two sounds must begin on the exact sample.
 TEST(Timeline, ALoopStaysOnTheExactSampleForAnHour)
 {
     constexpr uint32_t kLoopTicks = uint32_t(16 * kBeat + 0.5);
@@ -1443,7 +1463,7 @@ TEST(Timeline, ALoopStaysOnTheExactSampleForAnHour)
     event.transitions = {{51, 50, kLoopTicks, kLoopTicks}};
     event.tempos = {{0, 130}};
     bank.add(event);
-    for (const int rate : {48000, 44100}) // at 44100 Hz a pass of the loop doesn't end on a whole sample
+    for (const int rate : {48000, 44100}) // at 44100 Hz, the loop doesn't end on a whole sample
     {
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                              {.rate = rate, .blockLength = 2048});
@@ -1513,8 +1533,8 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
     }
 }
 
-// The value of each sample is its position in the sound. The event starts at 100 ms on its timeline. The sound must
-// begin at the position that it would have reached by then with the pitch of its track.
+// The event starts at 100 ms of its timeline, in the middle of a sound. The sound must begin at the position that it
+// would have reached there with the pitch of its track. The value of each sample tells its position in the sound.
 TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 {
     constexpr int kStartTicks = 4800;
@@ -1540,7 +1560,7 @@ TEST(Timeline, AStartInTheMiddleOfASoundUsesTheTracksPitch)
 // pitch. The other factor of 4 comes from the instance, or from the instrument that plays the inner event.
 TEST(Timeline, FastEventsPlayEachNoteOnTheExactSample)
 {
-    constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3;
+    constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3; // scheduling modes
     constexpr uint32_t kNoteCount = 40, kTicksBetweenNotes = 16000, kSpeed = 16;
     for (const uint32_t schedulingMode : {kSampleAccurate, kWithoutLookahead})
         for (const bool isNested : {false, true})
@@ -1597,14 +1617,14 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
     EXPECT_EQ(peak(runtime.renderBlocks(kBlocksBeforeChange).left()), 0);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
-    // The end of the second bar: the condition becomes true after 76800 samples, in that bar.
+    // In samples. The condition becomes true after 76800 samples, in the second bar.
     const int secondBarEnd = int(2 * 3 * 60.0 * 48000 / 130 + 0.5);
     ASSERT_FALSE(spans.empty());
     EXPECT_EQ(spans[0].first, secondBarEnd - kBlocksBeforeChange * kBlock);
 }
 
-// The timeline is scheduled about 100 ms ahead. A condition that changes 41 ms before a clip begins or ends must still
-// affect the sound there.
+// The timeline is scheduled about 100 ms ahead. In each case, a condition changes 41 ms before a clip begins or ends.
+// The change must still apply to the sound of this clip.
 TEST(Timeline, ConditionsStillApplyToScheduledSounds)
 {
     constexpr int kChangeFrame = 43 * kBlock, kClipEdge = 24000,
@@ -1671,7 +1691,7 @@ TEST(Timeline, ConditionsStillApplyToScheduledSounds)
         }
 }
 
-// When the condition becomes false, the next passes of the loop are already scheduled. None of them may be heard.
+// When the condition becomes false, the next repetitions of the loop are already scheduled. None of them may be heard.
 TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
 {
     constexpr int kChangeFrame = 43 * kBlock, kFadeFrames = 64;
@@ -1696,11 +1716,11 @@ TEST(Timeline, AShortLoopEndsWhenItsConditionBecomesFalse)
     EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFadeFrames + 2);
 }
 
-// A seek cancels the scheduled end of the sound's clip. But it must not cancel the end of a sound whose condition
-// became false in the same frame.
+// A seek cancels the scheduled end of a clip. But if the condition of the sound became false in the same game frame,
+// the sound must still end.
 TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
 {
-    constexpr uint32_t kStreamed = 2;
+    constexpr uint32_t kStreamed = 2; // mode of a waveform
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
@@ -1721,9 +1741,9 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
-// A curve on the timeline fades the sound out, and then the music jumps back to where the sound has its full volume.
-// The jump comes shortly after the start of a block. The full volume must be heard immediately, not only after the next
-// update pass.
+// A curve on the timeline fades the sound out. Then the music jumps back to a position where the sound has its full
+// volume. The jump comes shortly after the start of a block, and the full volume must be heard immediately, not only
+// after the next update pass.
 TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4;
@@ -1749,6 +1769,7 @@ TEST(Timeline, AFadedSoundHasItsFullVolumeImmediatelyAfterAJumpBack)
         ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples after the jump";
 }
 
+// When the host stops the event, a sound is already scheduled to begin shortly afterwards.
 TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
 {
     EventBank bank;
@@ -1765,8 +1786,9 @@ TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
     EXPECT_EQ(peak(runtime.renderBlocks(40).left()), 0);
 }
 
-// At the end of a loop begins the region of another transition, which plays a fill. The timeline must take that
-// transition instead of the loop, wherever the update passes divide the timeline.
+// The timeline would jump back to the start at the end of the first bar. The region of another transition begins at the
+// same position, and this transition plays a short sound (the fill). The timeline must always take the transition with
+// the fill, wherever the update passes divide the timeline.
 TEST(Timeline, ATransitionRegionThatBeginsAtTheEndOfALoopTakesPrecedence)
 {
     constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kLoopCount = 40;
@@ -1795,10 +1817,11 @@ TEST(Timeline, AFailingInstrumentDoesNotStopTheOthers)
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
+    // The first instrument fails, because its track does not exist.
     event.triggered = {{bank.instrument(tone, event, {.track = 12345}), 0, 480},
                        {bank.instrument(tone, event), 0, 480}};
     event.markers = {{50, 0, "again"}};
-    event.transitions = {{51, 50, 1200, 1200}}; // one update pass may schedule several jumps
+    event.transitions = {{51, 50, 1200, 1200}}; // one update pass can schedule several jumps
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -1837,10 +1860,11 @@ TEST(Timeline, AThousandEventsShareALimitOfJumpsForEachUpdate)
     EXPECT_LT(countJumps(1000), 500 * jumpsOfOneEvent);
 }
 
+// Numbers of two buses and an event in the bank.
 constexpr uint32_t kMusicInputBus = 10, kMusicBus = 50, kDuckingEvent = 300;
 
-// Event 100 plays a sound with the level 0.5 on a bus. The event kDuck has a snapshot that lowers the volume of this
-// bus.
+// Adds event 100, which plays a sound with the level 0.5 on the music bus, and kDuckingEvent. As long as kDuckingEvent
+// plays, its snapshot lowers the volume of this bus.
 static void addDuckedMusic(EventBank &bank, const SnapshotItem &snapshot)
 {
     bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}, .number = kMusicBus});
@@ -1851,7 +1875,7 @@ static void addDuckedMusic(EventBank &bank, const SnapshotItem &snapshot)
     bank.add({.number = kDuckingEvent, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(snapshot)});
 }
 
-// Event 200 is a loop that plays the snapshot from start to end in each pass.
+// Adds event 200, which loops. In each repetition, it plays kDuckingEvent from start to end.
 static void addDuckingLoop(EventBank &bank, uint32_t length)
 {
     EventItem scene{.number = 200};
@@ -1861,8 +1885,8 @@ static void addDuckingLoop(EventBank &bank, uint32_t length)
     bank.add(scene);
 }
 
-// The timeline is scheduled ahead of time, but the snapshot must take effect only at the start of its clip. This
-// includes snapshots inside an inner event or a playlist.
+// The timeline is scheduled ahead of time, but a snapshot must not take effect before its clip starts. This also
+// applies if the snapshot is in an inner event or in a playlist.
 TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
 {
     constexpr uint32_t kBegin = 24000, kInner = 400;
@@ -1890,7 +1914,7 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
     }
 }
 
-// The snapshot has half its intensity. So the level would show if the snapshot were applied twice, or too early.
+// The snapshot has half of its intensity. So the level is wrong if the snapshot is applied twice or too early.
 TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
 {
     constexpr uint32_t kLoopTicks = 24000;
@@ -1913,11 +1937,11 @@ TEST(Timeline, ASnapshotInALoopAppliesConstantlyButNotWhilePaused)
     };
     expectLevel(1, 10);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-    expectLevel(0.55f, 3 * kLoopTicks / 512);
+    expectLevel(0.55f, 3 * kLoopTicks / 512); // halfway from 1 to 0.1 (-20 dB)
 }
 
-// After a seek, the old instance of the snapshot stays until the new one starts. During a pause no new one starts, so
-// the old one must stay.
+// After a seek, the old instance of the snapshot plays until a new one starts. During a pause no new instance starts,
+// so the old one must continue to apply.
 TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
 {
     EventBank bank;
@@ -1939,11 +1963,11 @@ TEST(Timeline, ASnapshotInAnInnerEventStaysDuringAPauseWithASeek)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
 }
 
-// After the game has hung, the late snapshot of one pass overlaps the snapshot of the next pass. If both were applied,
-// the volume of the music would be lowered twice.
+// During a hang, the game does not update the runtime. Afterwards, the snapshot of one repetition ends late and
+// overlaps the snapshot of the next repetition. If both were applied, the volume of the music would be lowered twice.
 TEST(Timeline, ASnapshotInALoopIsAppliedOnceAfterAHang)
 {
-    for (const uint32_t length : {24000u, 4800u}) // the short loop has several passes during one hang
+    for (const uint32_t length : {24000u, 4800u}) // the short loop is repeated several times during one hang
     {
         SCOPED_TRACE(length);
         EventBank bank;
