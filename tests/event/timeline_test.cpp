@@ -2,8 +2,8 @@
 // span of the timeline in which it plays. A triggered instrument starts when the timeline enters its clip, and then
 // plays on its own. A time-locked instrument always plays what belongs to the position of the timeline.
 //
-// Positions and lengths on the timeline are in ticks of 1/48000 s. Many events here are loops: a transition {51, 50,
-// end, end} jumps from the position `end` to the marker 50.
+// Positions and lengths on the timeline are in ticks of 1/48000 s. Many events here are loops: the transition
+// {51, 50, end, end} has the number 51 and jumps from the position `end` back to the marker with the number 50.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -292,7 +292,7 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
     // The tone has a level of 0.5. The snapshot lowers the bus by 20 dB, to 0.05. The sounds of the scatterer are as
-    // loud as the tone, so both together reach 0.1.
+    // loud as the tone, so both together reach 0.1. At the sustain point, only the tone continues.
     for (const bool isSustaining : {false, true, false})
     {
         runtime.renderBlocks(10);
@@ -1019,8 +1019,8 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
 {
     constexpr int kClipStart = 24000, kMarkerDistance = 4800, kMarkersBeforeJump = 5, kExpectedMarkers = 14;
     static int currentBlock;
-    static std::vector<std::pair<int, int>>
-        callbacks; // position of the marker in ms, and number of the block in which the callback came
+    // The position of each reported marker in ms, and the number of the block in which the callback came.
+    static std::vector<std::pair<int, int>> callbacks;
     const auto recordMarker = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, currentBlock});
@@ -1627,8 +1627,8 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
 // The change must still apply to the sound of this clip.
 TEST(Timeline, ConditionsStillApplyToScheduledSounds)
 {
-    constexpr int kChangeFrame = 43 * kBlock, kClipEdge = 24000,
-                  kSoundFrames = 24000; // in frames; kLength is the length of the sound
+    // In frames: when the condition changes, where the clip begins or ends, and the length of the sound.
+    constexpr int kChangeFrame = 43 * kBlock, kClipEdge = 24000, kSoundFrames = 24000;
     constexpr int kFadeFrames = 64;
     const struct
     {
