@@ -203,8 +203,8 @@ TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
     }
 }
 
-// At most two cars may play. When a third one starts, the furthest car is stolen. So the replay must also set the
-// positions of the cars at the right time: otherwise, it steals another car.
+// At most two cars can play. When a third one starts, the furthest car is stolen. So the replay must also set the
+// positions of the cars at the right time. Otherwise, another car would be stolen.
 TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
     const std::string bank = StreetBank(1, 2).saveToTempFile("street.bank"),
@@ -227,7 +227,7 @@ TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
         replayed = runtime.renderBlocks(kBlocks + 10);
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
-    // The replay starts later than the capture did, and its runtime has other handles.
+    // In the replay, the first sound starts later than in the game. So the silence before the first sound is skipped.
     EXPECT_EQ(withoutSilentStart(replayed, int(withoutSilentStart(played).size())), withoutSilentStart(played));
     const std::vector<std::string> capturedCommands = commandsIn(captureFile),
                                    replayedCommands = commandsIn(captureOfReplay);

@@ -89,8 +89,8 @@ TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
     EXPECT_NEAR(info.peaklevel[1], kHalfPower, 1e-6f);
 }
 
-// A compressor on the music has the speech as its sidechain. The speech must play on at the speed of its own group,
-// whatever happens to the music.
+// A compressor on the music has the speech as its sidechain. When the music is slowed down, ends or is paused, the
+// speech must continue to play at the speed of its own group.
 TEST(Sidechain, TheSidechainSignalKeepsTheSpeedOfItsOwnGroup)
 {
     struct Case

@@ -172,8 +172,9 @@ TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
     EXPECT_EQ(hall->release(), ZIRK_OK);
 }
 
-// A constant signal enters a new unit that delays it, or a unit that adds a constant of its own. No step may be heard
-// when the unit is added or when the delayed signal arrives, even if the host resets the unit before it has played.
+// While a constant signal plays, the host adds a unit that delays the signal, or a unit that adds a constant to it.
+// There must be no click when the unit is added, and none when the delayed signal arrives. This must also hold if the
+// host resets the new unit before the next block.
 TEST(ChainInsertion, AddingAnEffectDoesNotClick)
 {
     constexpr int kAddsConstant = -1; // instead of a type: the host's unit that adds a constant
@@ -287,8 +288,8 @@ TEST(ChainStart, AWetDryMixSetWhenASoundStartsAppliesFromItsFirstSample)
 }
 
 // The host switches the bypass of a unit when a sound starts. The sound must begin with the new state, without a ramp.
-// The test uses a built-in unit, and a host's unit. The latter has no query callback, so it also runs while nothing
-// plays, and then outputs silence.
+// The test uses a built-in unit, and a host's unit. The host's unit has no query callback, so the mixer also runs that
+// unit while nothing plays.
 TEST(ChainStart, ABypassSetWhenASoundStartsAppliesFromItsFirstSample)
 {
     MultiplyAdd neutral = {1, 0};

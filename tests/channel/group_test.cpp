@@ -103,8 +103,8 @@ TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-// A channel or group also sends to a parallel bus, and is then moved into that bus or out of it. The send must stay as
-// it is.
+// A channel or group also sends to a parallel bus. Then the host moves the channel or group into that bus, and out
+// again. The send must keep its level.
 TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
 {
     ZIRK::ChannelGroup *master = nullptr;

@@ -149,8 +149,8 @@ TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
         }
 }
 
-// A sound with six channels gets several pans and matrices, one after the other. Its level must then only depend on the
-// last one: it must be the same as in a new engine in which only that one was set.
+// The host sets several pans and matrices on a sound with six channels, one after the other. Only the last of them must
+// have an effect: the sound must have the same level as in a new engine in which the host sets nothing else.
 TEST(SurroundLevels, OnlyTheLastMatrixAppliesAndAChangeDoesNotClick)
 {
     constexpr int kChannels = 6;
