@@ -458,7 +458,7 @@ Verdict playSong(int seed)
     const uint32_t instrument = piece.note(
         goNote, {.conditions = piece.goCondition(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {instrument}, {0.5f, 1})};
-    EXPECT_LE(composer.notes, kNotes);
+    EXPECT_LE(composer.notes, kNoteCount);
 
     constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
     const double goAfter = random.between(300, 6000) / 1000.0;
