@@ -71,8 +71,8 @@ TEST(Levels, ChangesByTheHostDoNotClick)
     const auto pause = [](bool paused) { return [=](ToneOnBus &tone) { return tone.drone->setPaused(paused); }; };
     const auto pauseBus = [](bool paused) { return [=](ToneOnBus &tone) { return tone.bus->setPaused(paused); }; };
     const auto stop = [](ToneOnBus &tone) { return tone.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
-    const auto startQuieterInstance =
-        [](ToneOnBus &tone) // a second instance; only the loudest instance of this event is heard
+    // Starts a second instance. Only the loudest instance of this event is heard.
+    const auto startQuieterInstance = [](ToneOnBus &tone)
     {
         ZIRK::Quorin::EventInstance *quieterInstance = tone.runtime.create(100);
         EXPECT_EQ(quieterInstance->setVolume(0.5f), ZIRK_OK);
