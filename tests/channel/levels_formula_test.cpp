@@ -109,7 +109,7 @@ public:
     }
 
 private:
-    struct Levels // what the host has set on a channel or channel group
+    struct ControlState // what the host has set on a channel or channel group
     {
         double volume = 1;
         double pan = 0;
@@ -117,7 +117,7 @@ private:
         bool isMuted = false;
         bool isPaused = false;
     };
-    struct Sound : Levels
+    struct Sound : ControlState
     {
         ZIRK::Sound *soundObject = nullptr;
         ZIRK::Channel *control = nullptr;
@@ -126,7 +126,7 @@ private:
         int group = 0;
         int soundGroup = 0;
     };
-    struct Group : Levels
+    struct Group : ControlState
     {
         ZIRK::ChannelGroup *control = nullptr;
         int parent = 0;
@@ -154,7 +154,7 @@ private:
         return true;
     }
 
-    static bool silences(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
+    static bool silences(const ControlState &state) { return state.isPaused || state.isMuted || state.volume == 0; }
     bool isSilent(const Sound &sound) const
     {
         bool silent = silences(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
@@ -209,10 +209,10 @@ private:
     }
 
     static StereoLevels panGains(double pan) { return {std::sqrt((1 - pan) / 2), std::sqrt((1 + pan) / 2)}; }
-    static void applyLevels(StereoLevels &signal, const Levels &levels, bool isPanned)
+    static void applyLevels(StereoLevels &signal, const ControlState &state, bool isPanned)
     {
-        const double gain = levels.isMuted || levels.isPaused ? 0 : levels.volume;
-        const StereoLevels gains = isPanned ? panGains(levels.pan) : StereoLevels{1, 1};
+        const double gain = state.isMuted || state.isPaused ? 0 : state.volume;
+        const StereoLevels gains = isPanned ? panGains(state.pan) : StereoLevels{1, 1};
         for (int i = 0; i < 2; ++i)
             signal[i] *= gain * gains[i];
     }
