@@ -122,14 +122,14 @@ private:
         ZIRK::Sound *soundObject = nullptr;
         ZIRK::Channel *control = nullptr;
         double amplitude = 0;
-        int priority = 0; // different for each sound; 0 is the most important
-        int group = 0;
-        int soundGroup = 0;
+        int priority = 0;   // different for each sound; 0 is the most important
+        int group = 0;      // index in mGroups
+        int soundGroup = 0; // index in mSoundGroups
     };
     struct Group : ControlState
     {
         ZIRK::ChannelGroup *control = nullptr;
-        int parent = 0;
+        int parent = 0; // index in mGroups
     };
     struct SoundGroupState
     {
@@ -146,6 +146,7 @@ private:
 
     int randomBelow(int end) { return int(mRandom() % unsigned(end)); }
     double randomLevel() { return double(std::max(randomBelow(125) - 24, 0)) / 100; } // one volume of five is 0
+    // Returns whether a group is `ancestor` itself, or inside `ancestor`.
     bool isInOrBelow(int group, int ancestor) const
     {
         for (; group != ancestor; group = mGroups[group].parent)
@@ -193,6 +194,7 @@ private:
         else
             EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.maxAudible = randomBelow(6) - 1), ZIRK_OK);
     }
+    // `kind` is 2 or 3 for a new volume, 4 or 5 for a pan, 6 for a mute, and 7 for a pause.
     template <class ChannelOrGroup> void makeRandomChange(ChannelOrGroup &channelOrGroup, int kind)
     {
         if (kind < 4)
