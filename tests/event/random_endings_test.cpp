@@ -11,9 +11,12 @@ namespace
 {
 struct Release // the release of a volume envelope
 {
-    double seconds = 0, final = 0; // decibels
+    double seconds = 0, finalDecibels = 0; // decibels
 
-    double levelAt(double since) const { return since > 0 && seconds > 0 ? final * std::min(since / seconds, 1.0) : 0; }
+    double decibelsAt(double secondsSinceStop) const
+    {
+        return secondsSinceStop > 0 && seconds > 0 ? finalDecibels * std::min(secondsSinceStop / seconds, 1.0) : 0;
+    }
 };
 struct Releases
 {
@@ -35,20 +38,20 @@ public:
             addEvent(i);
     }
     // The level of all events together, some seconds after the stop.
-    double levelAt(double since) const
+    double levelAt(double secondsSinceStop) const
     {
-        double sum = 0, decibels = 0, duration = 0, longest = 1e9;
+        double sum = 0, decibels = 0, duration = 0, maximumDuration = 1e9;
         for (const Releases &releases : mReleases)
         {
             if (releases.playlist.seconds > 0) // a playlist's release ends all that it plays
-                longest = std::min(longest, duration = releases.playlist.seconds);
+                maximumDuration = std::min(maximumDuration, duration = releases.playlist.seconds);
             if (releases.instrument.seconds > 0)
                 duration = releases.instrument.seconds;
             if (releases.event.seconds > 0)
                 duration = releases.event.seconds;
             for (const Release &release : {releases.event, releases.instrument, releases.playlist})
-                decibels += release.levelAt(since);
-            sum += since < std::min(duration, longest) ? std::pow(10, decibels / 20) : 0;
+                decibels += release.decibelsAt(secondsSinceStop);
+            sum += secondsSinceStop < std::min(duration, maximumDuration) ? std::pow(10, decibels / 20) : 0;
         }
         return sum;
     }
@@ -56,28 +59,32 @@ public:
     EventBank bank;
 
 private:
-    std::vector<PropertyItem> volumeWith(const Release &release, uint32_t owner)
+    std::vector<PropertyItem> makeVolumeRelease(const Release &release, uint32_t owner)
     {
         if (release.seconds <= 0)
             return {};
-        const float ms = float(release.seconds * 1000), final = float(release.final);
-        return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, final)}}};
+        const float ms = float(release.seconds * 1000), finalDecibels = float(release.finalDecibels);
+        return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, finalDecibels)}}};
     }
     void addEvent(size_t i)
     {
         EventItem event{.number = uint32_t(100 + 10 * i)};
-        event.trackProperties = volumeWith(mReleases[i].event, event.masterTrack());
+        event.trackProperties = makeVolumeRelease(mReleases[i].event, event.masterTrack());
         event.instruments = {bank.instrument(bank.waveform(constant(0.125f, 4800)), event, {.loopCount = -1})};
         if (i + 1 < mReleases.size())
         {
-            const Releases &inner = mReleases[i + 1];
-            const bool isInPlaylist = inner.playlist.seconds > 0;
-            const uint32_t number = bank.next(), playlist = bank.next();
-            const uint32_t nested = bank.nested(
-                event.number + 10, event,
-                {.isEntry = isInPlaylist, .properties = volumeWith(inner.instrument, number), .number = number});
-            const InstrumentItem around{.properties = volumeWith(inner.playlist, playlist), .number = playlist};
-            event.instruments.push_back(isInPlaylist ? bank.multi({nested}, event, 0, around) : nested);
+            const Releases &innerReleases = mReleases[i + 1];
+            const bool isInPlaylist = innerReleases.playlist.seconds > 0;
+            const uint32_t instrumentNumber = bank.next(), playlistNumber = bank.next();
+            const uint32_t innerInstrument =
+                bank.nested(event.number + 10, event,
+                            {.isEntry = isInPlaylist,
+                             .properties = makeVolumeRelease(innerReleases.instrument, instrumentNumber),
+                             .number = instrumentNumber});
+            const InstrumentItem playlistItem{.properties = makeVolumeRelease(innerReleases.playlist, playlistNumber),
+                                              .number = playlistNumber};
+            event.instruments.push_back(isInPlaylist ? bank.multi({innerInstrument}, event, 0, playlistItem)
+                                                     : innerInstrument);
         }
         event.sustainPoints = {4800};
         bank.add(event);
@@ -88,13 +95,13 @@ private:
 };
 } // namespace
 
-TEST(RandomEndings, LastUntilTheInnermostReleaseIsOver)
+TEST(RandomEndings, NestedEventsAreHeardUntilTheirReleasesAreOver)
 {
     for (const int seed : Seeds(60))
     {
-        const NestedEvents chain{uint32_t(seed)};
+        const NestedEvents events{uint32_t(seed)};
         EventRuntime runtime;
-        runtime.load(chain.bank);
+        runtime.load(events.bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
@@ -102,16 +109,16 @@ TEST(RandomEndings, LastUntilTheInnermostReleaseIsOver)
         const Samples out = runtime.renderBlocks(60).left();
         for (size_t i = 0; i < out.size(); i += 100)
         {
-            double least = 1e9, most = 0; // the release may begin up to four blocks late
-            for (int late = -1; late <= 16; ++late)
+            double lowest = 1e9, highest = 0; // the release may begin up to four blocks late
+            for (int delayedSteps = -1; delayedSteps <= 16; ++delayedSteps)
             {
-                const double level = chain.levelAt((double(i) - late * 128) / 48000);
-                least = std::min(least, level), most = std::max(most, level);
+                const double level = events.levelAt((double(i) - delayedSteps * 128) / 48000);
+                lowest = std::min(lowest, level), highest = std::max(highest, level);
             }
             const double heard = out[i] / (0.125 * std::sqrt(0.5));
-            ASSERT_TRUE(heard > least - 0.01 && heard < most + 0.01)
-                << "seed " << seed << ", " << i << " frames after the stop: " << heard << ", should be " << least
-                << " to " << most;
+            ASSERT_TRUE(heard > lowest - 0.01 && heard < highest + 0.01)
+                << "seed " << seed << ", " << i << " frames after the stop: " << heard << ", should be " << lowest
+                << " to " << highest;
         }
     }
 }

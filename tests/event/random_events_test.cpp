@@ -17,13 +17,13 @@
 namespace
 {
 thread_local std::mt19937 gRandom;
-thread_local int gDepth = 0; // how deep callbacks are nested
+thread_local int gCallbackDepth = 0; // how deep callbacks are nested
 
-template <class T, size_t N> T pick(const T (&values)[N])
+template <class T, size_t N> T pickAny(const T (&values)[N])
 {
     return values[gRandom() % N];
 }
-bool oneIn(uint32_t count)
+bool happensOnceIn(uint32_t count)
 {
     return gRandom() % count == 0;
 }
@@ -31,25 +31,25 @@ bool oneIn(uint32_t count)
 // --- Random values.
 
 // Handles that calls have returned. Their objects may already be destroyed.
-constexpr int kObjects = 24;
-template <class T> std::atomic<T *> gObjects[kObjects];
+constexpr int kHandleCount = 24;
+template <class T> std::atomic<T *> gHandles[kHandleCount];
 template <class T> [[gnu::noinline]] void storeHandle(T *object)
 {
     if (object)
-        gObjects<T>[gRandom() % kObjects] = object;
+        gHandles<T>[gRandom() % kHandleCount] = object;
 }
 template <class T> [[gnu::noinline]] T *randomHandle()
 {
-    if (oneIn(64)) // a handle of another type
-        return reinterpret_cast<T *>(gObjects<ZIRK_QUORIN_BANK>[gRandom() % kObjects].load());
-    return gObjects<T>[gRandom() % kObjects];
+    if (happensOnceIn(64)) // a handle of another type
+        return reinterpret_cast<T *>(gHandles<ZIRK_QUORIN_BANK>[gRandom() % kHandleCount].load());
+    return gHandles<T>[gRandom() % kHandleCount];
 }
 template <class... T> void clearHandles()
 {
-    (std::fill(std::begin(gObjects<T>), std::end(gObjects<T>), nullptr), ...);
+    (std::fill(std::begin(gHandles<T>), std::end(gHandles<T>), nullptr), ...);
 }
 template <class T>
-constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_v<T, ZIRK_QUORIN_EVENTDESCRIPTION> ||
+constexpr bool isHandle = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_v<T, ZIRK_QUORIN_EVENTDESCRIPTION> ||
                           std::is_same_v<T, ZIRK_QUORIN_EVENTINSTANCE> || std::is_same_v<T, ZIRK_QUORIN_BUS> ||
                           std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK> ||
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
@@ -71,9 +71,9 @@ template <class T> [[gnu::noinline]] T randomNumber()
     if constexpr (std::is_enum_v<T>)
         return T(gRandom() % 8);
     else if constexpr (std::is_floating_point_v<T>)
-        return gRandom() % 8 ? T(gRandom() % 1001) / 500 : pick<T>({0, -1, 1e30f, 1e-40f, NAN, INFINITY});
+        return gRandom() % 8 ? T(gRandom() % 1001) / 500 : pickAny<T>({0, -1, 1e30f, 1e-40f, NAN, INFINITY});
     else
-        return gRandom() % 4 ? T(gRandom() % 4) : pick<T>({T(-1), T(8), T(32), T(33), T(100), T(4096)});
+        return gRandom() % 4 ? T(gRandom() % 4) : pickAny<T>({T(-1), T(8), T(32), T(33), T(100), T(4096)});
 }
 
 ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *);
@@ -87,7 +87,7 @@ template <class T> struct Argument<T *>
 {
     Argument()
     {
-        if constexpr (isObject<T>)
+        if constexpr (isHandle<T>)
             value = randomHandle<T>();
         else if constexpr (!std::is_function_v<T>)
             value = gRandom() % 16 ? static_cast<T *>(scratchBuffer()) : nullptr;
@@ -99,7 +99,7 @@ template <class T> struct Argument<T **>
     Argument() { *value = nullptr; }
     ~Argument()
     {
-        if constexpr (isObject<T>)
+        if constexpr (isHandle<T>)
             storeHandle(*value);
     }
     T **value = static_cast<T **>(scratchBuffer());
@@ -108,17 +108,17 @@ constexpr const char *kNames[] = {"event:/Loop", "event:/Mix", "bus:/",  "bus:/G
                                   "vca:/Some",   "Power",      "Season", "Winter",     "Night",      nullptr};
 template <> struct Argument<const char *>
 {
-    const char *value = pick(kNames);
+    const char *value = pickAny(kNames);
 };
 template <> struct Argument<const ZIRK_GUID *>
 {
-    ZIRK_GUID id = guid(pick<uint32_t>({200, 300, 400, 1001, 1002, 1003, 1, 2, 3, 9, 10000}));
+    ZIRK_GUID id = guid(pickAny<uint32_t>({200, 300, 400, 1001, 1002, 1003, 1, 2, 3, 9, 10000}));
     const ZIRK_GUID *value = &id;
 };
 template <> struct Argument<const ZIRK_3D_ATTRIBUTES *>
 {
-    ZIRK_3D_ATTRIBUTES at = {{randomNumber<float>(), 0, 1}, {}, {0, 0, 1}, {0, 1, 0}};
-    const ZIRK_3D_ATTRIBUTES *value = &at;
+    ZIRK_3D_ATTRIBUTES attributes = {{randomNumber<float>(), 0, 1}, {}, {0, 0, 1}, {0, 1, 0}};
+    const ZIRK_3D_ATTRIBUTES *value = &attributes;
 };
 template <> struct Argument<ZIRK_QUORIN_PARAMETER_ID>
 {
@@ -128,7 +128,7 @@ template <> struct Argument<ZIRK_QUORIN_PARAMETER_ID>
         std::memcpy(&id, EventBank::publicId(parameter).data(), sizeof(id));
         return id;
     }
-    ZIRK_QUORIN_PARAMETER_ID value = idOf(pick({kPower, kSeason, kNight}));
+    ZIRK_QUORIN_PARAMETER_ID value = idOf(pickAny({kPower, kSeason, kNight}));
 };
 template <> struct Argument<ZIRK_QUORIN_EVENT_CALLBACK>
 {
@@ -141,7 +141,7 @@ template <> struct Argument<ZIRK_QUORIN_SYSTEM_CALLBACK>
 
 // --- Random calls.
 
-template <class Result, class... Types> int call(Result (*function)(Types...))
+template <class Result, class... Types> int callWithRandomArguments(Result (*function)(Types...))
 {
     return std::apply([&](const auto &...arguments) { return int(function(arguments.value...)); },
                       std::tuple<Argument<Types>...>());
@@ -154,7 +154,7 @@ struct Call
 };
 #define CALL(name)                                                                                                     \
     {                                                                                                                  \
-#name, [] { return call(ZIRK_Quorin_##name); }                                                                 \
+#name, [] { return callWithRandomArguments(ZIRK_Quorin_##name); }                                              \
     }
 constexpr Call kCalls[] = {
 #include "support/every_event_call.h"
@@ -186,17 +186,17 @@ constexpr Call kUsualCalls[] = {
 
 template <size_t N> void callOneOf(const Call (&calls)[N])
 {
-    const Call &call = pick(calls);
-    const int result = call.make();
+    const Call &chosenCall = pickAny(calls);
+    const int result = chosenCall.make();
     if (result < ZIRK_OK || result > ZIRK_ERR_TOO_LONG)
-        ADD_FAILURE() << call.name << ": " << result;
+        ADD_FAILURE() << chosenCall.name << ": " << result;
 }
 
 void startRandomEvent(ZIRK_QUORIN_SYSTEM *system)
 {
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
     ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
-    const ZIRK_GUID id = guid(pick<uint32_t>({200, 300, 400, 1001, 1002, 1003}));
+    const ZIRK_GUID id = guid(pickAny<uint32_t>({200, 300, 400, 1001, 1002, 1003}));
     if (ZIRK_Quorin_System_GetEventByID(system, &id, &event) != ZIRK_OK)
         return;
     storeHandle(event);
@@ -205,47 +205,48 @@ void startRandomEvent(ZIRK_QUORIN_SYSTEM *system)
     ZIRK_Quorin_EventInstance_SetCallback(instance, onEvent, ZIRK_QUORIN_EVENT_CALLBACK_ALL);
     ZIRK_Quorin_EventInstance_Start(instance);
     // The new instance replaces the handle of another one, which would otherwise play for ever.
-    ZIRK_QUORIN_EVENTINSTANCE *replaced = gObjects<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kObjects].exchange(instance);
+    ZIRK_QUORIN_EVENTINSTANCE *replaced =
+        gHandles<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kHandleCount].exchange(instance);
     ZIRK_Quorin_EventInstance_Stop(replaced, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     ZIRK_Quorin_EventInstance_Release(replaced);
 }
 
 void loadRandomBank(ZIRK_QUORIN_SYSTEM *system)
 {
-    static const std::string one = someBank(1).bytes(), old = someBank(3, 0, 100).bytes();
-    static const HostBank banks[] = {HostBank(one), HostBank(someBank(2).bytes()), HostBank(old),
-                                     HostBank(one.substr(0, one.size() / 2))};
-    if (oneIn(3))
+    static const std::string newBank = someBank(1).bytes(), oldBank = someBank(3, 0, 100).bytes();
+    static const HostBank banks[] = {HostBank(newBank), HostBank(someBank(2).bytes()), HostBank(oldBank),
+                                     HostBank(newBank.substr(0, newBank.size() / 2))};
+    if (happensOnceIn(3))
         ZIRK_Quorin_Bank_Unload(randomHandle<ZIRK_QUORIN_BANK>());
     ZIRK_QUORIN_BANK *bank = nullptr;
-    banks[oneIn(16) ? 3 : gRandom() % 3].load(
+    banks[happensOnceIn(16) ? 3 : gRandom() % 3].load(
         system, gRandom() % HostBank::kWays,
         gRandom() % 4 ? ZIRK_QUORIN_LOAD_BANK_NONBLOCKING : ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank);
     storeHandle(bank);
 }
 
 // Paths of banks that the authoring tool sends as live updates.
-std::vector<std::string> gUpdates;
+std::vector<std::string> gLiveUpdatePaths;
 
 void receiveRandomUpdate(ZIRK_QUORIN_SYSTEM *system)
 {
     if (Manager *manager = findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(system))))
-        manager->receiveLiveUpdateBank(gUpdates[gRandom() % gUpdates.size()].c_str());
+        manager->receiveLiveUpdateBank(gLiveUpdatePaths[gRandom() % gLiveUpdatePaths.size()].c_str());
 }
 
-bool gCallsAnything = true; // false: only the calls that games make often
-bool gIsQuiet = false;      // true: no calls are made in callbacks
+bool gMakesUnusualCalls = true;       // false: only the calls that games make often
+bool gAvoidsCallsInCallbacks = false; // true: no calls are made in callbacks
 
 void makeRandomCall(ZIRK_QUORIN_SYSTEM *system)
 {
-    const uint32_t what = gRandom() % 32;
-    if (what == 0)
+    const uint32_t kind = gRandom() % 32;
+    if (kind == 0)
         loadRandomBank(system);
-    else if (what == 1 && !gUpdates.empty() && gDepth == 0) // live updates never come in a callback
+    else if (kind == 1 && !gLiveUpdatePaths.empty() && gCallbackDepth == 0) // live updates never come in a callback
         receiveRandomUpdate(system);
-    else if (what < 6)
+    else if (kind < 6)
         startRandomEvent(system);
-    else if (what < 20 || !gCallsAnything)
+    else if (kind < 20 || !gMakesUnusualCalls)
         callOneOf(kUsualCalls);
     else
         callOneOf(kCalls);
@@ -253,16 +254,16 @@ void makeRandomCall(ZIRK_QUORIN_SYSTEM *system)
 
 void callInCallback()
 {
-    ZIRK_QUORIN_SYSTEM *const system = gObjects<ZIRK_QUORIN_SYSTEM>[0];
-    if (!system || gIsQuiet || gDepth > 1 || !oneIn(4))
+    ZIRK_QUORIN_SYSTEM *const system = gHandles<ZIRK_QUORIN_SYSTEM>[0];
+    if (!system || gAvoidsCallsInCallbacks || gCallbackDepth > 1 || !happensOnceIn(4))
         return;
-    ++gDepth;
+    ++gCallbackDepth;
     makeRandomCall(system);
-    --gDepth;
+    --gCallbackDepth;
 }
 ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
 {
-    if (oneIn(12))
+    if (happensOnceIn(12))
         ZIRK_Quorin_EventInstance_Release(instance);
     callInCallback();
     return ZIRK_OK;
@@ -274,7 +275,7 @@ ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, voi
 }
 
 // Banks and samples load in updates with odd seeds, and on separate threads with even ones.
-ZIRK_QUORIN_INITFLAGS flagsFor(int seed)
+ZIRK_QUORIN_INITFLAGS chooseInitFlags(int seed)
 {
     return ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | (seed % 2 ? ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE : 0);
 }
@@ -291,70 +292,70 @@ protected:
     }
     void TearDown() override
     {
-        gUpdates.clear();
-        gCallsAnything = true;
+        gLiveUpdatePaths.clear();
+        gMakesUnusualCalls = true;
         HostFile::failing = 0;
-        std::filesystem::current_path(mBefore);
+        std::filesystem::current_path(mFolderBefore);
         std::filesystem::remove_all(mFolder);
     }
 
-    static void begin(EventRuntime &runtime, uint32_t seed)
+    static void seedAndClearHandles(EventRuntime &runtime, uint32_t seed)
     {
         gRandom.seed(seed);
         clearHandles<ZIRK_QUORIN_EVENTDESCRIPTION, ZIRK_QUORIN_EVENTINSTANCE, ZIRK_QUORIN_BUS, ZIRK_QUORIN_VCA,
                      ZIRK_QUORIN_BANK, ZIRK_QUORIN_COMMANDREPLAY>();
-        for (auto &each : gObjects<ZIRK_QUORIN_SYSTEM>)
+        for (auto &each : gHandles<ZIRK_QUORIN_SYSTEM>)
             each = reinterpret_cast<ZIRK_QUORIN_SYSTEM *>(runtime.system());
     }
-    static void act(int most)
+    static void makeRandomCalls(int maximum)
     {
-        for (uint32_t i = gRandom() % uint32_t(most + 1); i > 0; --i)
-            makeRandomCall(gObjects<ZIRK_QUORIN_SYSTEM>[0]);
+        for (uint32_t i = gRandom() % uint32_t(maximum + 1); i > 0; --i)
+            makeRandomCall(gHandles<ZIRK_QUORIN_SYSTEM>[0]);
     }
 
 private:
-    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::filesystem::path mFolderBefore = std::filesystem::current_path();
     const std::string mFolder = testing::TempDir() + "zirk_random_" + std::to_string(getpid());
 };
 } // namespace
 
-TEST_F(RandomEvents, BreakNothingInOneThread)
+TEST_F(RandomEvents, DoNotCrashOrLeakInOneThread)
 {
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime(flagsFor(seed));
-        begin(runtime, uint32_t(seed));
+        EventRuntime runtime(chooseInitFlags(seed));
+        seedAndClearHandles(runtime, uint32_t(seed));
         for (int block = 0; block < 400; ++block)
         {
-            act(3);
+            makeRandomCalls(3);
             runtime.renderBlocks(1);
         }
     }
 }
 
-TEST_F(RandomEvents, BreakNothingDuringLiveUpdates)
+TEST_F(RandomEvents, DoNotCrashOrLeakDuringLiveUpdates)
 {
     for (uint32_t seed = 1; seed <= 40; ++seed)
     {
-        gUpdates.push_back("update" + std::to_string(seed));
-        std::ofstream(gUpdates.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
+        gLiveUpdatePaths.push_back("update" + std::to_string(seed));
+        std::ofstream(gLiveUpdatePaths.back(), std::ios::binary) << someBank(1 + seed % 2, seed).bytes();
     }
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
-        EventRuntime runtime(flagsFor(seed));
-        begin(runtime, uint32_t(seed));
+        EventRuntime runtime(chooseInitFlags(seed));
+        seedAndClearHandles(runtime, uint32_t(seed));
         for (int block = 0; block < 400; ++block)
         {
-            act(3);
+            makeRandomCalls(3);
             runtime->update(); // fails if a live update has broken something, but the rest continues
         }
     }
 }
 
 // The threads still make calls while the runtime is being released.
-TEST_F(RandomEvents, BreakNothingBetweenThreads)
+TEST_F(RandomEvents, DoNotCrashOrLeakWhenSeveralThreadsMakeCalls)
 {
     for (const int seed : Seeds(2))
         for (const ZIRK_QUORIN_INITFLAGS mode :
@@ -366,14 +367,14 @@ TEST_F(RandomEvents, BreakNothingBetweenThreads)
             std::atomic<bool> isOver = false;
             {
                 EventRuntime runtime(mode, {.isRealTime = true});
-                begin(runtime, uint32_t(seed));
+                seedAndClearHandles(runtime, uint32_t(seed));
                 for (int i = 0; i < 8; ++i)
                     hosts.emplace_back(
                         [&, i]
                         {
                             gRandom.seed(uint32_t(seed * 8 + i));
                             while (!isOver)
-                                act(1);
+                                makeRandomCalls(1);
                         });
                 for (int i = 0; i < 100; ++i)
                 {
@@ -390,27 +391,27 @@ TEST_F(RandomEvents, BreakNothingBetweenThreads)
 // A game plays for hours, and unloads everything whenever a new level begins.
 TEST_F(RandomEvents, DoNotNeedMoreAndMoreMemory)
 {
-    gCallsAnything = false; // calls with arbitrary values could legally need more memory
+    gMakesUnusualCalls = false; // calls with arbitrary values could legally need more memory
     EventRuntime runtime;
-    begin(runtime, 1);
-    int most = 0, levels = 0;
+    seedAndClearHandles(runtime, 1);
+    int highestMemoryUse = 0, gameLevels = 0;
     for (const int seed : Seeds(12))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(uint32_t(seed));
         for (int block = 0; block < 1000; ++block)
         {
-            act(3);
+            makeRandomCalls(3);
             runtime.renderBlocks(1);
         }
-        gIsQuiet = true;
+        gAvoidsCallsInCallbacks = true;
         EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         runtime.renderBlocks(4);
-        gIsQuiet = false;
-        if (++levels < 6) // after five levels, pools and lists have reached their final size
-            most = std::max(most, memoryInUse());
+        gAvoidsCallsInCallbacks = false;
+        if (++gameLevels < 6) // after five levels, pools and lists have reached their final size
+            highestMemoryUse = std::max(highestMemoryUse, memoryInUse());
         else
-            EXPECT_LE(memoryInUse(), most + most / 4);
+            EXPECT_LE(memoryInUse(), highestMemoryUse + highestMemoryUse / 4);
     }
 }

@@ -8,11 +8,12 @@
 
 namespace
 {
-constexpr uint32_t kVolume = 0, kSnapshots = 500;
-constexpr int kBuses = 5, kFirstReturn = 1, kSecondReturn = 4, kSnapshotCount = 2;
-constexpr int kOutputs[kBuses] = {-1, -1, 0, 2, -1}; // index of the bus into which each bus plays; -1: the master bus
+constexpr uint32_t kVolume = 0, kFirstSnapshotEvent = 500;
+constexpr int kBusCount = 5, kFirstReturn = 1, kSecondReturn = 4, kSnapshotCount = 2;
+constexpr int kOutputs[kBusCount] = {-1, -1, 0, 2,
+                                     -1}; // index of the bus into which each bus plays; -1: the master bus
 constexpr long kDelayBlocks = 3; // each send delays the sound by one block, and one return bus sends to the other
-constexpr float kTone = 0.25f;
+constexpr float kToneLevel = 0.25f;
 // Allowed for 64 samples after a pause, from a sound that ended during the pause.
 constexpr float kResidualLevel = 0.02f;
 
@@ -23,18 +24,18 @@ float gainOf(float decibels)
 
 struct Snapshot
 {
-    float volumes[kBuses] = {}; // in decibels; 0: the snapshot does not change this bus
+    float volumes[kBusCount] = {}; // in decibels; 0: the snapshot does not change this bus
     bool isActive = false;
 };
 
 // What the host has set.
-struct State
+struct HostSettings
 {
     struct BusState
     {
         float volume = 1;
         bool isMuted = false, isPaused = false;
-    } buses[kBuses];
+    } buses[kBusCount];
     Snapshot snapshots[kSnapshotCount];
     float vca = 1;
     long firstBlock = 0; // block in which this state was set
@@ -43,39 +44,39 @@ struct State
 // The lowest and the highest level that is allowed.
 struct Range
 {
-    float least = 1e9f, most = 0;
-    void add(float value) { least = std::min(least, value), most = std::max(most, value); }
-    friend Range operator*(Range a, Range b) { return {a.least * b.least, a.most * b.most}; }
-    friend Range operator+(Range a, Range b) { return {a.least + b.least, a.most + b.most}; }
+    float lowest = 1e9f, highest = 0;
+    void add(float value) { lowest = std::min(lowest, value), highest = std::max(highest, value); }
+    friend Range operator*(Range a, Range b) { return {a.lowest * b.lowest, a.highest * b.highest}; }
+    friend Range operator+(Range a, Range b) { return {a.lowest + b.lowest, a.highest + b.highest}; }
 };
 
 struct Mixer
 {
     std::mt19937 random;
-    float levels[kBuses] = {}, sendLevels[kBuses] = {};
-    State current;
-    std::vector<State> states; // the current state, and earlier ones that may still be heard
+    float levels[kBusCount] = {}, sendLevels[kBusCount] = {};
+    HostSettings settings;
+    std::vector<HostSettings> audibleSettings; // the current state, and earlier ones that may still be heard
     EventRuntime runtime;
-    ZIRK::Quorin::Bus *buses[kBuses] = {};
+    ZIRK::Quorin::Bus *buses[kBusCount] = {};
     ZIRK::Quorin::EventInstance *snapshots[kSnapshotCount] = {};
     ZIRK::Quorin::VCA *vca = nullptr;
 
-    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
-    float decibels() { return -float(1 + below(150)) / 10; }
+    uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
+    float randomDecibels() { return -float(1 + randomBelow(150)) / 10; }
 
     explicit Mixer(uint32_t seed) : random(seed)
     {
         EventBank bank;
         const uint32_t vcaOfBus3 = bank.vca("vca:/All");
-        uint32_t numbers[kBuses];
-        for (int i = 0; i < kBuses; ++i)
+        uint32_t numbers[kBusCount];
+        for (int i = 0; i < kBusCount; ++i)
         {
             BusItem item{.properties = {{.index = kVolume, .type = 1}}};
-            item.volume = levels[i] = decibels();
+            item.volume = levels[i] = randomDecibels();
             if (kOutputs[i] >= 0)
                 item.output = numbers[kOutputs[i]];
             if (i > kFirstReturn)
-                item.effects = {bank.send(numbers[kFirstReturn], sendLevels[i] = decibels())};
+                item.effects = {bank.send(numbers[kFirstReturn], sendLevels[i] = randomDecibels())};
             if (i == 3)
                 item.vcas = {vcaOfBus3};
             const std::string path = "bus:/" + std::to_string(i);
@@ -85,85 +86,88 @@ struct Mixer
         for (uint32_t i = 0; i < kSnapshotCount; ++i)
         {
             SnapshotItem item{.priority = i};
-            for (int bus = 0; bus < kBuses; ++bus)
-                if (below(2))
-                    item.entries.push_back({numbers[bus], kVolume, current.snapshots[i].volumes[bus] = decibels()});
-            bank.add({.number = kSnapshots + i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)});
+            for (int bus = 0; bus < kBusCount; ++bus)
+                if (randomBelow(2))
+                    item.entries.push_back(
+                        {numbers[bus], kVolume, settings.snapshots[i].volumes[bus] = randomDecibels()});
+            bank.add({.number = kFirstSnapshotEvent + i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)});
         }
-        EventItem drone{.number = 100, .inputBus = 10};
+        EventItem toneEvent{.number = 100, .inputBus = 10};
         bank.inputBus(10, numbers[3]);
-        drone.effects = {bank.send(numbers[kSecondReturn], 0)};
-        drone.triggered = {{bank.instrument(bank.waveform(constant(kTone, 4800)), drone, {.loopCount = -1})}};
-        drone.sustainPoints = {480}; // the timeline waits here
-        bank.add(drone);
+        toneEvent.effects = {bank.send(numbers[kSecondReturn], 0)};
+        toneEvent.triggered = {
+            {bank.instrument(bank.waveform(constant(kToneLevel, 4800)), toneEvent, {.loopCount = -1})}};
+        toneEvent.sustainPoints = {480}; // the timeline waits here
+        bank.add(toneEvent);
         runtime.load(bank);
-        for (int i = 0; i < kBuses; ++i)
+        for (int i = 0; i < kBusCount; ++i)
             EXPECT_EQ(runtime->getBus(("bus:/" + std::to_string(i)).c_str(), &buses[i]), ZIRK_OK);
         for (uint32_t i = 0; i < kSnapshotCount; ++i)
-            snapshots[i] = runtime.create(kSnapshots + i);
+            snapshots[i] = runtime.create(kFirstSnapshotEvent + i);
         EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
-        EXPECT_EQ(runtime.create(drone.number)->start(), ZIRK_OK);
+        EXPECT_EQ(runtime.create(toneEvent.number)->start(), ZIRK_OK);
         runtime.renderBlocks(8);
-        states = {current};
+        audibleSettings = {settings};
     }
 
-    void change()
+    void changeRandomSetting()
     {
-        const uint32_t what = below(6), bus = below(kBuses), which = below(kSnapshotCount);
-        const float value = float(below(5)) / 4;
-        const bool isOn = below(3) == 0;
-        if (what == 0)
-            EXPECT_EQ(buses[bus]->setVolume(current.buses[bus].volume = value), ZIRK_OK);
-        else if (what == 1)
-            EXPECT_EQ(buses[bus]->setMute(current.buses[bus].isMuted = isOn), ZIRK_OK);
-        else if (what == 2 && kOutputs[bus] < 0) // no bus in another one, so that one pause never hides another
-            EXPECT_EQ(buses[bus]->setPaused(current.buses[bus].isPaused = isOn), ZIRK_OK);
-        else if (what <= 3)
-            EXPECT_EQ(vca->setVolume(current.vca = value), ZIRK_OK);
-        else if (std::exchange(current.snapshots[which].isActive, !current.snapshots[which].isActive))
-            EXPECT_EQ(snapshots[which]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        const uint32_t kind = randomBelow(6), busIndex = randomBelow(kBusCount),
+                       snapshotIndex = randomBelow(kSnapshotCount);
+        const float value = float(randomBelow(5)) / 4;
+        const bool isOn = randomBelow(3) == 0;
+        if (kind == 0)
+            EXPECT_EQ(buses[busIndex]->setVolume(settings.buses[busIndex].volume = value), ZIRK_OK);
+        else if (kind == 1)
+            EXPECT_EQ(buses[busIndex]->setMute(settings.buses[busIndex].isMuted = isOn), ZIRK_OK);
+        else if (kind == 2 && kOutputs[busIndex] < 0) // no bus in another one, so that one pause never hides another
+            EXPECT_EQ(buses[busIndex]->setPaused(settings.buses[busIndex].isPaused = isOn), ZIRK_OK);
+        else if (kind <= 3)
+            EXPECT_EQ(vca->setVolume(settings.vca = value), ZIRK_OK);
+        else if (std::exchange(settings.snapshots[snapshotIndex].isActive, !settings.snapshots[snapshotIndex].isActive))
+            EXPECT_EQ(snapshots[snapshotIndex]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         else
-            EXPECT_EQ(snapshots[which]->start(), ZIRK_OK);
+            EXPECT_EQ(snapshots[snapshotIndex]->start(), ZIRK_OK);
     }
 
-    template <class Value> Range rangeOf(Value value) const
+    template <class Value> Range findRange(Value value) const
     {
         Range range;
-        for (const State &state : states)
-            range.add(value(state));
+        for (const HostSettings &candidate : audibleSettings)
+            range.add(value(candidate));
         return range;
     }
-    Range fader(int bus) const
+    Range faderRange(int bus) const
     {
-        return rangeOf(
-            [&](const State &state)
+        return findRange(
+            [&](const HostSettings &candidate)
             {
                 float level = gainOf(levels[bus]);
-                for (const Snapshot &snapshot : state.snapshots)
+                for (const Snapshot &snapshot : candidate.snapshots)
                     if (snapshot.isActive && snapshot.volumes[bus] < 0)
                         level = gainOf(snapshot.volumes[bus]);
-                return level * state.buses[bus].volume * (bus == 3 ? state.vca : 1);
+                return level * candidate.buses[bus].volume * (bus == 3 ? candidate.vca : 1);
             });
     }
     // 0 while the bus, or a bus into which it plays, is muted or paused.
-    Range gate(int bus) const
+    Range gateRange(int bus) const
     {
-        return rangeOf(
-            [&](const State &state)
+        return findRange(
+            [&](const HostSettings &candidate)
             {
-                for (int at = bus; at >= 0; at = kOutputs[at])
-                    if (state.buses[at].isMuted || state.buses[at].isPaused)
+                for (int busAbove = bus; busAbove >= 0; busAbove = kOutputs[busAbove])
+                    if (candidate.buses[busAbove].isMuted || candidate.buses[busAbove].isPaused)
                         return 0.0f;
                 return 1.0f;
             });
     }
-    Range gainThrough(int bus) const
+    Range totalGainRange(int bus) const
     {
         if (bus < 0)
             return {1, 1};
         const float sent = gainOf(sendLevels[bus]);
-        const Range toReturn = bus > kFirstReturn ? Range{sent, sent} * gainThrough(kFirstReturn) : Range{0, 0};
-        return gate(bus) * (toReturn + fader(bus) * gainThrough(kOutputs[bus]));
+        const Range toReturn = bus > kFirstReturn ? Range{sent, sent} * totalGainRange(kFirstReturn) : Range{0, 0};
+        return gateRange(bus) * (toReturn + faderRange(bus) * totalGainRange(kOutputs[bus]));
     }
 };
 } // namespace
@@ -174,27 +178,28 @@ TEST(RandomFaders, MoveInRampsToTheirNewLevels)
     {
         SCOPED_TRACE(seed);
         Mixer mixer{uint32_t(seed)};
-        float last = -1;
+        float lastLevel = -1;
         for (long block = 1; block < 600;)
         {
-            for (uint32_t calls = 1 + mixer.below(3); calls > 0; --calls)
-                mixer.change();
-            mixer.current.firstBlock = block;
-            mixer.states.push_back(mixer.current);
-            for (const long end = block + 1 + long(mixer.below(8)); block < end; ++block)
+            for (uint32_t calls = 1 + mixer.randomBelow(3); calls > 0; --calls)
+                mixer.changeRandomSetting();
+            mixer.settings.firstBlock = block;
+            mixer.audibleSettings.push_back(mixer.settings);
+            for (const long end = block + 1 + long(mixer.randomBelow(8)); block < end; ++block)
             {
-                while (mixer.states.size() > 1 && mixer.states[1].firstBlock + kDelayBlocks < block)
-                    mixer.states.erase(mixer.states.begin());
-                const Range range = mixer.gate(3) * (mixer.gainThrough(3) + mixer.gainThrough(kSecondReturn));
+                while (mixer.audibleSettings.size() > 1 && mixer.audibleSettings[1].firstBlock + kDelayBlocks < block)
+                    mixer.audibleSettings.erase(mixer.audibleSettings.begin());
+                const Range range =
+                    mixer.gateRange(3) * (mixer.totalGainRange(3) + mixer.totalGainRange(kSecondReturn));
                 // Several faders may move at the same time.
-                const float steepest = (range.most - range.least) * 6 / 64 + kResidualLevel;
+                const float largestStep = (range.highest - range.lowest) * 6 / 64 + kResidualLevel;
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {
-                    const float level = sample / (kTone * std::sqrt(0.5f));
-                    ASSERT_GT(level, range.least * 0.999f - kResidualLevel) << "block " << block;
-                    ASSERT_LT(level, range.most * 1.001f + kResidualLevel) << "block " << block;
-                    ASSERT_LT(std::fabs(level - (last < 0 ? level : last)), steepest) << "block " << block;
-                    last = level;
+                    const float level = sample / (kToneLevel * std::sqrt(0.5f));
+                    ASSERT_GT(level, range.lowest * 0.999f - kResidualLevel) << "block " << block;
+                    ASSERT_LT(level, range.highest * 1.001f + kResidualLevel) << "block " << block;
+                    ASSERT_LT(std::fabs(level - (lastLevel < 0 ? level : lastLevel)), largestStep) << "block " << block;
+                    lastLevel = level;
                 }
             }
         }

@@ -9,43 +9,45 @@
 
 namespace
 {
-constexpr uint32_t kSong = 100, kSampleAccurate = 1;
-constexpr int kBlocks = 160;
+constexpr uint32_t kSong = 100, kSampleAccurateStart = 1;
+constexpr int kPlayedBlocks = 160;
 
 // Makes and plays a random song.
 struct SongBuilder
 {
     EventBank bank;
     std::mt19937 random;
-    bool isLimited = false; // each inner event allows only one instance
-    uint32_t lastEvent = 1000;
+    bool allowsOneInstance = false; // each inner event allows only one instance
+    uint32_t lastEventNumber = 1000;
 
-    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
-    float pitch() { return below(3) ? 0 : float(below(24)) - 12; }
-    uint32_t layer(EventItem &event, int depth, bool isEntry = false)
+    uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
+    float randomPitch() { return randomBelow(3) ? 0 : float(randomBelow(24)) - 12; }
+    uint32_t addRandomLayer(EventItem &event, int depth, bool isEntry = false)
     {
-        InstrumentItem item{.pitch = pitch(), .loopCount = int(below(3)), .isEntry = isEntry};
-        if (!isEntry && below(2))
-            item.track = bank.track(event, {.pitch = pitch()});
-        const uint32_t kind = depth > 2 ? 0 : below(3);
+        InstrumentItem item{.pitch = randomPitch(), .loopCount = int(randomBelow(3)), .isEntry = isEntry};
+        if (!isEntry && randomBelow(2))
+            item.track = bank.track(event, {.pitch = randomPitch()});
+        const uint32_t kind = depth > 2 ? 0 : randomBelow(3);
         if (kind == 0)
-            return bank.instrument(bank.waveform(sine(60 + float(below(300)), 48000, 3000 + int(below(30000)), 0.1f)),
-                                   event, item);
+            return bank.instrument(
+                bank.waveform(sine(60 + float(randomBelow(300)), 48000, 3000 + int(randomBelow(30000)), 0.1f)), event,
+                item);
         item.loopCount = kind == 1 ? -1 : 0;
-        return kind == 1 ? bank.multi({layer(event, depth + 1, true)}, event, 0, item)
-                         : bank.nested(addEvent(depth + 1), event, item);
+        return kind == 1 ? bank.multi({addRandomLayer(event, depth + 1, true)}, event, 0, item)
+                         : bank.nested(addRandomEvent(depth + 1), event, item);
     }
-    uint32_t addEvent(int depth)
+    uint32_t addRandomEvent(int depth)
     {
-        EventItem event{.number = lastEvent += 100, .trackPitch = pitch(), .schedulingMode = kSampleAccurate};
-        event.maxInstances = isLimited ? 1 : 32;
-        event.stealingMode = below(5);
-        const uint32_t length = 20000 + below(60000);
-        event.timeLocked = {{layer(event, depth), below(2) * below(10000), length}};
-        if (below(3) == 0)
+        EventItem event{
+            .number = lastEventNumber += 100, .trackPitch = randomPitch(), .schedulingMode = kSampleAccurateStart};
+        event.maxInstances = allowsOneInstance ? 1 : 32;
+        event.stealingMode = randomBelow(5);
+        const uint32_t length = 20000 + randomBelow(60000);
+        event.timeLocked = {{addRandomLayer(event, depth), randomBelow(2) * randomBelow(10000), length}};
+        if (randomBelow(3) == 0)
         {
-            const uint32_t end = 5000 + below(15000);
-            event.markers = {{event.number + 10, below(end - 2000), ""}};
+            const uint32_t end = 5000 + randomBelow(15000);
+            event.markers = {{event.number + 10, randomBelow(end - 2000), ""}};
             event.transitions = {{event.number + 11, event.number + 10, end, end}};
         }
         bank.add(event);
@@ -55,8 +57,8 @@ struct SongBuilder
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);
-        EventItem song{.number = kSong, .schedulingMode = kSampleAccurate};
-        song.timeLocked = {{bank.nested(addEvent(1), song), 0, 480000}};
+        EventItem song{.number = kSong, .schedulingMode = kSampleAccurateStart};
+        song.timeLocked = {{bank.nested(addRandomEvent(1), song), 0, 480000}};
         if (end)
         {
             song.markers = {{50, destination, ""}};
@@ -68,7 +70,7 @@ struct SongBuilder
         ZIRK::Quorin::EventInstance *instance = runtime.create(kSong);
         EXPECT_EQ(instance->setTimelinePosition(startMs), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        return runtime.renderBlocks(kBlocks).left();
+        return runtime.renderBlocks(kPlayedBlocks).left();
     }
 };
 
@@ -78,39 +80,40 @@ struct SongBuilder
 long countDifferences(const Samples &heard, const Samples &expected, size_t offset)
 {
     constexpr float kTolerance = 4e-3f;
-    constexpr size_t kBegin = 1300, kNear = 16;
+    constexpr size_t kFirstCompared = 1300, kMaxDistance = 16;
     long differences = 0;
-    for (size_t i = kBegin; i + offset + kNear < expected.size() && i < heard.size(); ++i)
+    for (size_t i = kFirstCompared; i + offset + kMaxDistance < expected.size() && i < heard.size(); ++i)
     {
         bool isFound = false;
-        for (size_t other = i + offset - kNear; other <= i + offset + kNear && !isFound; ++other)
-            isFound = std::fabs(heard[i] - expected[other]) < kTolerance;
+        for (size_t expectedIndex = i + offset - kMaxDistance; expectedIndex <= i + offset + kMaxDistance && !isFound;
+             ++expectedIndex)
+            isFound = std::fabs(heard[i] - expected[expectedIndex]) < kTolerance;
         differences += !isFound;
     }
     return differences;
 }
 } // namespace
 
-TEST(RandomLayers, StartAtTheRightPositionInTheMiddleOfTheTimeline)
+TEST(RandomLayers, StartAtTheRightPositionWhenPlaybackBeginsInTheMiddle)
 {
     constexpr long kAllowedDifferences = 2000; // where sounds begin and end
     for (const int seed : Seeds(40))
     {
-        const Samples whole = SongBuilder().play(uint32_t(seed), 0);
-        for (const int start : {150, 700})
-            EXPECT_LT(countDifferences(SongBuilder().play(uint32_t(seed), start), whole, size_t(start) * 48),
+        const Samples wholeSong = SongBuilder().play(uint32_t(seed), 0);
+        for (const int startMs : {150, 700})
+            EXPECT_LT(countDifferences(SongBuilder().play(uint32_t(seed), startMs), wholeSong, size_t(startMs) * 48),
                       kAllowedDifferences)
-                << "seed " << seed << " from " << start << " ms";
+                << "seed " << seed << " from " << startMs << " ms";
     }
 }
 
-TEST(RandomLayers, AnInstanceLimitOf1DoesNotRefuseTheNextPass)
+TEST(RandomLayers, AnInstanceLimitOf1DoesNotRefuseInnerEventsAfterAJump)
 {
     for (const int seed : Seeds(40))
     {
         const uint32_t end = 20000 + uint32_t(seed) * 977 % 9000, destination = uint32_t(seed) * 1511 % 20000;
         SongBuilder limited;
-        limited.isLimited = true;
+        limited.allowsOneInstance = true;
         const Samples heard = limited.play(uint32_t(seed), 0, end, destination);
         EXPECT_LT(difference(heard, SongBuilder().play(uint32_t(seed), 0, end, destination)), 1e-3f) << "seed " << seed;
     }
