@@ -1,6 +1,7 @@
-// Several events are nested in each other, and the outermost one is stopped. Each event may have a release, and so may
-// the instruments and playlists that play it. Each event must be heard until the innermost of the releases that apply
-// to it is over.
+// Several events are nested in each other, and the outermost one is stopped. Each event may have a release. The
+// instruments and playlists that play inner events may have releases, too. An event must be heard until its own release
+// is over, or, without one, the next release further out. But when the release of a playlist is over, all that the
+// playlist plays must end.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -9,9 +10,10 @@
 
 namespace
 {
-struct Release // the release of a volume envelope
+// The release of a volume envelope: after the stop, the volume falls to `finalDecibels` in this time.
+struct Release
 {
-    double seconds = 0, finalDecibels = 0; // decibels
+    double seconds = 0, finalDecibels = 0; // 0 seconds: there is no release
 
     double decibelsAt(double secondsSinceStop) const
     {
@@ -37,13 +39,13 @@ public:
         for (size_t i = mReleases.size(); i-- > 0;)
             addEvent(i);
     }
-    // The level of all events together, some seconds after the stop.
+    // Returns the level of all events together. 1 is the level of a single event before the stop.
     double levelAt(double secondsSinceStop) const
     {
         double sum = 0, decibels = 0, duration = 0, maximumDuration = 1e9;
         for (const Releases &releases : mReleases)
         {
-            if (releases.playlist.seconds > 0) // a playlist's release ends all that it plays
+            if (releases.playlist.seconds > 0) // when it is over, all that the playlist plays ends
                 maximumDuration = std::min(maximumDuration, duration = releases.playlist.seconds);
             if (releases.instrument.seconds > 0)
                 duration = releases.instrument.seconds;
@@ -59,6 +61,7 @@ public:
     EventBank bank;
 
 private:
+    // Returns the volume property of the model `owner`, with an envelope that has this release.
     std::vector<PropertyItem> makeVolumeRelease(const Release &release, uint32_t owner)
     {
         if (release.seconds <= 0)
@@ -109,7 +112,8 @@ TEST(RandomEndings, NestedEventsAreHeardUntilTheirReleasesAreOver)
         const Samples out = runtime.renderBlocks(60).left();
         for (size_t i = 0; i < out.size(); i += 100)
         {
-            double lowest = 1e9, highest = 0; // the release may begin up to four blocks late
+            // The release may begin up to four blocks late. One step is a quarter of a block.
+            double lowest = 1e9, highest = 0;
             for (int delayedSteps = -1; delayedSteps <= 16; ++delayedSteps)
             {
                 const double level = events.levelAt((double(i) - delayedSteps * 128) / 48000);

@@ -1,5 +1,5 @@
-// Random calls in any order and with any values, also inside callbacks, while banks are loaded, unloaded and changed by
-// live updates. Nothing may break, and no memory may leak.
+// Hosts make random calls in any order and with any values, also inside callbacks. Meanwhile banks are loaded, unloaded
+// and changed by live updates. The runtime must not crash, and no memory may leak.
 #include "event/random_bank.h"
 #include "manager/manager.h"
 #include "support/event_runtime.h"
@@ -19,10 +19,12 @@ namespace
 thread_local std::mt19937 gRandom;
 thread_local int gCallbackDepth = 0; // how deep callbacks are nested
 
+// Returns a random element.
 template <class T, size_t N> T pickAny(const T (&values)[N])
 {
     return values[gRandom() % N];
 }
+// Returns true in one of `count` calls on average.
 bool happensOnceIn(uint32_t count)
 {
     return gRandom() % count == 0;
@@ -55,7 +57,7 @@ constexpr bool isHandle = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
 // Memory for an output argument, large enough for any size that a call names.
-[[gnu::noinline]] void *scratchBuffer() // not inlined, because the compiler would need long for hundreds of calls
+[[gnu::noinline]] void *scratchBuffer() // not inlined: otherwise hundreds of copies would take long to compile
 {
     constexpr size_t kSize = 1 << 19;
     thread_local const std::unique_ptr<char[]> buffers(new char[8 * kSize]());
@@ -79,6 +81,8 @@ template <class T> [[gnu::noinline]] T randomNumber()
 ZIRK_RESULT onEvent(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *);
 ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *);
 
+// A random argument for a call. The general version is for numbers; the others are for handles and buffers, handles
+// that the call returns, names, IDs, positions and callbacks.
 template <class T> struct Argument
 {
     T value = randomNumber<T>();
@@ -112,6 +116,7 @@ template <> struct Argument<const char *>
 };
 template <> struct Argument<const ZIRK_GUID *>
 {
+    // IDs of events, buses and a VCA, and some that no model has.
     ZIRK_GUID id = guid(pickAny<uint32_t>({200, 300, 400, 1001, 1002, 1003, 1, 2, 3, 9, 10000}));
     const ZIRK_GUID *value = &id;
 };
@@ -141,6 +146,7 @@ template <> struct Argument<ZIRK_QUORIN_SYSTEM_CALLBACK>
 
 // --- Random calls.
 
+// Calls `function` and returns its result.
 template <class Result, class... Types> int callWithRandomArguments(Result (*function)(Types...))
 {
     return std::apply([&](const auto &...arguments) { return int(function(arguments.value...)); },
@@ -159,7 +165,7 @@ struct Call
 constexpr Call kCalls[] = {
 #include "support/every_event_call.h"
 };
-// Calls that games make often.
+// Calls that games make often. A call that is listed twice is made twice as often.
 constexpr Call kUsualCalls[] = {
     CALL(EventInstance_Start),
     CALL(EventInstance_Start),
@@ -214,6 +220,7 @@ void startRandomEvent(ZIRK_QUORIN_SYSTEM *system)
 void loadRandomBank(ZIRK_QUORIN_SYSTEM *system)
 {
     static const std::string newBank = someBank(1).bytes(), oldBank = someBank(3, 0, 100).bytes();
+    // The third bank has an old version. The last one is cut off in the middle, and can't be loaded.
     static const HostBank banks[] = {HostBank(newBank), HostBank(someBank(2).bytes()), HostBank(oldBank),
                                      HostBank(newBank.substr(0, newBank.size() / 2))};
     if (happensOnceIn(3))
@@ -225,7 +232,7 @@ void loadRandomBank(ZIRK_QUORIN_SYSTEM *system)
     storeHandle(bank);
 }
 
-// Paths of banks that the authoring tool sends as live updates.
+// Paths of the banks that a test may load as live updates.
 std::vector<std::string> gLiveUpdatePaths;
 
 void receiveRandomUpdate(ZIRK_QUORIN_SYSTEM *system)
@@ -235,7 +242,7 @@ void receiveRandomUpdate(ZIRK_QUORIN_SYSTEM *system)
 }
 
 bool gMakesUnusualCalls = true;       // false: only the calls that games make often
-bool gAvoidsCallsInCallbacks = false; // true: no calls are made in callbacks
+bool gAvoidsCallsInCallbacks = false; // true: callbacks make no calls
 
 void makeRandomCall(ZIRK_QUORIN_SYSTEM *system)
 {
@@ -274,7 +281,7 @@ ZIRK_RESULT onSystem(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, voi
     return ZIRK_OK;
 }
 
-// Banks and samples load in updates with odd seeds, and on separate threads with even ones.
+// With odd seeds, banks and samples are loaded in updates; with even seeds, on separate threads.
 ZIRK_QUORIN_INITFLAGS chooseInitFlags(int seed)
 {
     return ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | (seed % 2 ? ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE : 0);
@@ -286,9 +293,9 @@ protected:
     void SetUp() override
     {
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-        std::filesystem::create_directory(mFolder); // for captures, of any name
+        std::filesystem::create_directory(mFolder); // for captures, whose names are random
         std::filesystem::current_path(mFolder);
-        HostFile::failing = 100;
+        HostFile::failing = 100; // each 100th read fails
     }
     void TearDown() override
     {
@@ -349,7 +356,7 @@ TEST_F(RandomEvents, DoNotCrashOrLeakDuringLiveUpdates)
         for (int block = 0; block < 400; ++block)
         {
             makeRandomCalls(3);
-            runtime->update(); // fails if a live update has broken something, but the rest continues
+            runtime->update(); // may return an error: random live updates do not always fit the models that play
         }
     }
 }

@@ -8,13 +8,17 @@
 
 namespace
 {
+// `kVolume` is the index of the property. The snapshots are events, which are numbered from `kFirstSnapshotEvent` on.
 constexpr uint32_t kVolume = 0, kFirstSnapshotEvent = 500;
+// Buses are numbered from 0. Two of them are return buses.
 constexpr int kBusCount = 5, kFirstReturn = 1, kSecondReturn = 4, kSnapshotCount = 2;
-constexpr int kOutputs[kBusCount] = {-1, -1, 0, 2,
-                                     -1}; // index of the bus into which each bus plays; -1: the master bus
-constexpr long kDelayBlocks = 3; // each send delays the sound by one block, and one return bus sends to the other
+// Index of the bus into which each bus plays; -1: the master bus.
+constexpr int kOutputs[kBusCount] = {-1, -1, 0, 2, -1};
+// How long a change may take until it is heard everywhere. Each send delays the sound by one block, and one return bus
+// sends to the other.
+constexpr long kDelayBlocks = 3;
 constexpr float kToneLevel = 0.25f;
-// Allowed for 64 samples after a pause, from a sound that ended during the pause.
+// Tolerance of the levels. If a sound ends during a pause, its rest may fade out for 64 samples after the pause.
 constexpr float kResidualLevel = 0.02f;
 
 float gainOf(float decibels)
@@ -28,7 +32,7 @@ struct Snapshot
     bool isActive = false;
 };
 
-// What the host has set.
+// What the host has set. The volumes of buses and of the VCA are factors.
 struct HostSettings
 {
     struct BusState
@@ -38,7 +42,7 @@ struct HostSettings
     } buses[kBusCount];
     Snapshot snapshots[kSnapshotCount];
     float vca = 1;
-    long firstBlock = 0; // block in which this state was set
+    long firstBlock = 0; // the first block with these settings
 };
 
 // The lowest and the highest level that is allowed.
@@ -50,12 +54,13 @@ struct Range
     friend Range operator+(Range a, Range b) { return {a.lowest + b.lowest, a.highest + b.highest}; }
 };
 
+// Plays a tone through buses with random levels, and calculates between which levels the tone may be heard.
 struct Mixer
 {
     std::mt19937 random;
-    float levels[kBusCount] = {}, sendLevels[kBusCount] = {};
+    float levels[kBusCount] = {}, sendLevels[kBusCount] = {}; // in the bank, in decibels
     HostSettings settings;
-    std::vector<HostSettings> audibleSettings; // the current state, and earlier ones that may still be heard
+    std::vector<HostSettings> audibleSettings; // the current settings, and earlier ones that may still be heard
     EventRuntime runtime;
     ZIRK::Quorin::Bus *buses[kBusCount] = {};
     ZIRK::Quorin::EventInstance *snapshots[kSnapshotCount] = {};
@@ -97,7 +102,7 @@ struct Mixer
         toneEvent.effects = {bank.send(numbers[kSecondReturn], 0)};
         toneEvent.triggered = {
             {bank.instrument(bank.waveform(constant(kToneLevel, 4800)), toneEvent, {.loopCount = -1})}};
-        toneEvent.sustainPoints = {480}; // the timeline waits here
+        toneEvent.sustainPoints = {480}; // the timeline stops at this sustain point, and the tone continues
         bank.add(toneEvent);
         runtime.load(bank);
         for (int i = 0; i < kBusCount; ++i)
@@ -120,7 +125,7 @@ struct Mixer
             EXPECT_EQ(buses[busIndex]->setVolume(settings.buses[busIndex].volume = value), ZIRK_OK);
         else if (kind == 1)
             EXPECT_EQ(buses[busIndex]->setMute(settings.buses[busIndex].isMuted = isOn), ZIRK_OK);
-        else if (kind == 2 && kOutputs[busIndex] < 0) // no bus in another one, so that one pause never hides another
+        else if (kind == 2 && kOutputs[busIndex] < 0) // so that no paused bus plays into another paused bus
             EXPECT_EQ(buses[busIndex]->setPaused(settings.buses[busIndex].isPaused = isOn), ZIRK_OK);
         else if (kind <= 3)
             EXPECT_EQ(vca->setVolume(settings.vca = value), ZIRK_OK);
@@ -130,6 +135,7 @@ struct Mixer
             EXPECT_EQ(snapshots[snapshotIndex]->start(), ZIRK_OK);
     }
 
+    // Returns the range of a value in all settings that may still be heard.
     template <class Value> Range findRange(Value value) const
     {
         Range range;
@@ -137,6 +143,7 @@ struct Mixer
             range.add(value(candidate));
         return range;
     }
+    // The gain of the fader of a bus.
     Range faderRange(int bus) const
     {
         return findRange(
@@ -149,7 +156,8 @@ struct Mixer
                 return level * candidate.buses[bus].volume * (bus == 3 ? candidate.vca : 1);
             });
     }
-    // 0 while the bus, or a bus into which it plays, is muted or paused.
+    // Returns 0 if the bus, or a bus into which it plays, is muted or paused, otherwise 1. The result contains both
+    // values if this has changed a short time ago.
     Range gateRange(int bus) const
     {
         return findRange(
@@ -161,6 +169,7 @@ struct Mixer
                 return 1.0f;
             });
     }
+    // The gain from the input of a bus to the output, directly and through its send.
     Range totalGainRange(int bus) const
     {
         if (bus < 0)
@@ -191,7 +200,8 @@ TEST(RandomFaders, MoveInRampsToTheirNewLevels)
                     mixer.audibleSettings.erase(mixer.audibleSettings.begin());
                 const Range range =
                     mixer.gateRange(3) * (mixer.totalGainRange(3) + mixer.totalGainRange(kSecondReturn));
-                // Several faders may move at the same time.
+                // A fade lasts 64 samples. Several faders may move at the same time, so the level may change faster
+                // than in one fade.
                 const float largestStep = (range.highest - range.lowest) * 6 / 64 + kResidualLevel;
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {

@@ -21,7 +21,7 @@ TEST(RandomHostSounds, AreProcessedLikeTheSoundsOfEvents)
         // A silent sound, whose channel tells at which clock the event starts.
         event.triggered = {{bank.instrument(bank.waveform(constant(0, 480)), event)}};
         Samples tones[kSoundCount];
-        uint32_t starts[kSoundCount];
+        uint32_t starts[kSoundCount]; // on the timeline, in ticks
         for (int i = 0; i < kSoundCount; ++i)
         {
             tones[i] = sine(100 + float(randomBelow(400)), 48000, 2000 + randomBelow(18000), 0.1f);
@@ -53,7 +53,7 @@ TEST(RandomHostSounds, AreProcessedLikeTheSoundsOfEvents)
             ZIRK::Sound *sound = makeSound(engine, mono(tones[i]), ZIRK_DEFAULT);
             ASSERT_EQ(engine->playSound(sound, groups[0], true, &channel), ZIRK_OK);
             EXPECT_EQ(channel->setDelay(eventStart + starts[i], 0), ZIRK_OK);
-            EXPECT_EQ(channel->setVolume(-1), ZIRK_OK);
+            EXPECT_EQ(channel->setVolume(-1), ZIRK_OK); // inverts the sound
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         }
 

@@ -1,7 +1,7 @@
-// Time-locked layers of music, nested in each other: sounds, playlists and inner events, which loop and have pitches.
-// When playback starts in the middle of the timeline, each layer must begin at the position that it would have reached
-// from the start. When an inner event is followed by a new instance of itself, its instance limit must not refuse the
-// new one.
+// Plays songs of time-locked layers, which are nested in each other: sounds, playlists and inner events, with loops and
+// pitches. When playback starts in the middle of the timeline, each layer must begin at the position that it would have
+// reached from the start. After a jump, a new instance of an inner event follows the old one. An instance limit of 1
+// must not refuse the new instance.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr uint32_t kSong = 100, kSampleAccurateStart = 1;
+constexpr uint32_t kSong = 100, kSampleAccurateStart = 1; // `kSampleAccurateStart` is a scheduling mode
 constexpr int kPlayedBlocks = 160;
 
 // Makes and plays a random song.
@@ -22,6 +22,7 @@ struct SongBuilder
 
     uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
     float randomPitch() { return randomBelow(3) ? 0 : float(randomBelow(24)) - 12; }
+    // Adds an instrument with random content to `event`. `depth`: how many events and playlists are already nested.
     uint32_t addRandomLayer(EventItem &event, int depth, bool isEntry = false)
     {
         InstrumentItem item{.pitch = randomPitch(), .loopCount = int(randomBelow(3)), .isEntry = isEntry};
@@ -53,7 +54,8 @@ struct SongBuilder
         bank.add(event);
         return event.number;
     }
-    // Plays the song from `startMs` on. Unless `end` is 0, the song jumps from there to `destination`.
+    // Plays a random song from `startMs` on. If `end` is not 0, the song jumps from the position `end` to
+    // `destination`; both are in ticks.
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);
@@ -74,12 +76,13 @@ struct SongBuilder
     }
 };
 
-// Counts the samples of `heard` that differ from all samples of `expected` near the same position. Exact positions
-// can't be compared: with a pitch, sounds end between two samples, and one sample of a slow event lasts for several
-// mixer samples.
+// Counts the samples of `heard` that differ from all samples of `expected` near the same position. `heard` begins at
+// the index `offset` of `expected`. Exact positions can't be compared: with a pitch, sounds end between two samples,
+// and one sample of a slow event lasts for several mixer samples.
 long countDifferences(const Samples &heard, const Samples &expected, size_t offset)
 {
     constexpr float kTolerance = 4e-3f;
+    // The first samples are not compared, because the sounds start late and fade in.
     constexpr size_t kFirstCompared = 1300, kMaxDistance = 16;
     long differences = 0;
     for (size_t i = kFirstCompared; i + offset + kMaxDistance < expected.size() && i < heard.size(); ++i)
@@ -96,7 +99,7 @@ long countDifferences(const Samples &heard, const Samples &expected, size_t offs
 
 TEST(RandomLayers, StartAtTheRightPositionWhenPlaybackBeginsInTheMiddle)
 {
-    constexpr long kAllowedDifferences = 2000; // where sounds begin and end
+    constexpr long kAllowedDifferences = 2000; // samples near the start or end of a sound may differ
     for (const int seed : Seeds(40))
     {
         const Samples wholeSong = SongBuilder().play(uint32_t(seed), 0);
