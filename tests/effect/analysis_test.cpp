@@ -49,14 +49,21 @@ TEST(FFTUnit, ShowsTheAmplitudeOfASineAtItsFrequency)
 TEST(FFTUnit, MeasuresOnlyTheChosenBandAndChannel)
 {
     const Samples low = sine(375, 48000, 4096, 0.25f), high = sine(6000, 48000, 4096, 0.5f);
+    const float kMixGain = std::sqrt(0.5f); // of each channel in the mono mix, which keeps the power
     const struct
     {
         float bandStart, bandStop; // Hz
-        int channel, downmix;      // channel -1: all. `downmix` is not used: the unit measures each channel.
+        int channel, downmix;      // channel -1: all; downmix 1: a mono mix is measured
         float amplitude;           // of the sine that is measured; 0 if none is
     } cases[] = {
-        {0, 1000, -1, 0, 0.25f}, {1000, 22000, -1, 0, 0.5f}, {1000, 22000, 0, 0, 0},
-        {0, 22000, 1, 0, 0.5f},  {0, 22000, 3, 0, 0}, // channel 3 doesn't exist
+        {0, 1000, -1, 0, 0.25f},
+        {1000, 22000, -1, 0, 0.5f},
+        {1000, 22000, 0, 0, 0},
+        {0, 22000, 1, 0, 0.5f},
+        {0, 22000, 3, 0, 0}, // channel 3 doesn't exist
+        {0, 1000, -1, 1, 0.25f * kMixGain},
+        {1000, 22000, -1, 1, 0.5f * kMixGain},
+        {1000, 22000, 0, 1, 0.5f * kMixGain},
     };
     for (const auto &test : cases)
     {
@@ -64,6 +71,7 @@ TEST(FFTUnit, MeasuresOnlyTheChosenBandAndChannel)
         rig->setParameterFloat(ZIRK_DSP_FFT_BAND_START_FREQ, test.bandStart);
         rig->setParameterFloat(ZIRK_DSP_FFT_BAND_STOP_FREQ, test.bandStop);
         rig->setParameterInt(ZIRK_DSP_FFT_CHANNEL, test.channel);
+        rig->setParameterInt(ZIRK_DSP_FFT_DOWNMIX_MODE, test.downmix);
         rig.process(stereo(low, high));
         EXPECT_NEAR(readFloat(rig, ZIRK_DSP_FFT_RMS), test.amplitude / std::sqrt(2.0f), 1e-3f)
             << test.bandStart << " " << test.channel;

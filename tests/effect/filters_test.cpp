@@ -396,16 +396,14 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
         for (const auto &[parameter, value] : test.settings)
             setParameter(rig, parameter, value);
         rig.play(stereo(in, in));
-        float loudest = 0;
         uint32_t random = 1;
         for (uint32_t frame = 0; frame + 3 * test.blockLength < in.size(); frame += 3 * test.blockLength)
         {
             random = random * 1664525 + 1013904223;
             setParameter(rig, test.frequencyParameter, 24 + 120 * (random >> 8) / 16777216.0f);
             for (float sample : rig.engine().renderBlocks(3).left())
-                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // a NaN is copied, too
+                ASSERT_LT(std::abs(sample), test.maxPeak) << test.type << ", blocks of " << test.blockLength;
         }
-        EXPECT_LT(loudest, test.maxPeak) << test.type << ", blocks of " << test.blockLength;
     }
 }
 
