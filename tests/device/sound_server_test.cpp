@@ -160,10 +160,10 @@ TEST(SoundServer, ASuspendedMixerStopsWithoutAClickAndContinuesWhereItStopped)
     SoundServer server;
     LogCapture log;
     Engine engine;
-    Samples rise(96000);
-    for (size_t i = 0; i < rise.size(); ++i)
-        rise[i] = float(i + 1) * kRisePerFrame;
-    engine.play(stereo(rise, rise));
+    Samples risingSamples(96000);
+    for (size_t i = 0; i < risingSamples.size(); ++i)
+        risingSamples[i] = float(i + 1) * kRisePerFrame;
+    engine.play(stereo(risingSamples, risingSamples));
     Samples heard = engine.listen(server, 0.5).left();
     std::future<ZIRK_RESULT> suspendResult = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
     const Samples remaining = server.recordRemainingSound().left();
@@ -172,13 +172,13 @@ TEST(SoundServer, ASuspendedMixerStopsWithoutAClickAndContinuesWhereItStopped)
     const size_t framesBeforePause = heard.size();
     EXPECT_LT(std::abs(heard.back()), 0.01f);
     EXPECT_EQ(engine->mixerResume(), ZIRK_OK);
-    const Samples after = engine.listen(server, 0.5).left();
-    heard.insert(heard.end(), after.begin(), after.end());
+    const Samples afterPause = engine.listen(server, 0.5).left();
+    heard.insert(heard.end(), afterPause.begin(), afterPause.end());
 
     for (size_t i = 1; i < heard.size(); ++i)
         ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
     const float levelBeforePause = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(framesBeforePause));
-    const size_t restart = framesBeforePause + size_t(firstAudibleFrame(after));
+    const size_t restart = framesBeforePause + size_t(firstAudibleFrame(afterPause));
     const float levelAfterPause = heard[restart + 1000];
     // The tolerance allows for the first frames after the pause, which are inaudible because the sound fades in.
     EXPECT_NEAR(levelAfterPause - levelBeforePause, 1000 * kRisePerFrame, 150 * kRisePerFrame)
@@ -291,12 +291,12 @@ TEST(SoundServer, RecordingNeedsAnInputThatIsPluggedIn)
     engine.listen(server, 0.5);
     ZIRK::Sound *target = engine.createLoop(mono(silence(480000)));
     static int recordListChanges;
-    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    const auto countChange = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         ++recordListChanges;
         return ZIRK_OK;
     };
-    ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
+    ASSERT_EQ(engine->setCallback(countChange, ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
     for (const bool isCable : {false, true})
     {
         SCOPED_TRACE(isCable);

@@ -88,10 +88,10 @@ TEST(Connection, RampsFromTheCurrentGainsWhenASecondMatrixInterruptsTheRamp)
 TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {
     PlayingConnection playing(1);
-    const float pan[] = {0.25f, 1};
+    const float panMatrix[] = {0.25f, 1};
     playing.renderLeft();
     playing.connection->setMix(0.0f);
-    playing.connection->setMixMatrix(pan, 2, 1, 0, 64, true);
+    playing.connection->setMixMatrix(panMatrix, 2, 1, 0, 64, true);
     playing.connection->setMix(1.0f);
     expectRamp(playing.renderLeft(), 0.7071f, 0.25f);
 }

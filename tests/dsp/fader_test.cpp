@@ -34,7 +34,7 @@ void expectNear(const Samples &gains, const Samples &expected)
 }
 } // namespace
 
-TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
+TEST(Fader, StartsAtItsLevelAndRampsToANewLevel)
 {
     FaderRig rig;
     rig.fader->setMix(0.25f);

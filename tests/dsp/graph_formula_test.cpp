@@ -83,7 +83,7 @@ public:
                 unit.engineUnit = mRig.source(repeatForWholeTest(unit.ownSound));
             }
             else
-                unit.engineUnit = unit.kind == PASSES ? mRig.effect() : mRig.unit(description(unit.kind));
+                unit.engineUnit = unit.kind == PASSES ? mRig.effect() : mRig.unit(descriptionOf(unit.kind));
         }
     }
 
@@ -165,7 +165,7 @@ private:
         return signal;
     }
 
-    static const ZIRK_DSP_DESCRIPTION *description(UnitKind kind)
+    static const ZIRK_DSP_DESCRIPTION *descriptionOf(UnitKind kind)
     {
         static ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};

@@ -473,9 +473,9 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
     d->disconnectFrom(a); // not connected: nothing happens
     a->disconnectAll(true, false);
     EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
-    int inputs = 0;
-    t->getNumInputs(inputs);
-    EXPECT_EQ(inputs, 2);
+    int inputCount = 0;
+    t->getNumInputs(inputCount);
+    EXPECT_EQ(inputCount, 2);
 
     // If a unit has several inputs and feeds several units, it isn't clear which of them to connect. So the call only
     // logs a warning.
@@ -487,8 +487,8 @@ TEST(Graph, RemovingUnitsFromAChainConnectsTheUnitsAboveAndBelow)
         hub->addBranch(rig.effect());
     }
     hub->removeToInclusive(hub);
-    hub->getNumInputs(inputs);
-    EXPECT_EQ(inputs, 2);
+    hub->getNumInputs(inputCount);
+    EXPECT_EQ(inputCount, 2);
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
@@ -534,16 +534,16 @@ TEST(Graph, RefusesInvalidConnections)
     DSPConnectionI *connection = nullptr;
     EXPECT_EQ(effect->addInput(source, &connection), ZIRK_OK);
     EXPECT_EQ(effect->addInput(source, &connection, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
-    int inputs = 0;
-    EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
-    EXPECT_EQ(inputs, 1) << "the query includes connections that are still in the queue";
+    int inputCount = 0;
+    EXPECT_EQ(effect->getNumInputs(inputCount), ZIRK_OK);
+    EXPECT_EQ(inputCount, 1) << "the query includes connections that are still in the queue";
     DSPI *input = effect;
     EXPECT_EQ(effect->getInput(1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
     EXPECT_EQ(input, nullptr);
     EXPECT_EQ(effect->getInput(-1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
 }
 
-TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
+TEST(Graph, ConnectingOrDisconnectingAPlayingUnitDoesNotClick)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *effect = rig.effect(),
@@ -747,9 +747,9 @@ TEST(Unit, AReleasedUnitIsInvalidImmediatelyAndFreedByTheNextUpdate)
     rig.update();
     EXPECT_EQ(releasedParameters, (std::vector<int>{int(0x80000000), 0}));
     EXPECT_EQ(DSPI::validate(unit, &validated, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
-    int inputs = -1;
-    head->getNumInputs(inputs);
-    EXPECT_EQ(inputs, 0);
+    int inputCount = -1;
+    head->getNumInputs(inputCount);
+    EXPECT_EQ(inputCount, 0);
 }
 
 TEST(Unit, CannotBeReleasedWhileInAChainOrOwnedByTheSystem)

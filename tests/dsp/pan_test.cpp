@@ -185,10 +185,10 @@ TEST(Pan, EachChannelOfAStereoSourceIsSpreadOverItsSideOfTheListener)
         quad.sumStereoToSurround(12, matrix.at[0], 0, 360, rotation, 0, 1);
         for (int column = 0; column < 2; ++column)
         {
-            float sum = 0;
+            float channelPower = 0;
             for (int row = 0; row < 4; ++row)
-                sum += matrix.at[row][column] * matrix.at[row][column];
-            EXPECT_NEAR(sum, 1, 1e-4) << "rotation " << rotation;
+                channelPower += matrix.at[row][column] * matrix.at[row][column];
+            EXPECT_NEAR(channelPower, 1, 1e-4) << "rotation " << rotation;
         }
     }
     // A rotation of 180 degrees swaps the sides.

@@ -45,35 +45,35 @@ const ZIRK_DSP_DESCRIPTION *describeProbe(unsigned int sdkversion = ZIRK_DSP_SDK
         parameters[i] = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
         parameters[i].datadesc.datatype = decltype(parameters[i].datadesc.datatype)(dataTypes[i - kOverallGain]);
     }
-    static ZIRK_DSP_DESCRIPTION unit;
-    unit = GraphRig::describe("probe");
-    unit.sdkversion = sdkversion;
-    unit.numparameters = kParameterCount;
-    unit.paramdesc = parameterPointers;
-    unit.setparameterfloat = [](ZIRK_DSP_STATE *, int, float value)
+    static ZIRK_DSP_DESCRIPTION probe;
+    probe = GraphRig::describe("probe");
+    probe.sdkversion = sdkversion;
+    probe.numparameters = kParameterCount;
+    probe.paramdesc = parameterPointers;
+    probe.setparameterfloat = [](ZIRK_DSP_STATE *, int, float value)
     {
         gProbe.floatValue = value;
         return ZIRK_OK;
     };
-    unit.setparameterint = [](ZIRK_DSP_STATE *, int, int value)
+    probe.setparameterint = [](ZIRK_DSP_STATE *, int, int value)
     {
         gProbe.intValue = value;
         return ZIRK_OK;
     };
-    unit.setparameterdata = [](ZIRK_DSP_STATE *, int, void *data, unsigned int length)
+    probe.setparameterdata = [](ZIRK_DSP_STATE *, int, void *data, unsigned int length)
     {
         ++gProbe.dataCalls;
         std::memcpy(&gProbe.data, data, std::min<size_t>(length, sizeof gProbe.data));
         return ZIRK_OK;
     };
-    unit.getparameterfloat = [](ZIRK_DSP_STATE *, int, float *value, char *text)
+    probe.getparameterfloat = [](ZIRK_DSP_STATE *, int, float *value, char *text)
     {
         *value = gProbe.floatValue;
         if (text)
             std::memset(text, 'x', ZIRK_DSP_VALUESTR_LENGTH); // like a careless plugin: without a terminator
         return ZIRK_OK;
     };
-    return &unit;
+    return &probe;
 }
 } // namespace
 
@@ -81,9 +81,9 @@ TEST(Parameter, IsClampedToItsRange)
 {
     GraphRig rig;
     DSPI *unit = rig.unit(describeProbe());
-    for (const auto &[given, expected] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
+    for (const auto &[valueToSet, expected] : {std::pair{3.0f, 3.0f}, {1e9f, 10.0f}, {-7.0f, -1.0f}})
     {
-        EXPECT_EQ(unit->setParameterFloat(kFloat, given), ZIRK_OK);
+        EXPECT_EQ(unit->setParameterFloat(kFloat, valueToSet), ZIRK_OK);
         EXPECT_EQ(gProbe.floatValue, expected);
     }
     EXPECT_EQ(unit->setParameterFloat(kFloat, NAN), ZIRK_ERR_BAD_FLOAT);

@@ -126,9 +126,9 @@ TEST(ResampleKernels, GiveTheSameBitsForEachVectorSize)
                 for (const uint64_t step :
                      {kWholeFrame / 9, uint64_t(3946001234), kWholeFrame - 1, kWholeFrame + 1, kWholeFrame * 7 / 4})
                 {
-                    const int after = chooseResampling(method, start, step).after;
+                    const int framesAfterPosition = chooseResampling(method, start, step).after;
                     // So many frames that the kernel reads up to the last sample.
-                    const uint64_t frames = framesToCover((kFrames - after) * kWholeFrame - start, step);
+                    const uint64_t frames = framesToCover((kFrames - framesAfterPosition) * kWholeFrame - start, step);
                     std::vector<float> resultOfOneLane;
                     for (const int laneCount : supportedLaneCounts())
                     {
