@@ -9,11 +9,13 @@
 
 using namespace MemoryTracking;
 
+// Returns the number with which tracking identifies an object as an owner.
 static Owner ownerOf(const void *object)
 {
     return uintptr_t(object);
 }
 
+// Tests that run while memory tracking is turned on.
 class MemoryTrackingOn : public testing::Test
 {
 protected:

@@ -40,8 +40,8 @@ TEST(SpeakerPositions, AreSortedClockwiseWithoutTheLowFrequencySpeaker)
     }
 }
 
-// The speakers stand at 30 degrees to the left and right. Between them, sounds from behind must be panned, too, so the
-// directions for panning are exactly left and right.
+// Both speakers are in front of the listener, at 30 degrees to the left and right. But they also play the sounds from
+// behind. So panning uses the directions exactly left and exactly right.
 TEST(SpeakerPositions, StereoSpeakersStandInFrontButArePannedAsIfAtTheSides)
 {
     SpeakerPositions positions;

@@ -111,8 +111,8 @@ public:
     void unplugMicrophone() const { sendCommand("unload-module module-null-source"); }
     // Removes the only speakers, so that programs have no output.
     void unplugSpeakers() const { sendCommand("unload-module module-pipe-sink"); }
-    // Adds a virtual cable: an output device whose sound other programs can record. Makes this sound the
-    // default input. Voice changers do the same.
+    // Adds a virtual cable: an output device whose sound other programs can record. Makes this sound the default input.
+    // Voice changers do the same.
     void plugInCable() const
     {
         sendCommand("load-module module-null-sink sink_name=cable");
@@ -191,8 +191,9 @@ private:
         return labelStart == std::string::npos ? 0 : std::stod(playingPrograms.substr(labelStart + label.size()));
     }
 
+    // Contains the server's sockets and the pipe of the speakers.
     const std::string mFolder = std::filesystem::temp_directory_path() / ("zirk_sound_" + std::to_string(getpid()));
-    const int mChannels;
+    const int mChannels; // of the speakers
     const std::string mServerCommand;
     std::unique_ptr<Process> mServer;
     int mCommandSocket = -1;

@@ -271,6 +271,7 @@ TEST(SoundServer, TheLoopbackRecordsWhatTheEnginePlays)
         ASSERT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
     }
 
+    // lock() returns a second part if the range continues at the start of the sound. Here, this part is empty.
     void *data, *secondPart;
     unsigned int length, secondLength;
     ASSERT_EQ(target->lock(0, 96000 * 4, &data, &secondPart, &length, &secondLength), ZIRK_OK);

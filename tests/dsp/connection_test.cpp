@@ -46,7 +46,7 @@ TEST(Connection, RampsToANewLevelIn64Samples)
 
 TEST(Connection, ContinuesARampInTheNextBlock)
 {
-    PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 24);
+    PlayingConnection playing(2, ZIRK_SPEAKERMODE_STEREO, 24); // a ramp of 64 samples takes three of these blocks
     playing.connection->setMix(0.0f);
     expectRamp(playing.renderLeft(4), 1.0f, 0.0f);
     const float swappedMatrix[] = {0, 0.5f, 0.5f, 0};
@@ -55,7 +55,7 @@ TEST(Connection, ContinuesARampInTheNextBlock)
     playing.connection->setMixMatrix(directMatrix, 2, 2, 0, 64, true);
     playing.renderLeft(4);
     playing.connection->setMixMatrix(swappedMatrix, 2, 2, 0, 64, true);
-    expectRamp(playing.renderLeft(4), 1.0f, 0.5f);
+    expectRamp(playing.renderLeft(4), 1.0f, 0.5f); // from the left input to half of the right one
 }
 
 TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
@@ -145,7 +145,7 @@ TEST(Connection, AppliesAMatrixOfAnySize)
     {
         PlayingConnection playing(size.in, size.mode);
         std::vector<float> matrix(size.out * size.in);
-        std::iota(matrix.begin(), matrix.end(), 1.0f);
+        std::iota(matrix.begin(), matrix.end(), 1.0f); // all inputs are 1, so each output is the sum of its row
         ASSERT_EQ(playing.connection->setMixMatrix(matrix.data(), size.out, size.in, 0), ZIRK_OK);
         playing.rig.render(playing.head);
         const Signal out = playing.rig.render(playing.head);

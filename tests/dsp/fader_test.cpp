@@ -172,7 +172,7 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
         expectNear(out.left(), constant(left, kBlock));
         expectNear(out.right(), constant(right, kBlock));
     };
-    expectLevels(1.0f, 0.1f);
+    expectLevels(1.0f, 0.1f); // the sums of the four gains
     faders[3]->setMix(0.5f);
     const Samples ramp = rig.render(group).left();
     for (int i = 0; i < kBlock; ++i)

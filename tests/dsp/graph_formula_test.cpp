@@ -23,6 +23,7 @@ struct ConstantSound
     std::array<double, 6> levels = {};
 };
 
+// A connection, with the values that the test has set.
 struct Connection
 {
     int to, from; // indices of units
@@ -142,6 +143,7 @@ public:
     }
 
 private:
+    // A unit, with the values that the test has set.
     struct Unit
     {
         DSPI *engineUnit = nullptr;

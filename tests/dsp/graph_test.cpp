@@ -172,6 +172,7 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     head->addInput(rig.source(inBothChannels(constant(0.25f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
+
 // The unit gets its own last block as input, so it repeats the sound of the first block forever.
 TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
 {
@@ -199,7 +200,7 @@ TEST(Graph, TheFormatOfAUnitThatFeedsItselfCanChange)
     EXPECT_EQ(head->addInput(unit), ZIRK_OK);
     rig.render(head);
     EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
-    rig.render(head);
+    rig.render(head); // in this block, the input of the unit still has six channels
     EXPECT_EQ(unit->mLastOutputChannels, 6);
     rig.render(head, 20);
     EXPECT_EQ(unit->mLastOutputChannels, 1);
@@ -212,6 +213,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
         GraphRig rig(kBlock);
         ZIRK_DSP_DESCRIPTION description = rig.describe("wide");
         description.userdata = const_cast<int *>(&channels);
+        // Output channel n is the first input channel times n + 1.
         description.read =
             [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int inChannels, int *outChannels)
         {
@@ -236,6 +238,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
         }
     }
 }
+
 // The unit outputs its sidechain, which must have as many channels as the unit's normal input.
 TEST(Graph, ASidechainHasTheChannelCountOfTheInputInAnyOrderOfConnections)
 {
@@ -562,6 +565,7 @@ TEST(Graph, ConnectingOrDisconnectingAPlayingUnitDoesNotClick)
             EXPECT_EQ(lastSample, level);
         }
 }
+
 // The samples alternate between 1 and -1, so the fade-in must scale each of them. An offset that ramps to 0 would only
 // remove the step at the start.
 TEST(Graph, ANewConnectionFadesInEvenTheHighestTone)
@@ -604,6 +608,7 @@ TEST(Graph, DisconnectingTwoUnitsIgnoresAConnectionBetweenOtherUnits)
     source->getNumOutputs(connectionCount);
     EXPECT_EQ(connectionCount, 1);
 }
+
 // A recursive function would need too much stack for so many units.
 TEST(Graph, RunsAChainOfFiftyThousandUnits)
 {
@@ -637,6 +642,7 @@ TEST(Graph, RebuildsTheJobListOnlyWhenTheGraphChanges)
     rig.render(head, 2);
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "the new end time is still ahead";
 }
+
 // Besides the mixer's job list, each resampler has its own list of the units that feed it.
 TEST(Graph, ASeparateJobListIsRebuiltWhenAUnitIsReleased)
 {
@@ -719,7 +725,7 @@ TEST(Unit, ReportsItsCPUTimeWithAndWithoutItsInputs)
 TEST(Unit, AReleasedUnitIsInvalidImmediatelyAndFreedByTheNextUpdate)
 {
     GraphRig rig(kBlock);
-    static std::vector<int> releasedParameters;
+    static std::vector<int> releasedParameters; // indices of the parameters whose data were given back to the host
     releasedParameters.clear();
     ZIRK_DSP_PARAMETER_DESC data = {ZIRK_DSP_PARAMETER_TYPE_DATA, "Data"};
     ZIRK_DSP_PARAMETER_DESC *parameters[] = {&data};
@@ -736,6 +742,7 @@ TEST(Unit, AReleasedUnitIsInvalidImmediatelyAndFreedByTheNextUpdate)
     head->addInput(unit);
     int value = 0;
     EXPECT_EQ(unit->setParameterData(0, &value, sizeof value), ZIRK_OK);
+    // The same parameter, with the bit DSPI::kDataByReference. The callback must get the index with this bit.
     EXPECT_EQ(unit->setParameterData(int(0x80000000), &value, sizeof value), ZIRK_OK);
     rig.render(head);
 

@@ -24,7 +24,7 @@ TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
             while (!areHostsDone)
                 rig.render(head);
         });
-    // Changes and reads the groups without a lock, as any thread may.
+    // Changes and reads the groups without the API lock.
     std::thread settingsThread(
         [&]
         {
@@ -70,7 +70,7 @@ TEST(GraphThreads, ManyThreadsCanChangeAGraphWhileTheMixerRunsTheGraph)
 
     for (DSPI *group : groups)
         group->setBypass(false);
-    rig.render(head); // the units that were disconnected last fade out
+    rig.render(head); // fades out the units that the threads disconnected at the end
     head->addInput(rig.source({constant(1.0f, 4 * kBlock), 2}));
     EXPECT_EQ(rig.render(head).left(), constant(1.0f, kBlock));
 }

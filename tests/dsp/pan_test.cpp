@@ -32,6 +32,7 @@ float power(const std::vector<float> &gains)
 struct Matrix
 {
     float at[12][12] = {};
+    // Expects `gain(row, column)` in each cell of the first rows and columns.
     void expect(int rows, int columns, auto gain, const char *name) const
     {
         for (int row = 0; row < rows; ++row)
@@ -136,6 +137,7 @@ TEST(Pan, AStereoLayoutPansBetweenLeftAndRight)
         EXPECT_NEAR(gains[1], each.right, 1e-3) << each.direction << " over " << each.extent;
     }
 
+    // `position` is from -100 (left) to 100 (right).
     struct
     {
         float position, left, right;
@@ -228,6 +230,7 @@ TEST(Pan, DefaultMatricesConvertBetweenLayouts)
 
     Matrix downmix;
     Pan::getDefaultMatrix(surround, stereo, 12, downmix.at[0], 1);
+    // The right speaker gets the same gains as the left one, with the sides of the 5.1 sound swapped.
     const int mirroredChannel[] = {1, 0, 2, 3, 5, 4};
     for (int column = 0; column < 6; ++column)
         EXPECT_NEAR(downmix.at[0][column], downmix.at[1][mirroredChannel[column]], 1e-5)

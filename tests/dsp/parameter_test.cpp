@@ -27,6 +27,7 @@ enum
     kParameterCount
 };
 
+// Returns the description of the probe. `sdkversion` is the version with which the plugin was built.
 const ZIRK_DSP_DESCRIPTION *describeProbe(unsigned int sdkversion = ZIRK_DSP_SDK_VERSION)
 {
     static ZIRK_DSP_PARAMETER_DESC parameters[kParameterCount] = {};
@@ -93,7 +94,7 @@ TEST(Parameter, IsClampedToItsRange)
     char text[4] = {};
     float value = 0.0f;
     EXPECT_EQ(unit->getParameterFloat(kFloat, &value, text, sizeof text), ZIRK_OK);
-    EXPECT_STREQ(text, "xxx");
+    EXPECT_STREQ(text, "xxx"); // cut to the size of the buffer, with a terminator
 }
 
 TEST(Parameter, RefusesUnknownIndicesAndWrongTypes)

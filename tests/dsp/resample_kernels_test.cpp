@@ -53,6 +53,7 @@ std::vector<int> supportedLaneCounts()
     return ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? std::vector{1, 4, 8} : std::vector{1, 4};
 }
 
+// These tests run once for each vector size.
 struct ResampleKernelsOfEachVectorSize : testing::TestWithParam<int>
 {
     void SetUp() override { gResampleLanes = GetParam(); }

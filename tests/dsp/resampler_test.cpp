@@ -27,6 +27,7 @@ struct CountingSource
     }
 };
 
+// A resampler that plays a CountingSource.
 struct ResamplerRig : GraphRig
 {
     ResamplerRig() : GraphRig(64, ZIRK_SPEAKERMODE_MONO), resampler(builtIn<DSPResampler>())
@@ -81,6 +82,7 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
             rig.countingSource.length = length;
             const Samples out = rig.read(400, speed);
             const int audibleFrames = int(std::ceil(float(length) / speed));
+            // After this output frame, the source has no next frame for the interpolation.
             const int lastExactFrame = int(float(length - 1) / speed);
             EXPECT_NEAR(out[lastExactFrame], float(lastExactFrame) * speed, 1e-3);
             for (int i = audibleFrames; i < 400; ++i)
@@ -156,6 +158,7 @@ struct BlockCodec : Codec
     }
 };
 
+// A compressed sample, and a pool of two units that can play it.
 struct CodecRig : GraphRig
 {
     explicit CodecRig(int frames) : GraphRig(64, ZIRK_SPEAKERMODE_MONO), pool(this)
