@@ -13,7 +13,7 @@ namespace
 {
 constexpr char kOk[] = "HTTP/1.1 200 OK";
 
-std::string noise(size_t size)
+std::string randomBytes(size_t size)
 {
     std::minstd_rand random(11);
     std::string bytes(size, 0);
@@ -22,9 +22,9 @@ std::string noise(size_t size)
     return bytes;
 }
 
-struct NetFile
+struct RemoteFile
 {
-    explicit NetFile(const std::string &url, uint32_t blockSize = 2048)
+    explicit RemoteFile(const std::string &url, uint32_t blockSize = 2048)
     {
         mFile.init(nullptr, 0, blockSize);
         openResult = mFile.open(url.c_str(), 0, 0, nullptr);
@@ -33,11 +33,11 @@ struct NetFile
     std::string readAll(uint32_t bytesPerCall = 1000)
     {
         std::string all;
-        for (result = ZIRK_OK; result == ZIRK_OK;)
+        for (readResult = ZIRK_OK; readResult == ZIRK_OK;)
         {
             std::string part(bytesPerCall, 0);
             uint32_t got = 0;
-            result = mFile.read(part.data(), 1, bytesPerCall, &got);
+            readResult = mFile.read(part.data(), 1, bytesPerCall, &got);
             all.append(part, 0, got);
         }
         return all;
@@ -46,7 +46,7 @@ struct NetFile
     FileNet *operator->() { return &mFile; }
 
     ZIRK_RESULT openResult;
-    ZIRK_RESULT result = ZIRK_OK;
+    ZIRK_RESULT readResult = ZIRK_OK;
 
 private:
     FileNet mFile;
@@ -75,7 +75,7 @@ std::string tagsAsText(Metadata &tags)
 }
 } // namespace
 
-TEST(FileNet, ARefusalReturnsTheMatchingError)
+TEST(FileNet, EachFailedRequestReturnsTheMatchingError)
 {
     const LogCapture quiet;
     const struct
@@ -101,7 +101,7 @@ TEST(FileNet, ARefusalReturnsTheMatchingError)
     {
         HttpServer server(c.answer);
         const Timeout timeout(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
-        EXPECT_EQ(NetFile(server.url("/song")).openResult, c.result) << &c - cases;
+        EXPECT_EQ(RemoteFile(server.url("/song")).openResult, c.result) << &c - cases;
     }
     for (const auto &[url, result] : {std::pair{"http://127.0.0.1:1/", ZIRK_ERR_NET_NO_CONNECTION},
                                       {"mms://127.0.0.1/", ZIRK_ERR_NOT_SUPPORTED},
@@ -109,12 +109,12 @@ TEST(FileNet, ARefusalReturnsTheMatchingError)
                                       {"http://127.0.0.1:70000/", ZIRK_ERR_BAD_ARGUMENT},
                                       {"http://", ZIRK_ERR_BAD_ARGUMENT},
                                       {"http://127.0.0.1:1/song\r\nX-Injected: yes", ZIRK_ERR_BAD_ARGUMENT}})
-        EXPECT_EQ(NetFile(url).openResult, result) << url;
+        EXPECT_EQ(RemoteFile(url).openResult, result) << url;
 }
 
 TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
 {
-    const std::string bytes = noise(100'000);
+    const std::string bytes = randomBytes(100'000);
     const std::string length = "Content-Length: " + std::to_string(bytes.size()) + "\r\n";
     const HttpAnswer chunked = [&](HttpConnection &client)
     {
@@ -128,7 +128,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
         client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk aren't audio
         client.sendNothingMore();
     };
-    const HttpAnswer dripping = [&](HttpConnection &client)
+    const HttpAnswer sendsSmallParts = [&](HttpConnection &client)
     {
         client.send(std::string("HTTP/1.0 200 OK\nContent-"));
         client.pause(20);
@@ -141,48 +141,49 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
     };
     for (const HttpAnswer &answer :
          {respond(kOk, length, bytes), respond("ICY 200 OK", "", bytes), respond(kOk, length, bytes + "too much"),
-          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, dripping})
+          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, sendsSmallParts})
         for (const uint32_t blockSize : {0u, 2048u})
         {
             HttpServer server(answer);
-            NetFile file(server.url("/song"), blockSize);
+            RemoteFile file(server.url("/song"), blockSize);
             ASSERT_EQ(file.openResult, ZIRK_OK);
             EXPECT_TRUE(file.readAll() == bytes);
-            EXPECT_EQ(file.result, ZIRK_ERR_FILE_EOF);
+            EXPECT_EQ(file.readResult, ZIRK_ERR_FILE_EOF);
         }
 }
 
-TEST(FileNet, ReconnectsWhereTheServerHungUp)
+TEST(FileNet, RequestsTheMissingPartAfterTheServerClosedTheConnection)
 {
-    const std::string bytes = noise(100'000);
-    const auto hangsUp = [&](const char *ranges)
+    const std::string bytes = randomBytes(100'000);
+    const auto sendAtMost30000Bytes = [&](const char *acceptRangesHeader)
     {
-        return [&, ranges](HttpConnection &client)
+        return [&, acceptRangesHeader](HttpConnection &client)
         {
-            const size_t range = client.request.find("Range: bytes=");
-            const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
-            client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") + std::string(ranges) +
-                        "Content-Length: " + std::to_string(bytes.size() - from) + "\r\n\r\n" +
-                        bytes.substr(from, 30'000));
+            const size_t rangeHeader = client.request.find("Range: bytes=");
+            const size_t firstByte =
+                rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
+            client.send((firstByte ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                        std::string(acceptRangesHeader) + "Content-Length: " +
+                        std::to_string(bytes.size() - firstByte) + "\r\n\r\n" + bytes.substr(firstByte, 30'000));
         };
     };
-    HttpServer server(hangsUp("Accept-Ranges: bytes\r\n"));
-    NetFile whole(server.url("/song"));
-    EXPECT_TRUE(whole.readAll() == bytes);
-    EXPECT_EQ(whole.result, ZIRK_ERR_FILE_EOF);
-    EXPECT_EQ(server.numRequests(), 4);
+    HttpServer rangeServer(sendAtMost30000Bytes("Accept-Ranges: bytes\r\n"));
+    RemoteFile completeFile(rangeServer.url("/song"));
+    EXPECT_TRUE(completeFile.readAll() == bytes);
+    EXPECT_EQ(completeFile.readResult, ZIRK_ERR_FILE_EOF);
+    EXPECT_EQ(rangeServer.numRequests(), 4);
 
-    HttpServer simple(hangsUp(""));
-    NetFile part(simple.url("/song"));
-    EXPECT_TRUE(bytes.starts_with(part.readAll()));
-    EXPECT_EQ(part.result, ZIRK_ERR_NET_SOCKET_FAULT) << "the file does not end here";
+    HttpServer serverWithoutRanges(sendAtMost30000Bytes(""));
+    RemoteFile incompleteFile(serverWithoutRanges.url("/song"));
+    EXPECT_TRUE(bytes.starts_with(incompleteFile.readAll()));
+    EXPECT_EQ(incompleteFile.readResult, ZIRK_ERR_NET_SOCKET_FAULT) << "the file does not end here";
 }
 
 TEST(FileNet, ASeekRequestsTheRestOfTheFile)
 {
-    const std::string bytes = noise(50'000);
+    const std::string bytes = randomBytes(50'000);
     HttpServer server(serveFile(bytes));
-    NetFile file(server.url("/song"));
+    RemoteFile file(server.url("/song"));
     ASSERT_EQ(file.openResult, ZIRK_OK);
     std::minstd_rand random(5);
     for (int i = 0; i < 50; ++i)
@@ -201,7 +202,7 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
 // A file that is kept in memory as a whole needs only one request, so the server need not support ranges.
 TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
 {
-    const std::string bytes = noise(50'000);
+    const std::string bytes = randomBytes(50'000);
     HttpServer server(respond(kOk, "Content-Length: 50000\r\n", bytes));
     FileNet file;
     file.keepAllData();
@@ -223,8 +224,8 @@ TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
 // the range.
 TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 {
-    HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", noise(50'000)));
-    NetFile file(server.url("/song"));
+    HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", randomBytes(50'000)));
+    RemoteFile file(server.url("/song"));
     char byte;
     EXPECT_EQ(file->seek(40'000, SEEK_FROM_START), ZIRK_OK);
     EXPECT_EQ(file->read(&byte, 1, 1, nullptr), ZIRK_ERR_SEEK_FAILED);
@@ -235,7 +236,7 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 {
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
-    NetFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
+    RemoteFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
     EXPECT_EQ(file.openResult, ZIRK_OK);
     EXPECT_TRUE(server.request(0).starts_with("GET /100%25%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n"))
         << server.request(0);
@@ -245,30 +246,31 @@ TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 
 TEST(FileNet, FollowsRedirectsAndHidesThePasswordFromOtherServers)
 {
-    const std::string login = "Authorization: Basic bWU6cEBzcw=="; // RFC 4648 of "me:p@ss"
+    const std::string loginHeader = "Authorization: Basic bWU6cEBzcw=="; // RFC 4648 of "me:p@ss"
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
-    HttpServer other(respond(kOk, "Content-Length: 5\r\n", "audio"));
-    HttpServer first({respond("HTTP/1.1 301 Moved", "Location: /folder/list?x=/y\r\n"),
-                      respond("HTTP/1.1 308 For good", "location: song\r\n"),
-                      respond("HTTP/1.1 307 There", "Location: " + other.url("/else", "thief:x@") + "\r\n")});
-    NetFile file(first.url("/start", "me:p@ss@"));
+    HttpServer otherServer(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer firstServer(
+        {respond("HTTP/1.1 301 Moved", "Location: /folder/list?x=/y\r\n"),
+         respond("HTTP/1.1 308 For good", "location: song\r\n"),
+         respond("HTTP/1.1 307 There", "Location: " + otherServer.url("/else", "thief:x@") + "\r\n")});
+    RemoteFile file(firstServer.url("/start", "me:p@ss@"));
     ASSERT_EQ(file.openResult, ZIRK_OK);
     EXPECT_EQ(file.readAll(), "audio");
     const char *const paths[] = {"GET /start HTTP/1.1\r\n", "GET /folder/list?x=/y HTTP/1.1\r\n",
                                  "GET /folder/song HTTP/1.1\r\n"};
     for (int i = 0; i < 3; ++i)
     {
-        EXPECT_TRUE(first.request(i).starts_with(paths[i])) << first.request(i);
-        EXPECT_NE(first.request(i).find(login), std::string::npos);
+        EXPECT_TRUE(firstServer.request(i).starts_with(paths[i])) << firstServer.request(i);
+        EXPECT_NE(firstServer.request(i).find(loginHeader), std::string::npos);
     }
-    EXPECT_TRUE(other.request(0).starts_with("GET /else HTTP/1.1\r\n"));
-    EXPECT_EQ(other.request(0).find("Authorization"), std::string::npos);
-    for (const char *secret : {"p@ss", "bWU6", "thief"})
-        EXPECT_FALSE(log.contains(secret)) << log.text();
+    EXPECT_TRUE(otherServer.request(0).starts_with("GET /else HTTP/1.1\r\n"));
+    EXPECT_EQ(otherServer.request(0).find("Authorization"), std::string::npos);
+    for (const char *secretText : {"p@ss", "bWU6", "thief"})
+        EXPECT_FALSE(log.contains(secretText)) << log.text();
 }
 
 // The examples of RFC 3986, section 5.4.
-TEST(URL, FollowsRelativeAddresses)
+TEST(URL, ResolvesRelativeAddresses)
 {
     const struct
     {
@@ -313,14 +315,14 @@ TEST(FileNet, SendsNoPasswordUnencryptedForAnHTTPSAddress)
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
     std::string url = server.url("/", "me:secret@");
     url.insert(4, "s");
-    EXPECT_EQ(NetFile(url).readAll(), "audio");
+    EXPECT_EQ(RemoteFile(url).readAll(), "audio");
     EXPECT_EQ(server.request(0).find("Authorization"), std::string::npos);
     EXPECT_TRUE(log.contains("not encrypted")) << log.text();
     EXPECT_FALSE(log.contains("secret")) << log.text();
 
     HttpServer redirecting(respond("HTTP/1.1 302 Found", "Location: https" + server.url("/next").substr(4) + "\r\n"));
     log.clear();
-    EXPECT_EQ(NetFile(redirecting.url("/", "me:secret@")).readAll(), "audio");
+    EXPECT_EQ(RemoteFile(redirecting.url("/", "me:secret@")).readAll(), "audio");
     EXPECT_TRUE(log.contains("not encrypted")) << log.text();
     EXPECT_EQ(server.request(1).find("Authorization"), std::string::npos);
 }
@@ -332,21 +334,22 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     for (int i = 0; i < 40; ++i)
         redirects.push_back(respond("HTTP/1.1 302 Found", "Location: /" + std::to_string(i) + "\r\n"));
     HttpServer server(redirects);
-    EXPECT_EQ(NetFile(server.url("/")).openResult, ZIRK_ERR_HTTP_OTHER);
+    EXPECT_EQ(RemoteFile(server.url("/")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(server.numRequests(), 17);
 
-    HttpServer same(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
-    EXPECT_EQ(NetFile(same.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
-    EXPECT_EQ(same.numRequests(), 1);
-    HttpServer sandbox(respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
-    EXPECT_EQ(NetFile(sandbox.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
+    HttpServer selfRedirect(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
+    EXPECT_EQ(RemoteFile(selfRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
+    EXPECT_EQ(selfRedirect.numRequests(), 1);
+    HttpServer sandboxedRedirect(
+        respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
+    EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
 }
 
 TEST(FileNet, RequestsFilesThroughAProxy)
 {
     HttpServer proxy(respond(kOk, "Content-Length: 5\r\n", "audio"));
     ASSERT_EQ(ZIRK_Net_SetProxy(("you:word@127.0.0.1:" + std::to_string(proxy.port())).c_str()), ZIRK_OK);
-    EXPECT_EQ(NetFile("http://me:secret@radio.invalid:8000/live").readAll(), "audio");
+    EXPECT_EQ(RemoteFile("http://me:secret@radio.invalid:8000/live").readAll(), "audio");
     EXPECT_EQ(ZIRK_Net_SetProxy(""), ZIRK_OK);
     const std::string request = proxy.request(0);
     EXPECT_TRUE(request.starts_with("GET http://radio.invalid:8000/live HTTP/1.1\r\nHost: radio.invalid:8000\r\n"))
@@ -355,22 +358,22 @@ TEST(FileNet, RequestsFilesThroughAProxy)
     EXPECT_NE(request.find("\r\nAuthorization: Basic bWU6c2VjcmV0\r\n"), std::string::npos) << request;
 }
 
-TEST(FileNet, RetriesAForbiddenRequestUnderACommonClientName)
+TEST(FileNet, RepeatsAForbiddenRequestWithACommonUserAgent)
 {
     const LogCapture quiet;
     HttpServer server({respond("HTTP/1.1 403 Forbidden"), respond(kOk, "Content-Length: 5\r\n", "audio")});
-    EXPECT_EQ(NetFile(server.url("/")).readAll(), "audio");
+    EXPECT_EQ(RemoteFile(server.url("/")).readAll(), "audio");
     EXPECT_NE(server.request(0).find("User-Agent: ZIRKQuorin/2.03.12\r\n"), std::string::npos) << server.request(0);
-    HttpServer strict(respond("HTTP/1.1 403 Forbidden"));
-    EXPECT_EQ(NetFile(strict.url("/")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
-    EXPECT_EQ(strict.numRequests(), 2);
+    HttpServer strictServer(respond("HTTP/1.1 403 Forbidden"));
+    EXPECT_EQ(RemoteFile(strictServer.url("/")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
+    EXPECT_EQ(strictServer.numRequests(), 2);
 }
 
 // --- Titles
 
 TEST(FileNet, SeparatesStationTitlesFromTheAudio)
 {
-    const std::string audio = noise(10'000);
+    const std::string audio = randomBytes(10'000);
     const std::string headers = "icy-metaint:700\r\nicy-name:  A station\r\nICY-BR:64\r\nice-genre: Jazz\r\n"
                                 "x-other: no tag\r\n";
     const struct
@@ -388,7 +391,7 @@ TEST(FileNet, SeparatesStationTitlesFromTheAudio)
     {
         HttpServer server(
             respond("ICY 200 OK", headers, insertStationTitles(audio, 700, {"StreamTitle='Old';", c.titles})));
-        NetFile file(server.url("/"));
+        RemoteFile file(server.url("/"));
         ASSERT_EQ(file.openResult, ZIRK_OK);
         Metadata *tags = nullptr;
         ASSERT_EQ(file->getMetadata(&tags), ZIRK_OK);
@@ -407,39 +410,39 @@ TEST(FileNet, SeparatesStationTitlesFromTheAudio)
 TEST(FileNet, WaitsNoLongerThanTheTimeout)
 {
     const LogCapture quiet;
-    const HttpAnswer dripsForEver = [](HttpConnection &client)
+    const HttpAnswer sendSlowlyForEver = [](HttpConnection &client)
     {
         while (client.send("a"))
             client.pause(20);
     };
-    const HttpAnswer talksForEver = [](HttpConnection &client)
+    const HttpAnswer sendHeadersForEver = [](HttpConnection &client)
     {
         client.send("HTTP/1.1 200 OK\r\n");
         while (client.send(std::string(10'000, 'a')))
             ;
     };
-    for (const HttpAnswer &answer : {dripsForEver, talksForEver})
+    for (const HttpAnswer &answer : {sendSlowlyForEver, sendHeadersForEver})
     {
         HttpServer server(answer);
         const Timeout shortTimeout(300);
         const auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(NetFile(server.url("/")).openResult, ZIRK_ERR_NET_SOCKET_FAULT);
+        EXPECT_EQ(RemoteFile(server.url("/")).openResult, ZIRK_ERR_NET_SOCKET_FAULT);
         EXPECT_GE(msSince(start), 290);
         EXPECT_LT(msSince(start), 20'000);
     }
     std::atomic<bool> isSent = false;
-    HttpServer stops(
+    HttpServer stallingServer(
         [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'a'));
             isSent = true;
             client.sendNothingMore();
         });
-    NetFile file(stops.url("/"));
+    RemoteFile file(stallingServer.url("/"));
     EXPECT_TRUE(waitUntil([&] { return isSent.load(); }));
     const Timeout shortTimeout(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
-    EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
+    EXPECT_EQ(file.readResult, ZIRK_ERR_NET_SOCKET_FAULT);
 }
 
 TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
@@ -477,18 +480,18 @@ TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
 }
 
 // The connection stalls during the read-ahead. Meanwhile the player stops the song and plays it again.
-TEST(FileNet, ResumesWhereACancelledReadStopped)
+TEST(FileNet, ReadsTheWholeFileAfterACancelledRead)
 {
-    const std::string bytes = noise(30'000);
-    const HttpAnswer whole = serveFile(bytes);
+    const std::string bytes = randomBytes(30'000);
+    const HttpAnswer serveWholeFile = serveFile(bytes);
     HttpServer server({[&](HttpConnection &client)
                        {
                            client.send("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nContent-Length: 30000\r\n\r\n" +
                                        bytes.substr(0, 14'000));
                            client.sendNothingMore();
                        },
-                       whole});
-    NetFile file(server.url("/song"));
+                       serveWholeFile});
+    RemoteFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(8192), ZIRK_OK);
     const auto isLoadedAhead = [&]
     {
@@ -511,20 +514,21 @@ TEST(FileNet, ResumesWhereACancelledReadStopped)
 }
 
 // After a seek a read must return as soon as its own bytes have arrived, not only when the whole block is there.
-TEST(FileNet, AReadReturnsOnceItsOwnBytesHaveArrived)
+TEST(FileNet, AReadReturnsAsSoonAsTheRequestedBytesHaveArrived)
 {
-    const std::string bytes = noise(300'000);
+    const std::string bytes = randomBytes(300'000);
     HttpServer server(
         [&](HttpConnection &client)
         {
-            const size_t range = client.request.find("Range: bytes=");
-            const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
-            client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
-                        std::string("Accept-Ranges: bytes\r\nContent-Length: ") + std::to_string(300'000 - from) +
-                        "\r\n\r\n" + bytes.substr(from, 9000));
+            const size_t rangeHeader = client.request.find("Range: bytes=");
+            const size_t firstByte =
+                rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
+            client.send((firstByte ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                        std::string("Accept-Ranges: bytes\r\nContent-Length: ") + std::to_string(300'000 - firstByte) +
+                        "\r\n\r\n" + bytes.substr(firstByte, 9000));
             client.sendNothingMore();
         });
-    NetFile file(server.url("/song"));
+    RemoteFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(65536), ZIRK_OK);
     for (const int at : {200'000, 60'000, 290'000, 130'000})
     {
@@ -544,8 +548,8 @@ TEST(Sockets, ListenAcceptAndReportThatACallWouldBlock)
     unsigned short port = 20'000;
     while (ZIRK_OS_Net_Listen(port, true, true, &listener) != ZIRK_OK && port < 21'000)
         ++port;
-    ZIRK_OS_SOCKET second, server, client;
-    EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, true, &second), ZIRK_ERR_NET_SOCKET_FAULT);
+    ZIRK_OS_SOCKET secondListener, server, client;
+    EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, true, &secondListener), ZIRK_ERR_NET_SOCKET_FAULT);
     EXPECT_TRUE(log.contains("is currently in use.")) << log.text();
     EXPECT_EQ(ZIRK_OS_Net_Accept(listener, true, &server), ZIRK_ERR_NET_PENDING);
     ASSERT_EQ(ZIRK_OS_Net_Connect("localhost", port, true, 5000, nullptr, &client), ZIRK_OK);
