@@ -22,6 +22,7 @@ std::string randomBytes(size_t size)
     return bytes;
 }
 
+// Opens a file over HTTP. `openResult` is the result of open(), `readResult` that of the last read.
 struct RemoteFile
 {
     explicit RemoteFile(const std::string &url, uint32_t blockSize = 2048)
@@ -52,8 +53,8 @@ private:
     FileNet mFile;
 };
 
-// Sets the network timeout for a test: short ones for servers that stall, so that the test is quick and still fails if
-// a call hangs.
+// Changes the network timeout until the end of the scope. A test whose server stops sending uses a short timeout, so
+// that the test is quick. Other tests use a long one, so that they never reach it.
 struct Timeout
 {
     explicit Timeout(int ms) { ZIRK_Net_SetTimeout(ms); }
@@ -65,6 +66,7 @@ int msSince(std::chrono::steady_clock::time_point start)
     return int((std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(1));
 }
 
+// Returns one line for each tag: the number of its ZIRK_TAGTYPE, its name and its text.
 std::string tagsAsText(Metadata &tags)
 {
     std::string text;
@@ -94,7 +96,7 @@ TEST(FileNet, EachFailedRequestReturnsTheMatchingError)
         {respond("HTTP/1.1 302 Found", "Location: http://127.0.0.1:99999/\r\n"), ZIRK_ERR_BAD_ARGUMENT},
         {respond("SSH-2.0-Server"), ZIRK_ERR_BAD_ARGUMENT},
         {respond("HTTP/1.1 many"), ZIRK_ERR_BAD_ARGUMENT},
-        {[](HttpConnection &) {}, ZIRK_ERR_FILE_EOF},
+        {[](HttpConnection &) {}, ZIRK_ERR_FILE_EOF}, // closes the connection without a response
         {[](HttpConnection &client) { client.sendNothingMore(); }, ZIRK_ERR_NET_SOCKET_FAULT},
     };
     for (const auto &c : cases)
@@ -125,7 +127,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
             snprintf(line, sizeof line, "%zx;extension=1\r\n", std::min(size, bytes.size() - at));
             client.send(line + bytes.substr(at, size) + "\r\n");
         }
-        client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk aren't audio
+        client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk are no part of the file
         client.sendNothingMore();
     };
     const HttpAnswer sendsSmallParts = [&](HttpConnection &client)
@@ -155,6 +157,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
 TEST(FileNet, RequestsTheMissingPartAfterTheServerClosedTheConnection)
 {
     const std::string bytes = randomBytes(100'000);
+    // Sends at most 30000 bytes from the requested position, and then closes the connection.
     const auto sendAtMost30000Bytes = [&](const char *acceptRangesHeader)
     {
         return [&, acceptRangesHeader](HttpConnection &client)
@@ -196,6 +199,7 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
         ASSERT_TRUE(part.substr(0, got) == bytes.substr(at, part.size())) << at;
     }
     EXPECT_NE(server.request(1).find("\r\nRange: bytes="), std::string::npos);
+    // The requested range must have no last byte, because the size of a file can be unknown.
     EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
 }
 
@@ -246,7 +250,7 @@ TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 
 TEST(FileNet, FollowsRedirectsAndHidesThePasswordFromOtherServers)
 {
-    const std::string loginHeader = "Authorization: Basic bWU6cEBzcw=="; // RFC 4648 of "me:p@ss"
+    const std::string loginHeader = "Authorization: Basic bWU6cEBzcw=="; // "me:p@ss" in base64
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
     HttpServer otherServer(respond(kOk, "Content-Length: 5\r\n", "audio"));
     HttpServer firstServer(
@@ -337,9 +341,11 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     EXPECT_EQ(RemoteFile(server.url("/")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(server.numRequests(), 17);
 
+    // An address that redirects to itself is not requested again.
     HttpServer selfRedirect(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
     EXPECT_EQ(RemoteFile(selfRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(selfRedirect.numRequests(), 1);
+    // With this header, the error is "forbidden".
     HttpServer sandboxedRedirect(
         respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
     EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
@@ -369,7 +375,7 @@ TEST(FileNet, RepeatsAForbiddenRequestWithACommonUserAgent)
     EXPECT_EQ(strictServer.numRequests(), 2);
 }
 
-// --- Titles
+// --- Titles of radio stations
 
 TEST(FileNet, SeparatesStationTitlesFromTheAudio)
 {
@@ -471,7 +477,7 @@ TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
                 EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF) << "reads were aborted";
             });
         server.request(0);
-        usleep(20'000);
+        usleep(20'000); // until the reader waits for more data
         const auto start = std::chrono::steady_clock::now();
         file.abortReads();
         reader.join();
@@ -479,7 +485,8 @@ TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
     }
 }
 
-// The connection stalls during the read-ahead. Meanwhile the player stops the song and plays it again.
+// The server stops sending while the file reads ahead. Then the read is cancelled, and the file is read from its start,
+// as when a player stops a song and plays it again.
 TEST(FileNet, ReadsTheWholeFileAfterACancelledRead)
 {
     const std::string bytes = randomBytes(30'000);
@@ -513,7 +520,8 @@ TEST(FileNet, ReadsTheWholeFileAfterACancelledRead)
     EXPECT_EQ(server.numRequests(), 2);
 }
 
-// After a seek a read must return as soon as its own bytes have arrived, not only when the whole block is there.
+// After a seek, a read must return as soon as the requested bytes have arrived. It must not wait for the rest of the
+// block.
 TEST(FileNet, AReadReturnsAsSoonAsTheRequestedBytesHaveArrived)
 {
     const std::string bytes = randomBytes(300'000);

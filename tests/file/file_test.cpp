@@ -47,7 +47,7 @@ std::string writeTemporary(const Bytes &bytes)
     return path;
 }
 
-// A host's file system, in which each file has the same content. With `isAsynchronous`, a thread of the host answers
+// A host's file system, in which each file has the same content. With `isAsynchronous`, a thread of the host does
 // the reads.
 struct HostFiles
 {
@@ -131,14 +131,14 @@ struct HostFiles
     }
 
     FileCallbacks callbacks;
-    Bytes bytes;
-    uint32_t reportedSize = 0;
-    size_t position = 0;
+    Bytes bytes;               // content of every file
+    uint32_t reportedSize = 0; // size that the open callback returns
+    size_t position = 0;       // of the next read
     bool canSeek = true;
     std::mutex mutex;
-    std::condition_variable wake;
-    std::deque<ZIRK_ASYNCREADINFO *> requests;
-    bool isStalled = false;
+    std::condition_variable wake;              // wakes `worker`
+    std::deque<ZIRK_ASYNCREADINFO *> requests; // asynchronous reads that are not finished
+    bool isStalled = false;                    // the host finishes no requests
     bool mustEnd = false;
     int cancelled = 0;
     std::thread worker;
@@ -159,7 +159,7 @@ Bytes readAll(File &file, uint32_t bytesPerCall)
 }
 } // namespace
 
-// Random seeks and reads against the bytes themselves, through every buffer.
+// Compares random seeks and reads with the bytes of the source.
 TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
 {
     const Bytes bytes = noise(100001);
@@ -169,8 +169,8 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
         const char *source;
         uint32_t blockBytes;
         uint32_t doubleBufferBytes; // size of the double buffer; 0: a single block
-        uint32_t length;
-        uint32_t start;
+        uint32_t length;            // of the opened range, in bytes; 0: up to the end of the source
+        uint32_t start;             // first byte of the opened range
     };
     for (const Case &c : {Case{"disk", 0, 0, 0, 0}, Case{"disk", 2048, 0, 0, 0}, Case{"disk", 2048, 0, 50000, 777},
                           Case{"disk", 512, 0, 0, 99000}, Case{"disk", 2048, 8192, 0, 0},
@@ -247,7 +247,7 @@ TEST(File, StaysWithinItsOffsetAndLength)
         EXPECT_EQ(file.seek(0, SEEK_FROM_END), ZIRK_OK);
         file.tell(&position);
         EXPECT_EQ(position, c.expected);
-        // No seek leaves the range that was opened.
+        // A seek to a position before the opened range ends at the start of the range.
         EXPECT_EQ(file.seek(-1000, SEEK_FROM_HERE), ZIRK_OK);
         file.tell(&position);
         EXPECT_EQ(position, 0u);
@@ -341,7 +341,7 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
             EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
 
             // A codec reads the header and returns to it. Then the switch to double buffering must keep the data that
-            // has been read, as the source can't seek.
+            // has been read, because the source can't seek.
             Bytes head(3000);
             ASSERT_EQ(file.read(head.data(), 1, 3000, nullptr), ZIRK_OK);
             ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);
@@ -397,8 +397,7 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
         std::lock_guard lock(host.mutex);
         host.isStalled = true;
     }
-    // cancel() from another thread ends a read that waits for the stalled host. The host must get cancels only for
-    // requests that it has begun.
+    // The read waits for the stalled host until this thread calls cancel().
     std::atomic<bool> hasReturned = false;
     std::thread reader(
         [&]
@@ -445,15 +444,15 @@ TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would end there for
-// good.
+// A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would always end at
+// that position afterwards.
 TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 {
     HostFiles host(noise(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int target : {0, 5000}) // 0: the source needs no seek; 5000: it does
+    for (const int target : {0, 5000}) // the source must seek for 5000, not for 0
     {
         uint8_t byte = 0;
         file.cancel();
@@ -524,7 +523,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// Hosts show this value when a stream runs dry.
+// Hosts can show this value to find out why a stream has underruns.
 TEST(File, ReportsHowFullItsBufferIs)
 {
     HostFiles host(noise(100000), true);
@@ -540,7 +539,7 @@ TEST(File, ReportsHowFullItsBufferIs)
     }
     Bytes read(8192);
     ASSERT_EQ(file.read(read.data(), 1, 6144, nullptr), ZIRK_OK);
-    EXPECT_EQ(file.percentBuffered(), 25); // 2048 of the 8192 bytes in both blocks
+    EXPECT_EQ(file.percentBuffered(), 25); // 2048 of the 8192 bytes of the two blocks are unread
     ASSERT_EQ(file.read(read.data(), 1, 2048, nullptr), ZIRK_OK);
     EXPECT_EQ(file.percentBuffered(), 0);
     {
