@@ -130,7 +130,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
         client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk are no part of the file
         client.sendNothingMore();
     };
-    const HttpAnswer sendsSmallParts = [&](HttpConnection &client)
+    const HttpAnswer sendSmallParts = [&](HttpConnection &client)
     {
         client.send(std::string("HTTP/1.0 200 OK\nContent-"));
         client.pause(20);
@@ -143,7 +143,7 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
     };
     for (const HttpAnswer &answer :
          {respond(kOk, length, bytes), respond("ICY 200 OK", "", bytes), respond(kOk, length, bytes + "too much"),
-          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, sendsSmallParts})
+          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, sendSmallParts})
         for (const uint32_t blockSize : {0u, 2048u})
         {
             HttpServer server(answer);

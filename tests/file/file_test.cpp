@@ -26,9 +26,9 @@ struct ProcessWideState : testing::Environment
     void SetUp() override { ASSERT_EQ(gGlobal.incRef(), ZIRK_OK); }
     void TearDown() override { ASSERT_EQ(gGlobal.decRef(), ZIRK_OK); }
 };
-const auto *const gThreads = testing::AddGlobalTestEnvironment(new ProcessWideState);
+const auto *const gProcessWideState = testing::AddGlobalTestEnvironment(new ProcessWideState);
 
-Bytes noise(size_t size)
+Bytes randomBytes(size_t size)
 {
     std::minstd_rand random(7);
     Bytes bytes(size);
@@ -37,7 +37,7 @@ Bytes noise(size_t size)
     return bytes;
 }
 
-std::string writeTemporary(const Bytes &bytes)
+std::string writeTemporaryFile(const Bytes &bytes)
 {
     const std::string path = testing::TempDir() + "zirk_file_test.bin";
     FILE *file = fopen(path.c_str(), "wb");
@@ -64,7 +64,7 @@ struct HostFiles
         if (!isAsynchronous)
         {
             callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-            { return static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
+            { return static_cast<HostFiles *>(handle)->readContent(buffer, size, read); };
             callbacks.seek = [](void *handle, unsigned int position, void *)
             {
                 auto *host = static_cast<HostFiles *>(handle);
@@ -88,10 +88,10 @@ struct HostFiles
             auto *host = static_cast<HostFiles *>(user);
             std::lock_guard lock(host->mutex);
             std::erase(host->requests, info);
-            ++host->cancelled;
+            ++host->cancelCount;
             return ZIRK_OK;
         };
-        worker = std::thread([this] { serve(); });
+        worker = std::thread([this] { serveRequests(); });
     }
     ~HostFiles()
     {
@@ -104,7 +104,7 @@ struct HostFiles
             worker.join();
     }
 
-    ZIRK_RESULT readMemory(void *buffer, unsigned int size, unsigned int *read)
+    ZIRK_RESULT readContent(void *buffer, unsigned int size, unsigned int *read)
     {
         *read = uint32_t(std::min<size_t>(size, bytes.size() - std::min<size_t>(position, bytes.size())));
         memcpy(buffer, bytes.data() + position, *read);
@@ -112,7 +112,7 @@ struct HostFiles
         return *read == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
 
-    void serve()
+    void serveRequests()
     {
         std::unique_lock lock(mutex);
         while (!mustEnd)
@@ -125,7 +125,7 @@ struct HostFiles
             ZIRK_ASYNCREADINFO *info = requests.front();
             requests.pop_front();
             position = info->offset;
-            const ZIRK_RESULT result = readMemory(info->buffer, info->sizebytes, &info->bytesread);
+            const ZIRK_RESULT result = readContent(info->buffer, info->sizebytes, &info->bytesread);
             info->done(info, result);
         }
     }
@@ -140,7 +140,7 @@ struct HostFiles
     std::deque<ZIRK_ASYNCREADINFO *> requests; // asynchronous reads that are not finished
     bool isStalled = false;                    // the host finishes no requests
     bool mustEnd = false;
-    int cancelled = 0;
+    int cancelCount = 0;
     std::thread worker;
 };
 
@@ -162,8 +162,8 @@ Bytes readAll(File &file, uint32_t bytesPerCall)
 // Compares random seeks and reads with the bytes of the source.
 TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
 {
-    const Bytes bytes = noise(100001);
-    const std::string path = writeTemporary(bytes);
+    const Bytes bytes = randomBytes(100001);
+    const std::string path = writeTemporaryFile(bytes);
     struct Case
     {
         const char *source;
@@ -225,28 +225,28 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
     }
 }
 
-TEST(File, StaysWithinItsOffsetAndLength)
+TEST(File, ReadsOnlyTheRangeThatWasOpened)
 {
-    const Bytes bytes = noise(120);
+    const Bytes bytes = randomBytes(120);
     struct Case
     {
-        uint32_t length, start, expected;
-        bool warns;
+        uint32_t length, start, expectedBytes;
+        bool isLengthTooLarge;
     };
     for (const Case &c : {Case{50, 100, 20, true}, Case{0, 100, 20, false}, Case{20, 120, 0, true},
                           Case{0xFFFFFFF0, 100, 20, true}, Case{5, 4000000000u, 0, true}})
     {
-        const std::string path = writeTemporary(bytes);
+        const std::string path = writeTemporaryFile(bytes);
         LogCapture log(ZIRK_DEBUG_LEVEL_WARNING | ZIRK_DEBUG_TYPE_FILE);
         DiskFile file;
         file.init(nullptr, 0, 2048);
         ASSERT_EQ(file.open(path.c_str(), c.length, c.start, nullptr), ZIRK_OK);
-        EXPECT_EQ(log.contains("truncating length"), c.warns);
-        EXPECT_EQ(readAll(file, 30), Bytes(bytes.end() - c.expected, bytes.end()));
+        EXPECT_EQ(log.contains("truncating length"), c.isLengthTooLarge);
+        EXPECT_EQ(readAll(file, 30), Bytes(bytes.end() - c.expectedBytes, bytes.end()));
         uint32_t position = 0;
         EXPECT_EQ(file.seek(0, SEEK_FROM_END), ZIRK_OK);
         file.tell(&position);
-        EXPECT_EQ(position, c.expected);
+        EXPECT_EQ(position, c.expectedBytes);
         // A seek to a position before the opened range ends at the start of the range.
         EXPECT_EQ(file.seek(-1000, SEEK_FROM_HERE), ZIRK_OK);
         file.tell(&position);
@@ -265,17 +265,17 @@ TEST(File, ReadsUpToFourGigabytes)
     };
     for (const Case &c : {Case{0xC0000000, 0xC0000000}, Case{0x100000154, 0xFFFFFFFE}})
     {
-        const std::string path = writeTemporary({});
+        const std::string path = writeTemporaryFile({});
         FILE *const sparseFile = fopen(path.c_str(), "wb");
         fseeko(sparseFile, off_t(c.visibleSize) - 4, SEEK_SET);
         fputs("last and more", sparseFile);
         fclose(sparseFile);
         std::filesystem::resize_file(path, c.size);
-        for (const uint32_t block : {0u, 2048u})
+        for (const uint32_t blockBytes : {0u, 2048u})
         {
             LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
             DiskFile file;
-            file.init(nullptr, 0, block);
+            file.init(nullptr, 0, blockBytes);
             ASSERT_EQ(file.open(path.c_str(), 0, 0, nullptr), ZIRK_OK);
             EXPECT_EQ(log.contains("first 4 GB"), c.size > c.visibleSize);
             uint32_t size = 0;
@@ -292,7 +292,7 @@ TEST(File, SwapsBytesAndDecrypts)
 {
     // The cipher reverses the bits of each byte, and combines it with the next character of the key by XOR.
     const uint8_t stored[] = {0x01, 0x02, 0x03, 0x04, 0x80, 0x00};
-    const auto reversed = [](uint8_t byte)
+    const auto reverseBits = [](uint8_t byte)
     {
         uint8_t out = 0;
         for (int i = 0; i < 8; ++i)
@@ -301,49 +301,49 @@ TEST(File, SwapsBytesAndDecrypts)
     };
     MemoryFile file;
     file.init(nullptr, 0, 0);
-    const char *const name = reinterpret_cast<const char *>(stored);
-    ASSERT_EQ(file.open(name, sizeof(stored), 0, nullptr), ZIRK_OK);
+    const char *const storedAddress = reinterpret_cast<const char *>(stored);
+    ASSERT_EQ(file.open(storedAddress, sizeof(stored), 0, nullptr), ZIRK_OK);
     file.set(File::BYTE_SWAP);
     uint32_t number = 0;
     EXPECT_EQ(file.get<uint32_t>(&number), ZIRK_OK);
     EXPECT_EQ(number, 0x01020304u);
     file.close();
 
-    ASSERT_EQ(file.open(name, sizeof(stored), 0, "key"), ZIRK_OK);
+    ASSERT_EQ(file.open(storedAddress, sizeof(stored), 0, "key"), ZIRK_OK);
     const void *pointer = stored;
     EXPECT_EQ(file.getMemoryPointer(&pointer, 4), ZIRK_OK);
     EXPECT_EQ(pointer, nullptr) << "ciphertext must not be decoded in place";
-    Bytes plain(6);
-    file.read(plain.data(), 1, 4, nullptr);
-    file.read(plain.data() + 4, 1, 2, nullptr);
+    Bytes decrypted(6);
+    file.read(decrypted.data(), 1, 4, nullptr);
+    file.read(decrypted.data() + 4, 1, 2, nullptr);
     for (int i = 0; i < 6; ++i)
-        EXPECT_EQ(plain[i], reversed(stored[i]) ^ "key"[i % 3]) << i;
+        EXPECT_EQ(decrypted[i], reverseBits(stored[i]) ^ "key"[i % 3]) << i;
     // After a seek the decryption must continue at the right byte of the key.
     file.seek(4, SEEK_FROM_START);
     uint8_t fifth = 0;
     file.read(&fifth, 1, 1, nullptr);
-    EXPECT_EQ(fifth, plain[4]);
+    EXPECT_EQ(fifth, decrypted[4]);
     file.close();
 }
 
-TEST(File, ReadsASourceThatCannotSeekForwards)
+TEST(File, ReadsAHostFileThatCannotSeek)
 {
-    const Bytes bytes = noise(30000);
-    for (const uint32_t block : {0u, 2048u})
+    const Bytes bytes = randomBytes(30000);
+    for (const uint32_t blockBytes : {0u, 2048u})
         for (const bool isLengthKnown : {true, false})
         {
             HostFiles host(bytes);
             host.canSeek = false;
             host.reportedSize = isLengthKnown ? uint32_t(bytes.size()) : kUnknownLength;
             UserFile file(host.callbacks, FileCallbacks{}, &host);
-            file.init(nullptr, 0, block);
+            file.init(nullptr, 0, blockBytes);
             ASSERT_EQ(file.open("stream", 0, 0, nullptr), ZIRK_OK);
             EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
 
             // A codec reads the header and returns to it. Then the switch to double buffering must keep the data that
             // has been read, because the source can't seek.
-            Bytes head(3000);
-            ASSERT_EQ(file.read(head.data(), 1, 3000, nullptr), ZIRK_OK);
+            Bytes header(3000);
+            ASSERT_EQ(file.read(header.data(), 1, 3000, nullptr), ZIRK_OK);
             ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);
             ASSERT_EQ(file.enableDoubleBuffer(6000), ZIRK_OK);
             EXPECT_EQ(readAll(file, 777), Bytes(bytes.begin() + 10, bytes.end()));
@@ -354,9 +354,9 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
 }
 
 // A radio station that plays for days. The data of each read begin with their position in the stream.
-TEST(File, AStationPlaysOnBeyondFourGigabytes)
+TEST(File, AnEndlessStreamContinuesBeyondFourGigabytes)
 {
-    constexpr uint32_t kBlock = 1 << 26;
+    constexpr uint32_t kBlockBytes = 1 << 26;
     uint64_t position = 0;
     FileCallbacks station;
     station.open = [](const char *, unsigned int *size, void **handle, void *position)
@@ -366,29 +366,29 @@ TEST(File, AStationPlaysOnBeyondFourGigabytes)
         return ZIRK_OK;
     };
     station.close = [](void *, void *) { return ZIRK_OK; };
-    station.read = [](void *, void *buffer, unsigned int size, unsigned int *got, void *position)
+    station.read = [](void *, void *buffer, unsigned int size, unsigned int *bytesRead, void *position)
     {
         memcpy(buffer, position, sizeof(uint64_t));
-        *static_cast<uint64_t *>(position) += *got = size;
+        *static_cast<uint64_t *>(position) += *bytesRead = size;
         return ZIRK_OK;
     };
     station.seek = [](void *, unsigned int, void *) { return ZIRK_ERR_SEEK_FAILED; };
     UserFile file(station, FileCallbacks{}, &position);
-    file.init(nullptr, 0, kBlock);
+    file.init(nullptr, 0, kBlockBytes);
     ASSERT_EQ(file.open("station", 0, 0, nullptr), ZIRK_OK);
-    for (uint64_t at = 0; at < 5ull << 30; at += kBlock)
+    for (uint64_t expectedPosition = 0; expectedPosition < 5ull << 30; expectedPosition += kBlockBytes)
     {
         uint64_t streamPosition = 0;
-        ASSERT_EQ(file.read(&streamPosition, 1, sizeof streamPosition, nullptr), ZIRK_OK) << at;
-        ASSERT_EQ(streamPosition, at);
-        ASSERT_EQ(file.seek(kBlock - sizeof streamPosition, SEEK_FROM_HERE), ZIRK_OK);
+        ASSERT_EQ(file.read(&streamPosition, 1, sizeof streamPosition, nullptr), ZIRK_OK) << expectedPosition;
+        ASSERT_EQ(streamPosition, expectedPosition);
+        ASSERT_EQ(file.seek(kBlockBytes - sizeof streamPosition, SEEK_FROM_HERE), ZIRK_OK);
     }
     file.close();
 }
 
-TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
+TEST(File, CancelEndsAReadThatWaitsForTheHost)
 {
-    HostFiles host(noise(100000), true);
+    HostFiles host(randomBytes(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
@@ -418,14 +418,14 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
     while (!hasReturned)
         file.cancel();
     reader.join();
-    EXPECT_TRUE(host.cancelled);
+    EXPECT_TRUE(host.cancelCount);
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
 // The host must drop the request. Otherwise it would write to the file's buffer after that has been freed.
 TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
-    HostFiles host(noise(10000), true);
+    HostFiles host(randomBytes(10000), true);
     host.isStalled = true;
     static const ZIRK_FILE_ASYNCREAD_CALLBACK startRequest = host.callbacks.asyncread;
     static File *cancelledFile;
@@ -448,7 +448,7 @@ TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 // that position afterwards.
 TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 {
-    HostFiles host(noise(10000));
+    HostFiles host(randomBytes(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
@@ -468,9 +468,9 @@ TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 // When a stream is stopped and played again, the host may still be in its cancel callback. The next read must wait for
 // the callback to return. Otherwise the callback could end the new request, and the host would fill memory that has
 // been freed.
-TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
+TEST(File, ANewReadWaitsUntilTheCancelCallbackHasReturned)
 {
-    const Bytes content = noise(10000);
+    const Bytes content = randomBytes(10000);
     HostFiles host(content, true);
     host.isStalled = true;
     static std::atomic<bool> isCancelling;
@@ -526,7 +526,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
 // Hosts can show this value to find out why a stream has underruns.
 TEST(File, ReportsHowFullItsBufferIs)
 {
-    HostFiles host(noise(100000), true);
+    HostFiles host(randomBytes(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 1024);
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
@@ -554,11 +554,11 @@ TEST(File, ReportsHowFullItsBufferIs)
 
 TEST(File, AReadErrorLastsUntilTheFileIsOpenedAgain)
 {
-    HostFiles host(noise(10000));
+    HostFiles host(randomBytes(10000));
     static bool failsToRead;
     failsToRead = true;
     host.callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-    { return failsToRead ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
+    { return failsToRead ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readContent(buffer, size, read); };
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("bad", 0, 0, nullptr), ZIRK_OK);
