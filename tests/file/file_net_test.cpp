@@ -199,7 +199,7 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
         ASSERT_TRUE(part.substr(0, got) == bytes.substr(at, part.size())) << at;
     }
     EXPECT_NE(server.request(1).find("\r\nRange: bytes="), std::string::npos);
-    // The requested range must have no last byte, because the size of a file can be unknown.
+    // The request must not name a last byte, because the size of a file can be unknown.
     EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
 }
 

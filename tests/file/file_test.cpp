@@ -47,8 +47,8 @@ std::string writeTemporaryFile(const Bytes &bytes)
     return path;
 }
 
-// A host's file system, in which each file has the same content. With `isAsynchronous`, a thread of the host does
-// the reads.
+// A host's file system, in which each file has the same content. With `isAsynchronous`, a thread of the host reads the
+// files.
 struct HostFiles
 {
     explicit HostFiles(Bytes content, bool isAsynchronous = false) : bytes(std::move(content))
@@ -138,10 +138,10 @@ struct HostFiles
     std::mutex mutex;
     std::condition_variable wake;              // wakes `worker`
     std::deque<ZIRK_ASYNCREADINFO *> requests; // asynchronous reads that are not finished
-    bool isStalled = false;                    // the host finishes no requests
+    bool isStalled = false;                    // the host finishes no requests, until this is false again
     bool mustEnd = false;
-    int cancelCount = 0;
-    std::thread worker;
+    int cancelCount = 0; // number of calls of the cancel callback
+    std::thread worker;  // runs serveRequests()
 };
 
 Bytes readAll(File &file, uint32_t bytesPerCall)
@@ -301,6 +301,7 @@ TEST(File, SwapsBytesAndDecrypts)
     };
     MemoryFile file;
     file.init(nullptr, 0, 0);
+    // A MemoryFile takes the address of its data as the name.
     const char *const storedAddress = reinterpret_cast<const char *>(stored);
     ASSERT_EQ(file.open(storedAddress, sizeof(stored), 0, nullptr), ZIRK_OK);
     file.set(File::BYTE_SWAP);
@@ -353,7 +354,7 @@ TEST(File, ReadsAHostFileThatCannotSeek)
         }
 }
 
-// A radio station that plays for days. The data of each read begin with their position in the stream.
+// A radio station can send for days. Each block of this stream begins with its position in the stream.
 TEST(File, AnEndlessStreamContinuesBeyondFourGigabytes)
 {
     constexpr uint32_t kBlockBytes = 1 << 26;
