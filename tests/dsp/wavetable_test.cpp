@@ -79,7 +79,7 @@ TEST(WaveTable, ASoundThatPlaysBackwardsEndsEvenIfItsFirstFrameIsTheLastOfABlock
     EXPECT_EQ(playback.play(64).front(), 63.0f);
     uint64_t position = 0;
     playback.unit->getPosition(&position);
-    EXPECT_EQ(position, 100 * kWholeFrame);
+    EXPECT_EQ(position, 100 * kWholeFrame); // a sound that has ended is at its end, also if it has played backwards
     playback.unit->setFrequency(float(playback.rig.mDSPSampleRate)); // a sound that has ended does not start again
     EXPECT_EQ(playback.play(64), silence(64));
 }
