@@ -250,17 +250,17 @@ TEST(CodecMPEG, PlaysFilesThatCannotSeek)
 TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
 {
     const std::string file = lame("--cbr -b 128 -t");
-    const Samples whole = decode(file);
+    const Samples wholeSound = decode(file);
     // Returns whether `samples`, from the index `from` on, equal the end of the whole sound. `samples` begin at the
     // index `offset` of the whole sound.
     const auto isEqualFrom = [&](const Samples &samples, size_t offset, size_t from)
-    { return std::equal(samples.begin() + from, samples.end(), whole.begin() + offset + from, whole.end()); };
+    { return std::equal(samples.begin() + from, samples.end(), wholeSound.begin() + offset + from, wholeSound.end()); };
 
     // This file lacks the first frames of the original. Its own first frames need data from the missing ones, so they
     // can't be compared.
     const size_t restOffset = file.find("\xFF\xFB", 4000);
     const Samples samplesOfRest = decode(file.substr(restOffset));
-    const size_t missingSamples = whole.size() - samplesOfRest.size();
+    const size_t missingSamples = wholeSound.size() - samplesOfRest.size();
     EXPECT_EQ(missingSamples % (2 * 1152), 0u);
     EXPECT_TRUE(isEqualFrom(samplesOfRest, missingSamples, 4 * 2 * 1152));
 
@@ -268,7 +268,7 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
     for (size_t i = restOffset + 36; i < restOffset + 200; ++i)
         damaged[i] = char(i * 77);
     const Samples samples = decode(damaged);
-    EXPECT_EQ(samples.size(), whole.size());
+    EXPECT_EQ(samples.size(), wholeSound.size());
     EXPECT_TRUE(isEqualFrom(samples, 0, missingSamples + 4 * 2 * 1152));
 
     // A gap in the file removes data that the frames after the gap need. If the codec used the data before the gap

@@ -89,7 +89,7 @@ ZIRK_RESULT open(const std::string &file)
 }
 } // namespace
 
-TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
+TEST(CodecOggVorbis, AgreesWithLibvorbisfileAndSeeksToTheExactSample)
 {
     // For each channel of the sound: its index in the file's channel order.
     const std::vector<int> orders[] = {

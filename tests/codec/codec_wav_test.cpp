@@ -25,7 +25,7 @@ std::string chunk(const char *id, const std::string &body)
 {
     return id + joinBytes(uint32_t(body.size())) + body + (body.size() % 2 ? std::string(1, '\0') : std::string());
 }
-std::string riff(const std::string &chunks)
+std::string makeFile(const std::string &chunks)
 {
     return "RIFF" + joinBytes(uint32_t(4 + chunks.size())) + "WAVE" + chunks;
 }
@@ -95,7 +95,8 @@ TEST(CodecWav, ReturnsUncompressedSamplesBitForBit)
             for (char &sample : expected)
                 sample ^= char(0x80); // 8-bit samples are stored unsigned
         // The chunks may come in any order.
-        for (const std::string &file : {riff(c.header + chunk("data", data)), riff(chunk("data", data) + c.header)})
+        for (const std::string &file :
+             {makeFile(c.header + chunk("data", data)), makeFile(chunk("data", data) + c.header)})
         {
             OpenCodec codec(file, CodecWav::getDescription());
             ASSERT_EQ(codec.result, ZIRK_OK);
@@ -116,14 +117,15 @@ TEST(CodecWav, ReplacesNaNAndLimitsHugeFloats)
 {
     constexpr float kInfinity = std::numeric_limits<float>::infinity();
     const std::string data = joinBytes(std::nanf(""), kInfinity, -kInfinity, 1e30f, -30000.0f, 7.5f, -0.25f);
-    OpenCodec codec(riff(formatChunk(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
+    OpenCodec codec(makeFile(formatChunk(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     EXPECT_EQ(codec.read(3), joinBytes(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
 }
 
 TEST(CodecWav, SeeksInEveryTimeUnit)
 {
-    OpenCodec codec(riff(formatChunk(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
+    OpenCodec codec(makeFile(formatChunk(1, 2, 48000, 16) + chunk("data", someBytes(40000))),
+                    CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     // A position in `unit`, and the frame that it stands for.
     struct Case
@@ -147,7 +149,7 @@ TEST(CodecWav, SeeksInEveryTimeUnit)
 TEST(CodecWav, SeeksBeyondTwoGigabytes)
 {
     const std::string path = testing::TempDir() + "large.wav";
-    const std::string header = riff(formatChunk(1, 2, 48000, 16) + "data" + joinBytes(0xB0000000u));
+    const std::string header = makeFile(formatChunk(1, 2, 48000, 16) + "data" + joinBytes(0xB0000000u));
     // The data chunk has 0xB0000000 bytes. Only the last 400 bytes are written, so the file needs little space on the
     // disk.
     std::ofstream file(path, std::ios::binary);
@@ -200,8 +202,8 @@ TEST(CodecWav, ReadsLoopAndSyncPoints)
     const std::string labels = "adtl" + chunk("labl", joinBytes(7u) + std::string("chorus\0", 7)) +
                                chunk("labl", joinBytes(2u) + std::string(400, 'x')) +
                                chunk("labl", joinBytes(5u) + "nobody");
-    const std::string file = riff(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("cue ", cuePoints) +
-                                  chunk("LIST", labels) + chunk("data", someBytes(200)));
+    const std::string file = makeFile(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("cue ", cuePoints) +
+                                      chunk("LIST", labels) + chunk("data", someBytes(200)));
     OpenCodec codec(file, CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     EXPECT_EQ(codec.format.loopstart, 10u);
@@ -218,16 +220,16 @@ TEST(CodecWav, IgnoresALoopOutsideTheSound)
     struct Case
     {
         uint32_t start, end;
-        bool loops;
+        bool expectsLoop;
     };
     for (const Case &c : {Case{0, 99, true}, Case{0, 100, true}, Case{50, 101, false}, Case{130, 180, false}})
     {
         const std::string loopData =
             std::string(28, '\0') + joinBytes(1u, 0u) + joinBytes(0u, 0u, c.start, c.end, 0u, 0u);
-        OpenCodec codec(riff(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("data", someBytes(200))),
+        OpenCodec codec(makeFile(formatChunk(1, 1, 8000, 16) + chunk("smpl", loopData) + chunk("data", someBytes(200))),
                         CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
-        EXPECT_EQ(codec.format.mode == ZIRK_LOOP_NORMAL, c.loops) << c.start << " to " << c.end;
+        EXPECT_EQ(codec.format.mode == ZIRK_LOOP_NORMAL, c.expectsLoop) << c.start << " to " << c.end;
     }
 }
 
@@ -237,21 +239,21 @@ TEST(CodecWav, RefusesFilesThatCannotBePlayed)
     // Returns an IMA ADPCM file. `extraBytes` is the stated size of the format chunk's extension; 2 is right.
     const auto makeAdpcmFile = [&](int channels, int blockBytes, int extraBytes, int samplesPerBlock)
     {
-        return riff(chunk("fmt ", joinBytes(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(blockBytes),
-                                            uint16_t(4), uint16_t(extraBytes), uint16_t(samplesPerBlock))) +
-                    data);
+        return makeFile(chunk("fmt ", joinBytes(uint16_t(17), uint16_t(channels), 8000, 4000, uint16_t(blockBytes),
+                                                uint16_t(4), uint16_t(extraBytes), uint16_t(samplesPerBlock))) +
+                        data);
     };
     const std::pair<const char *, std::string> cases[] = {
         {"empty", ""},
         {"another form", "RIFF\x20\0\0\0AVI LIST"},
-        {"no format", riff(data)},
-        {"no data", riff(formatChunk(1, 1, 8000, 16))},
-        {"MPEG in a WAV file", riff(formatChunk(85, 1, 8000, 16) + data)},
-        {"unknown tag", riff(formatChunk(2, 1, 8000, 16) + data)},
-        {"12 bits", riff(formatChunk(1, 1, 8000, 12) + data)},
-        {"64-bit float", riff(formatChunk(3, 1, 8000, 64) + data)},
-        {"unknown subtype", riff(extensibleFormatChunk(1, 1, 8000, 16, 0) + data)},
-        {"cut format", riff(chunk("fmt ", joinBytes(uint16_t(1), uint16_t(1))) + data)},
+        {"no format", makeFile(data)},
+        {"no data", makeFile(formatChunk(1, 1, 8000, 16))},
+        {"MPEG in a WAV file", makeFile(formatChunk(85, 1, 8000, 16) + data)},
+        {"unknown tag", makeFile(formatChunk(2, 1, 8000, 16) + data)},
+        {"12 bits", makeFile(formatChunk(1, 1, 8000, 12) + data)},
+        {"64-bit float", makeFile(formatChunk(3, 1, 8000, 64) + data)},
+        {"unknown subtype", makeFile(extensibleFormatChunk(1, 1, 8000, 16, 0) + data)},
+        {"cut format", makeFile(chunk("fmt ", joinBytes(uint16_t(1), uint16_t(1))) + data)},
         {"ADPCM without block", makeAdpcmFile(1, 0, 2, 505)},
         {"ADPCM of 3 channels", makeAdpcmFile(3, 36, 2, 17)},
         {"ADPCM with too many samples", makeAdpcmFile(1, 36, 2, 66)},
@@ -276,29 +278,29 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
     std::string nestedLists = "x";
     for (int i = 0; i < 1000; ++i)
         nestedLists = chunk("LIST", "adtl" + nestedLists);
-    const auto wrongSizeChunk = [](const char *id, uint32_t size, const std::string &body)
+    const auto makeChunkOfWrongSize = [](const char *id, uint32_t size, const std::string &body)
     { return id + joinBytes(size) + body; };
     const std::pair<const char *, std::string> cases[] = {
-        {"a size that wraps to itself", wrongSizeChunk("junk", 0xFFFFFFF8, "")},
+        {"a size that wraps to itself", makeChunkOfWrongSize("junk", 0xFFFFFFF8, "")},
         {"deep lists", nestedLists},
         {"more cues than bytes", chunk("cue ", joinBytes(0xFFFFFFFFu) + std::string(24, '\0'))},
         {"short label",
          chunk("cue ", joinBytes(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
-        {"a list larger than its parent", wrongSizeChunk("LIST", 0xFFFFFFFF, "adtl")},
+        {"a list larger than its parent", makeChunkOfWrongSize("LIST", 0xFFFFFFFF, "adtl")},
     };
     for (const auto &[name, extraChunk] : cases)
-        EXPECT_EQ(open(riff(header + data + extraChunk)), ZIRK_OK) << name;
+        EXPECT_EQ(open(makeFile(header + data + extraChunk)), ZIRK_OK) << name;
     // The codec searches a list for cue points. The search must end where the list ends. Otherwise the codec would read
     // a file with many lists to its end for each of them.
     const std::string list =
-        chunk("LIST", "adtl" + wrongSizeChunk("cue ", 0x7FFFFFF0, joinBytes(5u) + std::string(24, '\0')));
-    OpenCodec codecOfList(riff(header + data + list + chunk("junk", std::string(96, '\1'))),
+        chunk("LIST", "adtl" + makeChunkOfWrongSize("cue ", 0x7FFFFFF0, joinBytes(5u) + std::string(24, '\0')));
+    OpenCodec codecOfList(makeFile(header + data + list + chunk("junk", std::string(96, '\1'))),
                           CodecWav::getDescription());
     SyncPointRecorder points;
     codecOfList->mDescription.soundcreate(codecOfList.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
     EXPECT_EQ(points.text, "0 ");
     // When the end of a file is missing, the codec must play the data that the file still contains.
-    OpenCodec codecOfCutFile(riff(header + wrongSizeChunk("data", 0xFFFFFFFF, someBytes(20))),
+    OpenCodec codecOfCutFile(makeFile(header + makeChunkOfWrongSize("data", 0xFFFFFFFF, someBytes(20))),
                              CodecWav::getDescription());
     ASSERT_EQ(codecOfCutFile.result, ZIRK_OK);
     EXPECT_EQ(codecOfCutFile.read(100), someBytes(20));
@@ -307,7 +309,7 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
 // Tests the file functions that the engine offers to the host's codecs, here with the engine's own codec for WAV files.
 TEST(CodecServices, CountPositionsFromTheStartOfTheData)
 {
-    OpenCodec codec(riff(formatChunk(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());
+    OpenCodec codec(makeFile(formatChunk(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     ZIRK_CODEC_STATE *const state = codec.operator->();
     const auto position = [&]
