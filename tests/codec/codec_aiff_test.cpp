@@ -14,7 +14,7 @@ template <class T> std::string bigEndian(T value)
     std::string bytes(reinterpret_cast<const char *>(&value), sizeof(value));
     return {bytes.rbegin(), bytes.rend()};
 }
-// Each of these functions returns the bytes of a chunk.
+// Returns a chunk, which consists of its identifier, its size and its body.
 std::string chunk(const char *id, const std::string &body)
 {
     return id + bigEndian(uint32_t(body.size())) + body + std::string(body.size() % 2, '\0');

@@ -122,7 +122,8 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         {
             const uint32_t channels = uint32_t(codec.format.channels);
             const uint32_t length = uint32_t(wholeSound.size()) / channels;
-            decode(codec, 20000); // without an index the codec learns from the first frames that their sizes differ
+            // Without an index, the codec must first read some frames to notice that their sizes differ.
+            decode(codec, 20000);
             std::vector<uint32_t> positions = {length / 2, 1, 1152, 0, 5000, length / 3 + 7, length - 3000, 20000};
             for (uint32_t i = 1; i < 50; ++i)
                 positions.push_back(i * (length - 2000) / 50);
@@ -251,19 +252,20 @@ TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheirLength)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples wholeSound = decode(file);
-    // Returns whether `samples`, from the index `from` on, equal the end of the whole sound. `samples` begin at the
-    // index `offset` of the whole sound.
+    // `samples` are the part of the whole sound that begins at the index `offset`. Returns whether they are right from
+    // the index `from` on.
     const auto isEqualFrom = [&](const Samples &samples, size_t offset, size_t from)
     { return std::equal(samples.begin() + from, samples.end(), wholeSound.begin() + offset + from, wholeSound.end()); };
 
-    // This file lacks the first frames of the original. Its own first frames need data from the missing ones, so they
-    // can't be compared.
+    // This file lacks the first frames of the original. The next frames need data from the missing ones, so the first
+    // four frames are not compared.
     const size_t restOffset = file.find("\xFF\xFB", 4000);
     const Samples samplesOfRest = decode(file.substr(restOffset));
     const size_t missingSamples = wholeSound.size() - samplesOfRest.size();
     EXPECT_EQ(missingSamples % (2 * 1152), 0u);
     EXPECT_TRUE(isEqualFrom(samplesOfRest, missingSamples, 4 * 2 * 1152));
 
+    // Damages one frame. The sound must keep its length, and must be right again after at most four frames.
     std::string damaged = file;
     for (size_t i = restOffset + 36; i < restOffset + 200; ++i)
         damaged[i] = char(i * 77);

@@ -133,7 +133,7 @@ TEST(CodecOggVorbis, SeeksExactlyInAPartOfALongerFile)
     // Skips the pages with the headers, whose position is 0.
     while (file.compare(pageOffset + 6, 8, std::string(8, '\0')) == 0)
         pageOffset = file.find("OggS", pageOffset + 1);
-    // Removes the first page with sound.
+    // Removes the first page with sound, as if the file were cut there.
     file.erase(pageOffset, file.find("OggS", pageOffset + 1) - pageOffset);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);

@@ -21,6 +21,7 @@ template <class... T> std::string joinBytes(T... values)
 {
     return (bytesOf(values) + ...);
 }
+// Returns a chunk, which consists of its identifier, its size and its body.
 std::string chunk(const char *id, const std::string &body)
 {
     return id + joinBytes(uint32_t(body.size())) + body + (body.size() % 2 ? std::string(1, '\0') : std::string());
@@ -199,6 +200,7 @@ TEST(CodecWav, ReadsLoopAndSyncPoints)
     // to 0.
     const std::string cuePoints = joinBytes(3u) + joinBytes(7u, 0u, 0u, 0u, 0u, 50u) +
                                   joinBytes(2u, 0u, 0u, 0u, 0u, 20u) + joinBytes(9u, 0u, 0u, 0u, 0u, 0x80000000u);
+    // The last label belongs to a cue point that does not exist.
     const std::string labels = "adtl" + chunk("labl", joinBytes(7u) + std::string("chorus\0", 7)) +
                                chunk("labl", joinBytes(2u) + std::string(400, 'x')) +
                                chunk("labl", joinBytes(5u) + "nobody");
@@ -291,7 +293,7 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
     for (const auto &[name, extraChunk] : cases)
         EXPECT_EQ(open(makeFile(header + data + extraChunk)), ZIRK_OK) << name;
     // The codec searches a list for cue points. The search must end where the list ends. Otherwise the codec would read
-    // a file with many lists to its end for each of them.
+    // the rest of the file for each list.
     const std::string list =
         chunk("LIST", "adtl" + makeChunkOfWrongSize("cue ", 0x7FFFFFF0, joinBytes(5u) + std::string(24, '\0')));
     OpenCodec codecOfList(makeFile(header + data + list + chunk("junk", std::string(96, '\1'))),

@@ -1,4 +1,5 @@
-// Codecs that the host has registered: exact seeks even when a codec knows only ms, and the loop mode of each subsound.
+// Tests codecs that the host has registered. Seeks must be exact even if a codec can only seek in ms, and each subsound
+// must get its own loop mode.
 #include "support/offline_engine.h"
 #include "zirk_codec.h"
 

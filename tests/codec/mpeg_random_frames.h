@@ -8,6 +8,7 @@
 class RandomFrames
 {
 public:
+    // What all frames of a file have in common.
     struct Kind
     {
         int version;         // as in the header; 3: MPEG-1, 2: MPEG-2, 0: MPEG-2.5
@@ -63,6 +64,7 @@ private:
         for (int i = 0; i < channels && !isLowRate; ++i)
             putBits(mKind.blockType == 2 ? 0 : randomBelow(16), 4); // scale factors that both granules share
         const size_t sideInfoBytes = isLowRate ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
+        // Bits of main data for each channel of a granule.
         const int granuleBits = std::min(4095, int(8 * (frameBytes - 4 - sideInfoBytes)) / (channels * granules));
         std::string mainData;
         for (int i = 0; i < granules * channels; ++i)
