@@ -245,23 +245,23 @@ namespace
 {
 // Returns the smallest possible file. Its codebook has two codewords: the first one has 1 + `extraBits` bits, the other
 // one 1 bit.
-std::string smallestOgg(int floorType, uint32_t extraBits)
+std::string makeSmallestOgg(int floorType, uint32_t extraBits)
 {
     struct Packet
     {
-        ~Packet() { oggpack_writeclear(&pack); }
+        ~Packet() { oggpack_writeclear(&buffer); }
         void put(std::initializer_list<std::pair<uint32_t, int>> fields)
         {
             for (const auto &[value, bits] : fields)
-                oggpack_write(&pack, value, bits);
+                oggpack_write(&buffer, value, bits);
         }
         void begin(char type)
         {
-            oggpack_writeinit(&pack);
+            oggpack_writeinit(&buffer);
             for (const char c : type + std::string("vorbis"))
                 put({{uint8_t(c), 8}});
         }
-        oggpack_buffer pack;
+        oggpack_buffer buffer;
     } packets[4];
     packets[0].begin(1);
     packets[0].put({{0, 32}, {1, 8}, {44100, 32}, {0, 32}, {0, 32}, {0, 32}, {8, 4}, {11, 4}, {1, 1}});
@@ -278,7 +278,7 @@ std::string smallestOgg(int floorType, uint32_t extraBits)
     packets[2].put({{0, 6}, {0, 16}, {0, 24}, {64, 24}, {31, 24}, {0, 6}, {0, 8}, {0, 3}, {0, 1}}); // residue
     packets[2].put({{0, 6}, {0, 16}, {0, 1}, {0, 1}, {0, 2}, {0, 8}, {0, 8}, {0, 8}});              // mapping
     packets[2].put({{0, 6}, {0, 1}, {0, 16}, {0, 16}, {0, 8}, {1, 1}});                             // mode
-    oggpack_writeinit(&packets[3].pack);
+    oggpack_writeinit(&packets[3].buffer);
     packets[3].put({{0, 8}});
 
     vorbis_info info;
@@ -289,8 +289,8 @@ std::string smallestOgg(int floorType, uint32_t extraBits)
     for (int i = 0; i < 6; ++i) // the last packet, which contains the sound, is added three times
     {
         Packet &source = packets[std::min(i, 3)];
-        ogg_packet packet = {oggpack_get_buffer(&source.pack),
-                             oggpack_bytes(&source.pack),
+        ogg_packet packet = {oggpack_get_buffer(&source.buffer),
+                             oggpack_bytes(&source.buffer),
                              i == 0,
                              i == 5,
                              i < 3 ? 0 : (i - 3) * 128,
@@ -310,8 +310,8 @@ std::string smallestOgg(int floorType, uint32_t extraBits)
 TEST(CodecOggVorbis, RefusesTheObsoleteFloorType0AndLogsWhy)
 {
     LogCapture log;
-    EXPECT_EQ(OpenCodec(smallestOgg(1, 0), CodecOggVorbis::getDescription()).result, ZIRK_OK);
-    EXPECT_EQ(OpenCodec(smallestOgg(0, 0), CodecOggVorbis::getDescription()).result, ZIRK_ERR_FORMAT);
+    EXPECT_EQ(OpenCodec(makeSmallestOgg(1, 0), CodecOggVorbis::getDescription()).result, ZIRK_OK);
+    EXPECT_EQ(OpenCodec(makeSmallestOgg(0, 0), CodecOggVorbis::getDescription()).result, ZIRK_ERR_FORMAT);
     EXPECT_TRUE(log.contains("failed to open as ogg, format error.\n"));
     EXPECT_TRUE(log.contains("OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n"));
 }
@@ -320,10 +320,10 @@ TEST(CodecOggVorbis, RefusesTheObsoleteFloorType0AndLogsWhy)
 // the file for the second time.
 TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
 {
-    EXPECT_EQ(open(smallestOgg(1, 2)), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(open(makeSmallestOgg(1, 2)), ZIRK_ERR_FORMAT);
     // When such a stream is the second link of a file that cannot seek, the sound ends after the first link.
     const std::string path = testing::TempDir() + "holes.ogg";
-    std::ofstream(path, std::ios::binary) << makeOgg(tones(2, 5000), 44100, {}, 2) << smallestOgg(1, 2);
+    std::ofstream(path, std::ios::binary) << makeOgg(tones(2, 5000), 44100, {}, 2) << makeSmallestOgg(1, 2);
     OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, false);
     ASSERT_EQ(codec.result, ZIRK_OK);
     EXPECT_EQ(read(codec, 1000).frames(), 5000);

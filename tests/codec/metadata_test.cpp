@@ -110,7 +110,7 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 }
 
 // A radio station can change its title at any time, even while the host copies the old one.
-TEST(Metadata, ATagStaysValidUntilTheNextOneIsRead)
+TEST(Metadata, TheDataOfATagStayValidUntilTheTagIsReadAgain)
 {
     Metadata tags;
     add(tags, "TITLE", "first title", true);
@@ -295,15 +295,15 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
 // frames of the next tag twice.
 TEST(CodecTag, EndsATagWhereItsFooterIs)
 {
-    const auto tag = [](const std::string &frames, size_t statedSize)
+    const auto makeTag = [](const std::string &frames, size_t statedSize)
     {
         const std::string version("\4\0\0", 3);
         return "ID3" + version + numberBytes(uint32_t(statedSize), 7) + frames + "3DI" + version +
                numberBytes(uint32_t(frames.size()), 7);
     };
     const std::string title = id3Frame("TIT2", "\3Title", 4), artist = id3Frame("TPE1", "\3Artist", 4);
-    const std::string secondTag = tag(artist, artist.size());
-    OpenCodec codec(std::string(200, '.') + tag(title, title.size() + 10 + secondTag.size()) + secondTag,
+    const std::string secondTag = makeTag(artist, artist.size());
+    OpenCodec codec(std::string(200, '.') + makeTag(title, title.size() + 10 + secondTag.size()) + secondTag,
                     CodecTag::getDescription());
     EXPECT_EQ(allAsText(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
 }
