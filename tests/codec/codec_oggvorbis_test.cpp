@@ -250,6 +250,7 @@ std::string makeSmallestOgg(int floorType, uint32_t extraBits)
     struct Packet
     {
         ~Packet() { oggpack_writeclear(&buffer); }
+        // Appends numbers to the packet. Each field consists of a value and its number of bits.
         void put(std::initializer_list<std::pair<uint32_t, int>> fields)
         {
             for (const auto &[value, bits] : fields)
@@ -263,14 +264,17 @@ std::string makeSmallestOgg(int floorType, uint32_t extraBits)
         }
         oggpack_buffer buffer;
     } packets[4];
+    // The identification header: 1 channel at 44100 Hz.
     packets[0].begin(1);
     packets[0].put({{0, 32}, {1, 8}, {44100, 32}, {0, 32}, {0, 32}, {0, 32}, {8, 4}, {11, 4}, {1, 1}});
+    // The comment header, without comments.
     packets[1].begin(3);
     packets[1].put({{0, 32}, {0, 32}, {1, 1}});
+    // The setup header.
     packets[2].begin(5);
     packets[2].put({{0, 8}, {0x564342, 24}, {1, 16}, {2, 24}, {0, 1}, {0, 1}, {extraBits, 5}, {0, 5}}); // a codebook
     packets[2].put({{1, 4}, {0, 32}, {0, 32}, {3, 4}, {0, 1}, {1, 4}, {2, 4}});                         // its values
-    packets[2].put({{0, 6}, {0, 16}, {0, 6}, {uint32_t(floorType), 16}});
+    packets[2].put({{0, 6}, {0, 16}, {0, 6}, {uint32_t(floorType), 16}});                               // floor
     if (floorType == 0)
         packets[2].put({{1, 8}, {44100, 16}, {64, 16}, {6, 6}, {40, 8}, {0, 4}, {0, 8}});
     else
@@ -278,6 +282,7 @@ std::string makeSmallestOgg(int floorType, uint32_t extraBits)
     packets[2].put({{0, 6}, {0, 16}, {0, 24}, {64, 24}, {31, 24}, {0, 6}, {0, 8}, {0, 3}, {0, 1}}); // residue
     packets[2].put({{0, 6}, {0, 16}, {0, 1}, {0, 1}, {0, 2}, {0, 8}, {0, 8}, {0, 8}});              // mapping
     packets[2].put({{0, 6}, {0, 1}, {0, 16}, {0, 16}, {0, 8}, {1, 1}});                             // mode
+    // A block of silence.
     oggpack_writeinit(&packets[3].buffer);
     packets[3].put({{0, 8}});
 
@@ -354,9 +359,8 @@ TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirstLink)
         for (int start = rate + 1000; start < 2 * rate - 1000; start += 611)
         {
             ASSERT_EQ(codec->setPosition(0, unsigned(start), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            const Samples heard =
-                // After a seek, the resampler starts from silence, and up to one frame away from the exact position.
-                read(codec, 500, 300).left();
+            // After a seek, the resampler starts from silence, and up to one frame away from the exact position.
+            const Samples heard = read(codec, 500, 300).left();
             ASSERT_LT(difference(cutOut(heard, 2, 298), cutOut(tone, start + 2, 298)), 0.09f) << start;
         }
     }

@@ -109,7 +109,7 @@ TEST(Metadata, FindsTheSameTagsAsALinearSearch)
     }
 }
 
-// A radio station can change its title at any time, even while the host copies the old one.
+// A radio station can report a new title at any time, even while the host copies the old one.
 TEST(Metadata, TheDataOfATagStayValidUntilTheTagIsReadAgain)
 {
     Metadata tags;
@@ -235,6 +235,7 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
         const char *tags;
         bool beginsWithSound; // whether the file begins with the sound, once the tag codec has cut off the tags
     };
+    // Values with bytes of 0xFF, which must be unsynchronised, and the tags that the host must get.
     const std::string title("\1\xFF\xFET\0", 5),
         binaryData = std::string(300, '\xFF') + std::string(300, '\0'),
         expectedWithFF = "TIT2=\xFF\xFET* PRIV=" + std::string(300, '\xFF') + "* TPE1=Artist* ";
@@ -263,6 +264,7 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
              // This tag has the flag for an extended header, but no extended header.
              Case{id3v2(id3Frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
              // Up to version 3, all frames are unsynchronised as a whole. In version 4, the content of each frame is.
+             // The codec skips the frame with the invalid name.
              Case{id3v2(unsynchronised(id3Frame("TIT2", title) + id3Frame("A\1BC", binaryData) +
                                        id3Frame("PRIV", binaryData) + id3Frame("TPE1", "\3Artist")),
                         3, 0x80) +
@@ -273,10 +275,10 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
                         4, 0x80) +
                       sound,
                   expectedWithFF.c_str(), true},
+             // In this tag of version 3, the size of the last frame wrongly includes the inserted zeros.
              Case{id3v2(id3Frame("TIT2", "\3Title") + id3Frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3,
                         0x80) +
                       sound,
-                  // This tag has the flag for unsynchronised data, but its data are not unsynchronised.
                   "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true},
              // The sizes of these tags are wrong. The codec must not cut anything off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},

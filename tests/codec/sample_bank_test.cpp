@@ -1,4 +1,4 @@
-// Sample banks, tested through their codec: what the headers say, and that seeks are exact.
+// Tests the codec for sample banks: what it reads from their headers, and whether seeks are exact.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-// Tones with noise, which are hard to compress.
+// Returns a tone with noise for each channel, which is hard to compress.
 Signal testSignal(int channels, int frames, int seed = 1)
 {
     std::mt19937 random(seed);
@@ -50,8 +50,8 @@ struct OpenBank : OpenCodec
     }
 };
 
-// Makes IMA ADPCM data in their simplest form: blocks of 64 frames, in which each channel repeats its first sample. For
-// each channel, a block contains that sample, 2 bytes, and 64 codes of 0.
+// Returns IMA ADPCM data in their simplest form: blocks of 64 frames, in which each channel repeats its first sample.
+// For each channel, a block contains this sample, 2 more bytes, and 64 codes of 0.
 BankSound imaBankSound(const Signal &signal, int rate)
 {
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
