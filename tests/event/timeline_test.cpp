@@ -312,23 +312,23 @@ TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 TEST(Timeline, NestedBarsLoopWithoutAClick)
 {
     constexpr uint32_t kBar = 9600, kBars = 3;
-    for (uint32_t intro = 0; intro < kBlock; intro += 64)
+    for (uint32_t introTicks = 0; introTicks < kBlock; introTicks += 64)
     {
         EventBank bank;
         EventItem bar{.number = 200}, music{.number = 100};
         bar.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, kBar)), bar), 0, kBar}};
         bank.add(bar);
         for (uint32_t i = 0; i < kBars; ++i)
-            music.timeLocked.push_back({bank.nested(bar.number, music), intro + i * kBar, kBar});
-        music.markers = {{50, intro, "loop"}};
-        music.transitions = {{51, 50, intro + kBars * kBar, intro + kBars * kBar}};
+            music.timeLocked.push_back({bank.nested(bar.number, music), introTicks + i * kBar, kBar});
+        music.markers = {{50, introTicks, "loop"}};
+        music.transitions = {{51, 50, introTicks + kBars * kBar, introTicks + kBars * kBar}};
         bank.add(music);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
         const Samples heard = runtime.renderBlocks(200).left();
-        const Samples tone(heard.begin() + int(intro) + 64, heard.end());
-        EXPECT_LT(difference(tone, constant(0.5f * kSide, int(tone.size()))), 1e-4f) << intro;
+        const Samples tone(heard.begin() + int(introTicks) + 64, heard.end());
+        EXPECT_LT(difference(tone, constant(0.5f * kSide, int(tone.size()))), 1e-4f) << introTicks;
     }
 }
 
@@ -353,16 +353,17 @@ TEST(Timeline, NestedBarsJoinOnTheExactSampleAtAnyRate)
                 const uint32_t sound = bank.waveform(constant(0.5f, kBar));
                 inner.triggered = {{bank.instrument(sound, inner), 0, kBar}};
                 bank.add(inner);
-                const uint32_t count = kind == PlaylistOfEvents ? 3 : 1, length = count * kBar;
+                const uint32_t barCount = kind == PlaylistOfEvents ? 3 : 1, loopTicks = barCount * kBar;
                 std::vector<uint32_t> entries;
-                for (uint32_t i = 0; i < count && kind != Event; ++i)
+                for (uint32_t i = 0; i < barCount && kind != Event; ++i)
                     entries.push_back(kind == Playlist ? bank.instrument(sound, music, {.isEntry = true})
                                                        : bank.nested(200, music, {.isEntry = true}));
-                const uint32_t bars = kind == Event ? bank.nested(200, music)
-                                                    : bank.multi(entries, music, 0, {.loopCount = int(count) - 1});
-                (isTimeLocked ? music.timeLocked : music.triggered).push_back({bars, 0, length});
+                const uint32_t barsInstrument = kind == Event
+                                                    ? bank.nested(200, music)
+                                                    : bank.multi(entries, music, 0, {.loopCount = int(barCount) - 1});
+                (isTimeLocked ? music.timeLocked : music.triggered).push_back({barsInstrument, 0, loopTicks});
                 music.markers = {{50, 0, "loop"}};
-                music.transitions = {{51, 50, length, length}};
+                music.transitions = {{51, 50, loopTicks, loopTicks}};
                 bank.add(music);
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                      {.rate = rate});
@@ -585,22 +586,23 @@ TEST(Timeline, ATransitionJumpsToItsMarkerEachTime)
 // for which the mixer has run.
 TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
-    constexpr uint32_t kEighths = 2;
-    constexpr int kEighth = 12000;
+    constexpr uint32_t kEighthNoteUnit = 2;
+    constexpr int kEighthTicks = 12000;
     for (const uint32_t clipStart : {0, 1000, 9000, 11999, 12001})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
         outer.tempos = {{0, 120}};
         const uint32_t tone = bank.waveform(constant(0.5f, 480));
-        inner.triggered = {{bank.instrument(tone, inner, {.quantizationUnit = kEighths, .quantizationCount = 1}), 0}};
+        inner.triggered = {
+            {bank.instrument(tone, inner, {.quantizationUnit = kEighthNoteUnit, .quantizationCount = 1}), 0}};
         bank.add(inner);
         outer.triggered = {{bank.nested(inner.number, outer), clipStart, 4800}};
         bank.add(outer);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        const int begin = (int(clipStart) + kEighth - 1) / kEighth * kEighth;
+        const int begin = (int(clipStart) + kEighthTicks - 1) / kEighthTicks * kEighthTicks;
         EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 480}})) << clipStart;
     }
 }
@@ -610,7 +612,7 @@ TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 // section.
 TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
 {
-    constexpr uint32_t kEighths = 2, kBeat = 24000, kSecondSection = 16 * kBeat + 5000;
+    constexpr uint32_t kEighthNoteUnit = 2, kBeatTicks = 24000, kSecondSectionStart = 16 * kBeatTicks + 5000;
     for (const bool isNested : {false, true})
         for (const bool isSeek : {false, true}) // false: a transition
         {
@@ -623,16 +625,17 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             const uint32_t hitSound =
                 bank.instrument(bank.waveform(constant(0.5f, 480)), owner,
                                 {.conditions = EventBank::within(bank.parameterOf(hitLayout), 0.5f, 1),
-                                 .quantizationUnit = kEighths,
+                                 .quantizationUnit = kEighthNoteUnit,
                                  .quantizationCount = 2});
             music.parameters = {deadLayout};
             owner.parameters.push_back(bank.use(bank.parameterOf(hitLayout), {}, {hitSound}));
-            inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeat}};
+            inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeatTicks}};
             bank.add(inner);
-            music.triggered = {{bank.nested(inner.number, music), 0, 100 * kBeat}};
-            music.tempos = {{0, 120}, {kSecondSection, 120}};
-            music.markers = {{50, kSecondSection, "after"}};
-            music.transitions = {{51, 50, 0, kSecondSection, EventBank::within(bank.parameterOf(deadLayout), 0.5f, 1)}};
+            music.triggered = {{bank.nested(inner.number, music), 0, 100 * kBeatTicks}};
+            music.tempos = {{0, 120}, {kSecondSectionStart, 120}};
+            music.markers = {{50, kSecondSectionStart, "after"}};
+            music.transitions = {
+                {51, 50, 0, kSecondSectionStart, EventBank::within(bank.parameterOf(deadLayout), 0.5f, 1)}};
             bank.add(music);
             EventRuntime runtime;
             runtime.load(bank);
@@ -640,7 +643,7 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             runtime.renderBlocks(50); // a little after a beat
             EXPECT_EQ(runtime->setParameterByName("Hit", 1), ZIRK_OK);
             runtime.renderBlocks(10);
-            EXPECT_EQ(isSeek ? instance->setTimelinePosition(int(kSecondSection / 48 + 1))
+            EXPECT_EQ(isSeek ? instance->setTimelinePosition(int(kSecondSectionStart / 48 + 1))
                              : instance->setParameterByName("Dead", 1),
                       ZIRK_OK);
             runtime.renderBlocks(1);
@@ -650,8 +653,9 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             int endMs = 0; // position at the end of `heard`, or up to a block earlier
             EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
             const int framesSinceHit = int(heard.size()) - spans[0].first;
-            const int position = endMs * 48 - int(kSecondSection) - framesSinceHit; // of the hit in the second section
-            EXPECT_NEAR(std::remainder(position, int(kBeat)), 0, 2 * kBlock);
+            const int position =
+                endMs * 48 - int(kSecondSectionStart) - framesSinceHit; // of the hit in the second section
+            EXPECT_NEAR(std::remainder(position, int(kBeatTicks)), 0, 2 * kBlock);
         }
 }
 
@@ -659,19 +663,19 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
 // enters their clip again. They must start only once.
 TEST(Timeline, ASoundWaitingForABarStartsOnlyOnceInALoop)
 {
-    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
+    constexpr uint32_t kBarUnit = 1, kBarTicks = 12000, kLoopTicks = 4 * kBarTicks;
     EventBank bank;
     EventItem music{.number = 100};
     const uint32_t danger = bank.parameter({.name = "Danger"});
-    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
+    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBarTicks))), music,
                                            {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
-                                            .quantizationUnit = kBars,
+                                            .quantizationUnit = kBarUnit,
                                             .quantizationCount = 1});
-    music.triggered = {{drums, 0, kLoop}};
+    music.triggered = {{drums, 0, kLoopTicks}};
     music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
     music.tempos = {{0, 960}};
     music.markers = {{50, 0, "again"}};
-    music.transitions = {{51, 50, kLoop, kLoop}};
+    music.transitions = {{51, 50, kLoopTicks, kLoopTicks}};
     bank.add(music);
     for (const int blocksBeforeChange : {75, 90}) // before and after the next repetition of the loop is scheduled
     {
@@ -759,7 +763,7 @@ TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
 TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
 {
     constexpr uint32_t kBar = 9600;
-    for (const uint32_t jump : {3 * kBar, 3 * kBar - 20})
+    for (const uint32_t jumpPosition : {3 * kBar, 3 * kBar - 20})
     {
         EventBank bank;
         EventItem verse{.number = 200}, song{.number = 100};
@@ -772,22 +776,22 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         bank.add(verse);
         song.timeLocked = {{bank.nested(verse.number, song), 0, 4 * kBar}};
         song.markers = {{50, kBar, "again"}};
-        song.transitions = {{51, 50, jump, jump}};
+        song.transitions = {{51, 50, jumpPosition, jumpPosition}};
         bank.add(song);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
         const Samples heard = runtime.renderBlocks(150).left();
         // A bar that is cut short fades out over 64 samples while the next one begins.
-        const float tolerance = jump % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jump;
+        const float tolerance = jumpPosition % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jumpPosition;
     }
 }
 
 // An event that loops. Each of its sections plays the same sound, which is repeated until the section ends.
-struct LoopingSection
+struct LoopingEvent
 {
-    static constexpr uint32_t kLength = 24000; // of a section, in ticks
+    static constexpr uint32_t kSectionTicks = 24000; // of a section, in ticks
 
     // Returns what is heard. `loopLength`: length of the sound in frames. `destination`: where the event continues
     // after its last section.
@@ -795,9 +799,9 @@ struct LoopingSection
     {
         InstrumentItem item = instrument;
         item.loopCount = -1;
-        const uint32_t loop = bank.waveform(constant(0.5f, loopLength)), end = sections * kLength;
-        for (uint32_t start = 0; start < end; start += kLength)
-            event.timeLocked.push_back({bank.instrument(loop, event, item), start, kLength});
+        const uint32_t loop = bank.waveform(constant(0.5f, loopLength)), end = sections * kSectionTicks;
+        for (uint32_t start = 0; start < end; start += kSectionTicks)
+            event.timeLocked.push_back({bank.instrument(loop, event, item), start, kSectionTicks});
         event.markers = {{50, destination, "again"}};
         event.transitions = {{51, 50, end, end}};
         bank.add(event);
@@ -821,7 +825,7 @@ TEST(Timeline, ALoopContinuesWithoutAGapWhenTheTimelineLoops)
     } cases[] = {{24000, 0, 1}, {8000, 0, 1}, {8000, 8000, 1}, {24000, 5000, 1}, {8000, 5000, 1}, {8000, 0, 2}};
     for (const auto &[length, destination, sections] : cases)
     {
-        const Samples heard = LoopingSection().play(length, destination, sections);
+        const Samples heard = LoopingEvent().play(length, destination, sections);
         EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
             << length << " back to " << destination << " of " << sections;
     }
@@ -860,14 +864,14 @@ TEST(Timeline, ALoopThatCanNotContinueAcrossAJumpFadesOut)
     // The most that the level can fall from one sample to the next: a fade-out over 64 samples, times two because an
     // attack can begin at the same time.
     const float largestAllowedFall = 0.5f * kSide / 32;
-    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
-    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
+    EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.probability = 50})), largestAllowedFall);
+    EXPECT_LT(largestFall(LoopingEvent().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})),
               largestAllowedFall);
-    LoopingSection loopWithEnvelope;
+    LoopingEvent eventWithEnvelope;
     constexpr uint32_t kInstrument = 77, kVolume = 0;
-    const uint32_t attack = loopWithEnvelope.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
+    const uint32_t attack = eventWithEnvelope.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
     const PropertyItem volume{.index = kVolume, .modulators = {attack}};
-    EXPECT_LT(largestFall(loopWithEnvelope.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})),
+    EXPECT_LT(largestFall(eventWithEnvelope.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})),
               largestAllowedFall);
 
     // The next section has the same sound, but its condition is false, or it begins in the middle of the sound. So the
@@ -1099,9 +1103,9 @@ TEST(Timeline, APauseKeepsThePositionAndASeekChangesIt)
     runtime.renderBlocks(4);
     EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(50).left()), 0);
-    int position = 0;
-    EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_LT(position, 200);
+    int positionMs = 0;
+    EXPECT_EQ(instance->getTimelinePosition(&positionMs), ZIRK_OK);
+    EXPECT_LT(positionMs, 200);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()).size(), 1u);
     EXPECT_EQ(instance->setTimelinePosition(1900), ZIRK_OK); // 100 ms before the second sound
@@ -1275,9 +1279,9 @@ TEST(Timeline, ASeekAfterAStopAppliesToTheNextStart)
         runtime.renderBlocks(blocksBeforeStart);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        int position = 0;
-        EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
-        EXPECT_NEAR(position, 1000 + 10 * 512 / 48, 25) << blocksBeforeStart;
+        int positionMs = 0;
+        EXPECT_EQ(instance->getTimelinePosition(&positionMs), ZIRK_OK);
+        EXPECT_NEAR(positionMs, 1000 + 10 * 512 / 48, 25) << blocksBeforeStart;
     }
 }
 
@@ -1370,9 +1374,9 @@ TEST(Timeline, TimeLockedSoundsFollowTheTimelineAfterASeek)
     EXPECT_NEAR(soundPositionAfter(4), 48000 - 4800 + 4 * kBlock - 1, 8); // 8: the resolution of 16-bit samples
     EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
     soundPositionAfter(20);
-    int position = 0;
-    EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
-    EXPECT_NEAR(soundPositionAfter(1), position * 48 - 4800 + kBlock, kBlock + 48);
+    int positionMs = 0;
+    EXPECT_EQ(instance->getTimelinePosition(&positionMs), ZIRK_OK);
+    EXPECT_NEAR(soundPositionAfter(1), positionMs * 48 - 4800 + kBlock, kBlock + 48);
 }
 
 TEST(Timeline, ASeekWhileTheSamplesLoadAppliesToTheStart)
@@ -1597,7 +1601,7 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
     EventBank bank;
     EventItem event{.number = 100};
     const uint32_t danger = bank.parameter({.name = "Danger"});
-    constexpr uint32_t kBar = 1;
+    constexpr uint32_t kBarUnit = 1;
     event.parameters = {danger};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event), 400000, 480}};
     event.markers = {{50, 400000, "fight"}};
@@ -1607,7 +1611,7 @@ TEST(Timeline, ATransitionRegionJumpsAtTheNextBarAfterItsConditionBecomesTrue)
                           .start = 0,
                           .end = 380000,
                           .conditions = EventBank::within(bank.parameterOf(danger), 0.5f, 1),
-                          .quantizationUnit = kBar,
+                          .quantizationUnit = kBarUnit,
                           .quantizationCount = 1}};
     bank.add(event);
     EventRuntime runtime;
@@ -1897,9 +1901,9 @@ TEST(Timeline, ASnapshotTakesEffectAtTheStartOfItsClip)
         EventItem scene{.number = 200}, inner{.number = kInner};
         inner.timeLocked = {{bank.nested(kDuckingEvent, inner), 0, 48000}};
         bank.add(inner);
-        const std::string in = snapshotPlace;
-        const uint32_t instrument = in == "an inner event" ? bank.nested(kInner, scene)
-                                    : in == "a playlist"
+        const std::string place = snapshotPlace;
+        const uint32_t instrument = place == "an inner event" ? bank.nested(kInner, scene)
+                                    : place == "a playlist"
                                         ? bank.multi({bank.nested(kDuckingEvent, scene, {.isEntry = true})}, scene)
                                         : bank.nested(kDuckingEvent, scene);
         scene.timeLocked = {{instrument, kBegin, 48000}};
