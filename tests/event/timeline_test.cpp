@@ -50,6 +50,7 @@ struct ReportedCallback
     bool operator==(const ReportedCallback &) const = default;
 };
 std::vector<ReportedCallback> gCallbacks;
+// Adds the marker or beat to gCallbacks.
 ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
     int timelinePosition = 0;
@@ -171,8 +172,8 @@ TEST(Timeline, SoundsJoinOnTheExactSampleAtAnyRate)
         }
 }
 
-// Clips last a whole number of ticks, but a sound with a pitch of its own may end between two ticks. Neither a gap nor
-// an overlap may be heard there.
+// Clips last a whole number of ticks, but a sound with its own pitch can end between two ticks. There must be neither a
+// gap nor an overlap between such a sound and the next one.
 TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
 {
     EventBank bank;
@@ -210,7 +211,7 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheExactSample)
 // sample. So the clip of the command can begin on the same sample on which the loop ends.
 TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 {
-    constexpr uint32_t kIncrementParameter = 3;
+    constexpr uint32_t kIncrementParameter = 3; // kind of a command
     constexpr int kLoopTicks = 4801;
     for (const bool isTimeLocked : {false, true})
     {
@@ -272,7 +273,8 @@ TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 }
 
 // Time-locked instruments stop at a sustain point, where the timeline waits for the key-off. After the key-off they
-// must continue: a snapshot, which has no end of its own, and a scatterer, which may just be silent between two sounds.
+// must continue. This includes a snapshot, which has no end of its own, and a scatterer, which can be silent at the
+// sustain point, between two of its sounds.
 TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 {
     EventBank bank;
@@ -332,8 +334,8 @@ TEST(Timeline, NestedBarsLoopWithoutAClick)
     }
 }
 
-// Bars in loops and playlists must follow each other without a gap, even where a bar ends between two samples. This
-// happens at other sample rates of the mixer and at other pitches of the event.
+// Bars in loops and playlists must follow each other without a gap, even where a bar ends between two samples. A bar
+// can end there if the sample rate of the mixer is not 48000 Hz, or if the pitch of the event is not 1.
 TEST(Timeline, NestedBarsJoinOnTheExactSampleAtAnyRate)
 {
     constexpr int kBar = 22070;
@@ -415,6 +417,7 @@ TEST(Timeline, AnEffectInstrumentFadesOutAtTheEndOfItsClip)
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
     const Samples heard = runtime.renderBlocks(40).left();
+    // The clip ends at 480 + 9600 = 10080.
     EXPECT_GT(peak(Samples(&heard[9900], &heard[10000])), 0.5f);
     EXPECT_LT(peak(Samples(&heard[10075], &heard[10080])), 0.1f);
     EXPECT_EQ(peak(Samples(&heard[10080], &heard.back())), 0);
@@ -434,6 +437,7 @@ TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
     runtime.load(bank);
     start(runtime);
     const Samples out = runtime.renderBlocks(60).left();
+    // The first sound is repeated twice, so it lasts 3 * 2400 frames. Its samples have 16 bits.
     for (int i = 1; i < 7200; ++i)
         ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
@@ -478,6 +482,7 @@ static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
     return runtime.renderBlocks(blocks).left();
 }
 
+// The timeline does not stop at the sustain point any more. So everything that plays must continue across this point.
 TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
 {
     constexpr int kLength = 60000;
@@ -620,13 +625,14 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             EventBank bank;
             EventItem inner{.number = 200}, music{.number = 100};
             EventItem &owner = isNested ? inner : music;
+            // The parameter "Hit" triggers the sound. The parameter "Dead" makes the music jump.
             const uint32_t hitLayout = bank.parameter({.name = "Hit", .flags = 1}),
                            deadLayout = bank.parameter({.name = "Dead"});
             const uint32_t hitSound =
                 bank.instrument(bank.waveform(constant(0.5f, 480)), owner,
                                 {.conditions = EventBank::within(bank.parameterOf(hitLayout), 0.5f, 1),
                                  .quantizationUnit = kEighthNoteUnit,
-                                 .quantizationCount = 2});
+                                 .quantizationCount = 2}); // two eighth notes are a beat
             music.parameters = {deadLayout};
             owner.parameters.push_back(bank.use(bank.parameterOf(hitLayout), {}, {hitSound}));
             inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeatTicks}};
@@ -731,6 +737,7 @@ TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
             }
 }
 
+// The instrument has no sound in the bank. The host provides the sound in a callback.
 TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
 {
     EventBank bank;
@@ -788,13 +795,14 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
     }
 }
 
-// An event that loops. Each of its sections plays the same sound, which is repeated until the section ends.
+// An event that loops. It consists of sections, which all play the same sound. Each section repeats the sound until the
+// section ends.
 struct LoopingEvent
 {
-    static constexpr uint32_t kSectionTicks = 24000; // of a section, in ticks
+    static constexpr uint32_t kSectionTicks = 24000;
 
-    // Returns what is heard. `loopLength`: length of the sound in frames. `destination`: where the event continues
-    // after its last section.
+    // Plays the event and returns what is heard. `loopLength`: length of the sound in frames. `destination`: where the
+    // event continues after its last section.
     Samples play(int loopLength, uint32_t destination = 0, int sections = 1, const InstrumentItem &instrument = {})
     {
         InstrumentItem item = instrument;
@@ -937,6 +945,8 @@ TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
     runtime.load(bank);
     start(runtime);
     const Samples heard = runtime.renderBlocks(60).left();
+    // The music reaches the marker 2400 ticks after the jump, because the lead-out is the last half of the transition.
+    // The chord is delayed by 4800 ticks.
     const int begin = 9600 + 2400 + 4800;
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{begin, int(heard.size())}}));
     EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);
@@ -1052,6 +1062,7 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheirPositionIsHeard)
     ASSERT_EQ(callbacks.size(), size_t(kExpectedMarkers));
     for (int i = 0; i < kExpectedMarkers; ++i)
     {
+        // The repeated part begins at the second marker.
         const int expectedMarker = i < kMarkersBeforeJump ? i : 1 + (i - 1) % (kMarkersBeforeJump - 1);
         EXPECT_EQ(callbacks[size_t(i)].first, expectedMarker * kMarkerDistance / 48) << i;
         EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kClipStart + i * kMarkerDistance, 2 * kBlock) << i;
@@ -1307,8 +1318,8 @@ TEST(Timeline, ASeekIsHeardWithoutDelayInSlowMotion)
             EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
             runtime.renderBlocks(blocksBeforeSlowMotion);
             EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
-            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(),
-                      0.49f * kSide) // louder while the old sound fades out
+            // The level can be higher than 0.5 while the old sound fades out.
+            EXPECT_GT(runtime.renderBlocks(blocksUntilHeard).left().back(), 0.49f * kSide)
                 << schedulingMode << " " << blocksBeforeSlowMotion;
         }
 }
@@ -1730,6 +1741,7 @@ TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
     const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
     const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 1200), kStreamed), event,
                                            {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    // The silent clip keeps the event playing after the seek.
     event.triggered = {{layer, 0, 24000}, {bank.silence(1, event), 96000, 480}};
     event.parameters = {bank.use(danger, {}, {layer})};
     bank.add(event);
