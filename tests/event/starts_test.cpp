@@ -200,13 +200,13 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             EXPECT_EQ(otherBank->loadSampleData(), ZIRK_OK);
         Quorin::EventInstance *instance = runtime.create(300);
         // Sets one value. If `isHeard` is true, the event plays as it should; otherwise it is silent or too high.
-        const auto applySetting = [&](const std::string &what, bool isHeard)
+        const auto applySetting = [&](const std::string &settingName, bool isHeard)
         {
-            if (what == "the listener")
+            if (settingName == "the listener")
                 EXPECT_EQ(runtime->setListenerAttributes(0, isHeard ? &here : &far), ZIRK_OK);
-            else if (what == "the event")
+            else if (settingName == "the event")
                 EXPECT_EQ(instance->set3DAttributes(isHeard ? &here : &far), ZIRK_OK);
-            else if (what == "the pitch")
+            else if (settingName == "the pitch")
                 EXPECT_EQ(instance->setPitch(isHeard ? 1 : 2), ZIRK_OK);
             else
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);

@@ -659,9 +659,9 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             int endMs = 0; // position at the end of `heard`, or up to a block earlier
             EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
             const int framesSinceHit = int(heard.size()) - spans[0].first;
-            const int position =
+            const int hitPosition =
                 endMs * 48 - int(kSecondSectionStart) - framesSinceHit; // of the hit in the second section
-            EXPECT_NEAR(std::remainder(position, int(kBeatTicks)), 0, 2 * kBlock);
+            EXPECT_NEAR(std::remainder(hitPosition, int(kBeatTicks)), 0, 2 * kBlock);
         }
 }
 

@@ -239,11 +239,13 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
-    const auto number = [](float value) { return bytes(0u, value); };
+    const auto numberParameter = [](float value) { return bytes(0u, value); };
     const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
-    const uint32_t compressor = bank.effect(
-        kCompressor, {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
-        {.hasSideChain = true});
+    const uint32_t compressor =
+        bank.effect(kCompressor,
+                    {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
+                     numberParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+                    {.hasSideChain = true});
     const uint32_t duckingReturn =
         bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duckingModulator})}});
     const uint32_t bypassedSideChain = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
@@ -289,15 +291,16 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
 TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
 {
     constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
-    const auto number = [](float value) { return bytes(0u, value); };
+    const auto numberParameter = [](float value) { return bytes(0u, value); };
     for (const char *duckedBy : {"level", "spectrum", "compressor"})
     {
         SCOPED_TRACE(duckedBy);
         EventBank bank;
-        const uint32_t compressor = bank.effect(
-            kCompressor,
-            {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
-            {.hasSideChain = true});
+        const uint32_t compressor =
+            bank.effect(kCompressor,
+                        {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
+                         numberParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+                        {.hasSideChain = true});
         const uint32_t levelModulator = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
         const uint32_t spectrumModulator =
             bank.spectralFollower(0, kVolume, -40, 0, -60, -20, 5, 200, bank.mapping({{0, -80}, {1, 0}}));
@@ -528,7 +531,7 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
     constexpr uint32_t kAverage = 3;
     const struct
     {
-        const char *what;
+        const char *caseName;
         std::vector<SnapshotItem> snapshots;
         float expected;
     } cases[] = {
@@ -548,7 +551,7 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
     };
     for (const auto &c : cases)
     {
-        SCOPED_TRACE(c.what);
+        SCOPED_TRACE(c.caseName);
         Drone drone;
         const uint32_t worldBus =
             drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
@@ -623,7 +626,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
     using Formula = std::function<double(double)>;
     const struct
     {
-        const char *what;
+        const char *caseName;
         std::function<uint32_t(EventBank &, uint32_t)> addModulator;
         Formula decibelsAt;
     } cases[] = {
@@ -644,7 +647,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
     for (const auto &[schedulingMode, silentBlocks] : {std::pair{kImmediately, 0}, {kSampleAccurate, 2}})
         for (const auto &c : cases)
         {
-            SCOPED_TRACE(c.what);
+            SCOPED_TRACE(c.caseName);
             Drone drone;
             drone.event.schedulingMode = schedulingMode;
             drone.event.trackProperties = {
