@@ -9,7 +9,8 @@ namespace
 {
 constexpr uint32_t kEvent = 100; // number of the tested event in the bank
 
-// Returns the attributes of an event or listener at this position. It does not move, and it faces forward (positive z).
+// Returns the attributes of an event or listener that is at this position, does not move, and faces forward (positive
+// z).
 ZIRK_3D_ATTRIBUTES at(float x, float y, float z)
 {
     return {{x, y, z}, {}, {0, 0, 1}, {0, 1, 0}};
@@ -193,8 +194,8 @@ TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEventOrOfTheHost)
 }
 
 // All calls in one game frame take effect together, whatever their order. Only one instance may play. The second
-// listener stands next to the new instance, but the instance's listener mask excludes this listener. So the new
-// instance is the furthest one from the first listener, and is refused.
+// listener is at the same place as the new instance, but the instance's listener mask excludes this listener. So the
+// new instance is the furthest one from the first listener, and is refused.
 TEST(Space, TheInstanceLimitUsesThePositionSetInTheGameFrameOfTheStart)
 {
     for (const bool isStartedBeforePlaced : {false, true})
@@ -313,7 +314,7 @@ TEST(Space, LeftAndRightAreNotSwappedInRightHandedWorlds)
 }
 
 // Games compute velocities from the positions in the last two frames. When an object jumps to another place, its
-// velocity can be far above the speed of sound. The pitch may then change by two octaves at most.
+// velocity can be far above the speed of sound. The pitch must still change by two octaves at most.
 TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
 {
     for (const bool movesListener : {false, true})

@@ -191,8 +191,8 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
     }
 }
 
-// When the file of a late layer is open, the layer seeks to the position that it should have reached. The disk needs so
-// long for this seek that the layer should have ended before.
+// When the file of a late layer is open, the layer seeks to the position that it should have reached. The disk needs
+// more time for this seek than the rest of the layer lasts. So the layer must not be heard at all.
 TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
 {
     constexpr uint32_t kLength = 4 * 48000;

@@ -659,8 +659,8 @@ TEST(Timeline, ASoundWaitingForABeatUsesTheBeatsAfterAJump)
             int endMs = 0; // position at the end of `heard`, or up to a block earlier
             EXPECT_EQ(instance->getTimelinePosition(&endMs), ZIRK_OK);
             const int framesSinceHit = int(heard.size()) - spans[0].first;
-            const int hitPosition =
-                endMs * 48 - int(kSecondSectionStart) - framesSinceHit; // of the hit in the second section
+            // In ticks, from the start of the second section.
+            const int hitPosition = endMs * 48 - int(kSecondSectionStart) - framesSinceHit;
             EXPECT_NEAR(std::remainder(hitPosition, int(kBeatTicks)), 0, 2 * kBlock);
         }
 }
@@ -776,7 +776,7 @@ TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        // The clip ends shortly after the jump point, so that both are scheduled together.
+        // The clip ends shortly after the jump, so the same update pass schedules both.
         verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}};
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
@@ -1368,7 +1368,7 @@ TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
 }
 
 // After a start or a seek in the middle of its clip, a time-locked sound must play from the position that belongs to
-// the timeline's position. This must hold even if the clip would have begun before the mixer started.
+// the timeline's position. The sound must also do so if the mixer was not running yet when the clip should have begun.
 TEST(Timeline, TimeLockedSoundsFollowTheTimelineAfterASeek)
 {
     EventBank bank;
@@ -1543,7 +1543,7 @@ TEST(Timeline, DistancesBetweenSoundsAreExactAfterAPauseSeekOrPitchChange)
         runtime.renderBlocks(30); // this much was already scheduled before the change
         const std::vector<Span> spans = spansIn(runtime.renderBlocks(150).left());
         ASSERT_GE(spans.size(), 3u);
-        for (size_t i = 2; i < spans.size(); ++i) // the first sound may have begun before the change
+        for (size_t i = 2; i < spans.size(); ++i) // the first sound can have begun before the change
             EXPECT_EQ(spans[i].first - spans[i - 1].first, c.distance);
     }
 }
