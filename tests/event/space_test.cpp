@@ -314,7 +314,7 @@ TEST(Space, LeftAndRightAreNotSwappedInRightHandedWorlds)
 }
 
 // Games compute velocities from the positions in the last two frames. When an object jumps to another place, its
-// velocity can be far above the speed of sound. The pitch must still change by two octaves at most.
+// velocity can be far above the speed of sound. The pitch must still stay within two octaves.
 TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
 {
     for (const bool movesListener : {false, true})

@@ -241,6 +241,7 @@ TEST(Values, SpeechAtVolume0DucksMusicUnlessItsSideChainIsMuted)
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
     const auto numberParameter = [](float value) { return bytes(0u, value); };
     const uint32_t duckingModulator = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
+    // Works above -60 dB, with a ratio of 50, an attack of 1 ms and a release of 10 ms, and follows its side chain.
     const uint32_t compressor =
         bank.effect(kCompressor,
                     {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
@@ -296,6 +297,7 @@ TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
     {
         SCOPED_TRACE(duckedBy);
         EventBank bank;
+        // Works above -60 dB, with a ratio of 50, an attack of 1 ms and a release of 10 ms, and follows its side chain.
         const uint32_t compressor =
             bank.effect(kCompressor,
                         {numberParameter(-60), numberParameter(50), numberParameter(1), numberParameter(10),
