@@ -249,7 +249,7 @@ TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
                       {"a stream", ZIRK_CREATESTREAM, 0.5f},
                       // A stereo sound in 3D, at the listener's position: each speaker plays the left and the right
                       // side, both at sqrt(0.5).
-                      {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
+                      {"a 3D sound", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
     for (const auto &[what, mode, level] : soundKinds)
         for (int repetition = 0; repetition < 3; ++repetition)
             startAndExpectAllSamples(playPausedWithPriority(engine.sound(shortSignal, 48000, mode), 0), what, level);
@@ -487,7 +487,7 @@ TEST(VoicesAfterAPause, BelongToTheSameChannelsAsBefore)
     } changes[] = {{"the group resumes", ZIRK_INIT_NORMAL, false, false},
                    {"the group resumes, and silent channels take no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
                    {"the group is released", ZIRK_INIT_NORMAL, true, false},
-                   {"the group is released inside a paused one", ZIRK_INIT_NORMAL, true, true}};
+                   {"the group is released inside a paused group", ZIRK_INIT_NORMAL, true, true}};
     for (const auto &[what, flags, releasesGroup, pausesOuter] : changes)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
@@ -1197,16 +1197,16 @@ const HostCall kHostCalls[] = {
     {"loops", ZIRK_LOOP_NORMAL, kSetLoop, kNoCall},
     {"loops in both directions", ZIRK_LOOP_BIDIRECTIONAL, kSetLoop, kNoCall},
     {"loops twice", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { c->setLoopCount(2); }},
-    {"loops no longer", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
-    {"gets another loop", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { setLoop(c, 4000, 5000); }},
-    {"ends backwards", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setFrequency(-20000); }},
+    {"stops looping", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { c->setMode(ZIRK_LOOP_OFF); }},
+    {"gets new loop points", ZIRK_LOOP_NORMAL, kSetLoop, [](Channel *c) { setLoop(c, 4000, 5000); }},
+    {"plays backwards to its start", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setFrequency(-20000); }},
     {"slows down", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(1.3f); }, [](Channel *c) { c->setFrequency(30000); }},
     {"follows its group's pitch", ZIRK_DEFAULT, kNoCall, [](Channel *c) { groupOf(c)->setPitch(1.25f); }},
     {"jumps", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPosition(100, ZIRK_TIMEUNIT_MS); }},
     {"jumps to its start", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPosition(0, ZIRK_TIMEUNIT_PCM); }},
-    {"starts late", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 700, 0, false); }, kNoCall},
-    {"stops early", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 5000, true); }, kNoCall},
-    {"pauses on its clock", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 1500, false); },
+    {"starts at a clock time", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 700, 0, false); }, kNoCall},
+    {"stops at a clock time", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 5000, true); }, kNoCall},
+    {"pauses between two clock times", ZIRK_DEFAULT, [](Channel *c) { setDelayWindow(c, 0, 1500, false); },
      [](Channel *c) { setDelayWindow(c, 3000, 0, false); }},
     {"pauses", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setPaused(true); }},
     {"gets quieter", ZIRK_DEFAULT, kNoCall, [](Channel *c) { c->setVolume(0.5f); }},

@@ -75,19 +75,19 @@ TEST_F(VirtualTwins, KeepTheSamePositionWhateverTheHostCalls)
         {"end of the group's pause", [](const Twin &twin) { twin.group->setPaused(false); }},
         {"pause of the channel", [](const Twin &twin) { twin.channel->setPaused(true); }},
         {"end of the channel's pause", [](const Twin &twin) { twin.channel->setPaused(false); }},
-        {"another group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.otherGroup); }},
+        {"move to the other group", [](const Twin &twin) { twin.channel->setChannelGroup(twin.otherGroup); }},
         {"seek", [](const Twin &twin) { twin.channel->setPosition(77, ZIRK_TIMEUNIT_PCM); }},
-        {"loop",
+        {"loop points",
          [](const Twin &twin) { twin.channel->setLoopPoints(100, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM); }},
-        {"a delay",
+        {"start at a clock time",
          [](const Twin &twin)
          {
              uint64_t now = 0;
              twin.channel->getDSPClock(nullptr, &now);
              twin.channel->setDelay(now + 700, 0, false);
          }},
-        {"a group into a group", [](const Twin &twin) { twin.group->addGroup(twin.otherGroup); }},
-        {"a release of the group", [](const Twin &twin) { twin.otherGroup->release(); }},
+        {"other group into the first group", [](const Twin &twin) { twin.group->addGroup(twin.otherGroup); }},
+        {"release of the other group", [](const Twin &twin) { twin.otherGroup->release(); }},
     };
     const Twin real = play(0);
     engine.renderBlocks(1);

@@ -83,17 +83,17 @@ TEST(CodecAIFF, ReadsEveryUncompressedVariant)
     const std::string littleEndianSamples = someBytes(600), bigEndianSamples = swapBytes(littleEndianSamples, 2);
     const std::pair<const char *, std::string> cases[] = {
         {"little-endian", makeFile("AIFC", formatChunk(2, 16, "sowt") + soundChunk(littleEndianSamples))},
-        {"sound first", makeFile("AIFF", soundChunk(bigEndianSamples) + formatChunk(2, 16))},
-        {"other chunks, one of them odd",
+        {"samples before the format", makeFile("AIFF", soundChunk(bigEndianSamples) + formatChunk(2, 16))},
+        {"other chunks, one with an odd size",
          makeFile("AIFF", chunk("NAME", "odd") + formatChunk(2, 16) + chunk("INST", std::string(20, 'i')) +
                               soundChunk(bigEndianSamples))},
-        {"a second sound",
+        {"a second chunk with samples",
          makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples) + soundChunk(someBytes(9000)))},
-        {"sound that begins behind a gap", makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples, 3))},
+        {"unused bytes before the samples", makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples, 3))},
         {"unknown sizes", "FORM\x7F\xFF\xFF\xFF"
                           "AIFF" +
                               formatChunk(2, 16) + "SSND\x7F\xFF\xFF\xFF" + std::string(8, '\0') + bigEndianSamples},
-        {"cut off",
+        {"a file without its end",
          makeFile("AIFF", formatChunk(2, 16) + soundChunk(bigEndianSamples + "......")).substr(0, 12 + 26 + 16 + 600)},
     };
     for (const auto &[name, file] : cases)
@@ -116,16 +116,17 @@ TEST(CodecAIFF, RefusesFilesThatCannotBePlayed)
         ZIRK_RESULT result;
     } cases[] = {
         {"empty", "", ZIRK_ERR_FILE_EOF},
-        {"another form", makeFile("8SVX", formatChunk(1, 16) + data), ZIRK_ERR_FORMAT},
+        {"another kind of FORM", makeFile("8SVX", formatChunk(1, 16) + data), ZIRK_ERR_FORMAT},
         {"RIFF", "RIFF1234AIFF", ZIRK_ERR_FORMAT},
         {"compressed", makeFile("AIFC", formatChunk(1, 16, "ima4") + data), ZIRK_ERR_FORMAT},
         {"AIFF-C without compression type", makeFile("AIFC", formatChunk(1, 16) + data), ZIRK_ERR_FORMAT},
         {"12 bits", makeFile("AIFF", formatChunk(1, 12) + data), ZIRK_ERR_FORMAT},
         {"0 bits", makeFile("AIFF", formatChunk(1, 0) + data), ZIRK_ERR_FORMAT},
-        {"no sound", makeFile("AIFF", formatChunk(1, 16)), ZIRK_ERR_FILE_LOAD},
-        {"no format", makeFile("AIFF", data), ZIRK_ERR_BAD_ARGUMENT},
-        {"sound without its header", makeFile("AIFF", formatChunk(1, 16) + chunk("SSND", "1234")), ZIRK_ERR_FILE_LOAD},
-        {"sound that begins behind the file",
+        {"no samples", makeFile("AIFF", formatChunk(1, 16)), ZIRK_ERR_FILE_LOAD},
+        {"no format chunk", makeFile("AIFF", data), ZIRK_ERR_BAD_ARGUMENT},
+        {"a sound chunk that is too short", makeFile("AIFF", formatChunk(1, 16) + chunk("SSND", "1234")),
+         ZIRK_ERR_FILE_LOAD},
+        {"samples that begin after the end of the file",
          makeFile("AIFF", formatChunk(1, 16) + chunk("SSND", "\xFF\xFF\xFF\xFF" + someBytes(64))), ZIRK_ERR_FILE_LOAD},
     };
     for (const auto &c : cases)

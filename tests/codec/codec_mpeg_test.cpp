@@ -103,13 +103,14 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         bool isOnDisk;
         ZIRK_MODE mode;
     } cases[] = {
-        {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
-        {"variable, streamed", lame("-V 4", 2, 150000), true, ZIRK_CREATESTREAM},
-        {"variable, streamed, without an index", lame("-V 4 -t", 2, 150000), true, ZIRK_CREATESTREAM},
-        {"variable, with its frames counted", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
+        {"variable bit rate, in memory", lame("-V 4", 2, 150000), false, 0},
+        {"variable bit rate, streamed", lame("-V 4", 2, 150000), true, ZIRK_CREATESTREAM},
+        {"variable bit rate, streamed, without an index", lame("-V 4 -t", 2, 150000), true, ZIRK_CREATESTREAM},
+        {"variable bit rate, exact length", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
         {"small frames", lame("-V 9 --resample 24 --scale 0.003", 1, 300000), true, ZIRK_ACCURATE_LENGTH},
-        {"constant", lame("--cbr -b 128 -t", 2, 150000), true, ZIRK_CREATESTREAM},
-        {"constant, low rate", lame("--cbr -b 64 -t --resample 22.05", 2, 300000), true, ZIRK_CREATESTREAM},
+        {"constant bit rate", lame("--cbr -b 128 -t", 2, 150000), true, ZIRK_CREATESTREAM},
+        {"constant bit rate, low sample rate", lame("--cbr -b 64 -t --resample 22.05", 2, 300000), true,
+         ZIRK_CREATESTREAM},
         {"layer II", twolame("-s 44100 -b 192 -d", 2, 150000), true, ZIRK_CREATESTREAM},
     };
     for (const auto &c : cases)

@@ -229,11 +229,11 @@ TEST(CodecOggVorbis, RefusesFilesThatCannotBePlayed)
     std::string otherCodec = file;
     otherCodec[29] = 'X'; // inside "vorbis" in the first packet
     const std::pair<const char *, std::string> cases[] = {
-        {"another tag", wrapInWav(0x6751, file, 'O')},
-        {"no pages", wrapInWav(0x6750, "not an Ogg page", 'O')},
-        {"only a magic", "OggS"},
+        {"another WAV format tag", wrapInWav(0x6751, file, 'O')},
+        {"a WAV file without Ogg pages", wrapInWav(0x6750, "not an Ogg page", 'O')},
+        {"only the first four bytes", "OggS"},
         {"another codec", otherCodec},
-        {"no sound", file.substr(0, 3000)},
+        {"only the first 3000 bytes", file.substr(0, 3000)},
         {"plain text", "Once upon a time"},
     };
     for (const auto &[name, bytes] : cases)

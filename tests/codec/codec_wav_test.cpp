@@ -247,20 +247,20 @@ TEST(CodecWav, RefusesFilesThatCannotBePlayed)
     };
     const std::pair<const char *, std::string> cases[] = {
         {"empty", ""},
-        {"another form", "RIFF\x20\0\0\0AVI LIST"},
-        {"no format", makeFile(data)},
-        {"no data", makeFile(formatChunk(1, 1, 8000, 16))},
+        {"another kind of RIFF file", "RIFF\x20\0\0\0AVI LIST"},
+        {"no format chunk", makeFile(data)},
+        {"no data chunk", makeFile(formatChunk(1, 1, 8000, 16))},
         {"MPEG in a WAV file", makeFile(formatChunk(85, 1, 8000, 16) + data)},
-        {"unknown tag", makeFile(formatChunk(2, 1, 8000, 16) + data)},
+        {"unknown format tag", makeFile(formatChunk(2, 1, 8000, 16) + data)},
         {"12 bits", makeFile(formatChunk(1, 1, 8000, 12) + data)},
         {"64-bit float", makeFile(formatChunk(3, 1, 8000, 64) + data)},
         {"unknown subtype", makeFile(extensibleFormatChunk(1, 1, 8000, 16, 0) + data)},
-        {"cut format", makeFile(chunk("fmt ", joinBytes(uint16_t(1), uint16_t(1))) + data)},
-        {"ADPCM without block", makeAdpcmFile(1, 0, 2, 505)},
+        {"a format chunk that is too short", makeFile(chunk("fmt ", joinBytes(uint16_t(1), uint16_t(1))) + data)},
+        {"ADPCM with blocks of 0 bytes", makeAdpcmFile(1, 0, 2, 505)},
         {"ADPCM of 3 channels", makeAdpcmFile(3, 36, 2, 17)},
         {"ADPCM with too many samples", makeAdpcmFile(1, 36, 2, 66)},
         {"ADPCM of no samples", makeAdpcmFile(1, 36, 2, 0)},
-        {"ADPCM with another extension", makeAdpcmFile(1, 36, 4, 65)},
+        {"ADPCM with a wrong size of the extension", makeAdpcmFile(1, 36, 4, 65)},
     };
     for (const auto &[name, file] : cases)
         EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
@@ -283,10 +283,10 @@ TEST(CodecWav, PlaysFilesWithWrongChunkSizes)
     const auto makeChunkOfWrongSize = [](const char *id, uint32_t size, const std::string &body)
     { return id + joinBytes(size) + body; };
     const std::pair<const char *, std::string> cases[] = {
-        {"a size that wraps to itself", makeChunkOfWrongSize("junk", 0xFFFFFFF8, "")},
-        {"deep lists", nestedLists},
-        {"more cues than bytes", chunk("cue ", joinBytes(0xFFFFFFFFu) + std::string(24, '\0'))},
-        {"short label",
+        {"a size that leads back to the same chunk", makeChunkOfWrongSize("junk", 0xFFFFFFF8, "")},
+        {"1000 nested lists", nestedLists},
+        {"more cue points than the file has bytes for", chunk("cue ", joinBytes(0xFFFFFFFFu) + std::string(24, '\0'))},
+        {"a label that is too short",
          chunk("cue ", joinBytes(1u) + std::string(24, '\0')) + chunk("LIST", "adtl" + chunk("labl", "ab"))},
         {"a list larger than its parent", makeChunkOfWrongSize("LIST", 0xFFFFFFFF, "adtl")},
     };

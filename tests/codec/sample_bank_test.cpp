@@ -158,8 +158,10 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
         {"an unknown format", makePatchedBank(PCM16, 24, 48), ZIRK_ERR_NOT_SUPPORTED, "compression format 48 on this"},
         {"data not interleaved", makePatchedBank(PCM16, 32, 2), ZIRK_ERR_FILE_VERSION, "legacy non interleaved"},
         {"a chunk longer than the headers", makePatchedBank(PCM16, 68, 9u << 25 | 20000 << 1), ZIRK_ERR_FILE_LOAD, ""},
-        {"a header cut off by a chunk", makePatchedBank(PCM16, 68, 9u << 25 | 8 << 1), ZIRK_ERR_FILE_LOAD, ""},
-        {"other Vorbis data", makePatchedBank(SampleBank::VORBIS, 28, 2), ZIRK_ERR_FILE_VERSION, "data version 2 is"},
+        {"a chunk that ends inside the next header", makePatchedBank(PCM16, 68, 9u << 25 | 8 << 1), ZIRK_ERR_FILE_LOAD,
+         ""},
+        {"another version of Vorbis data", makePatchedBank(SampleBank::VORBIS, 28, 2), ZIRK_ERR_FILE_VERSION,
+         "data version 2 is"},
         {"a Vorbis setup that is not built in", makePatchedBank(SampleBank::VORBIS, 0, 'Q'), ZIRK_ERR_FILE_VERSION,
          "hash 0x34333231 not found"},
     };
