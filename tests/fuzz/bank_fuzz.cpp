@@ -19,9 +19,9 @@
 
 namespace
 {
-constexpr ZIRK_GUID kAnyId = {1, 2, 3, {4}};
+constexpr ZIRK_GUID kSomeId = {1, 2, 3, {4}};
 
-template <class T> void addOne(DynamicArray<T> &array)
+template <class T> void addEmptyElement(DynamicArray<T> &array)
 {
     if (array.resize(1) != ZIRK_OK)
         abort();
@@ -31,54 +31,54 @@ template <class T> void addOne(DynamicArray<T> &array)
 void addContents(ModelBase &) {}
 void addContents(EventModel &event)
 {
-    event.mTimeline = event.mInputBus = event.mMasterTrack = kAnyId;
-    addOne(event.mFloatUserProperties);
-    addOne(event.mStringUserProperties);
-    addOne(event.mParameterIds);
+    event.mTimeline = event.mInputBus = event.mMasterTrack = kSomeId;
+    addEmptyElement(event.mFloatUserProperties);
+    addEmptyElement(event.mStringUserProperties);
+    addEmptyElement(event.mParameterIds);
     PropertyModel *property;
     event.findOrCreateProperty(PropertyIndex::DopplerScale, &property);
-    addOne(property->mModulators);
+    addEmptyElement(property->mModulators);
 }
 void addContents(TimelineModel &timeline)
 {
-    addOne(timeline.mSustainPoints);
-    timeline.mSustainPoints[0].conditions.addParameterCondition(kAnyId, 0, 1, true);
-    addOne(timeline.mTransitionRegions);
+    addEmptyElement(timeline.mSustainPoints);
+    timeline.mSustainPoints[0].conditions.addParameterCondition(kSomeId, 0, 1, true);
+    addEmptyElement(timeline.mTransitionRegions);
     timeline.mTransitionRegions[0].mTimeline.mLength = 100;
-    addOne(timeline.mMarkers);
-    addOne(timeline.mTempoMarkers);
+    addEmptyElement(timeline.mMarkers);
+    addEmptyElement(timeline.mTempoMarkers);
 }
 void addContents(BuiltInEffectModel &effect)
 {
-    addOne(effect.mParameters);
+    addEmptyElement(effect.mParameters);
     effect.mParameters[0].mType = EffectParameterValue::Type::Data;
     effect.mParameters[0].mData.allocate(5);
 }
 void addContents(MultiInstrumentModel &multi)
 {
-    addOne(multi.mEntries);
-    multi.mConditions.addParameterCondition(kAnyId, 0, 1, true);
+    addEmptyElement(multi.mEntries);
+    multi.mConditions.addParameterCondition(kSomeId, 0, 1, true);
 }
 void addContents(EventInstrumentModel &instrument)
 {
-    addOne(instrument.mParameterValues);
+    addEmptyElement(instrument.mParameterValues);
 }
 void addContents(SnapshotModel &snapshot)
 {
-    addOne(snapshot.mEntries);
+    addEmptyElement(snapshot.mEntries);
 }
 void addContents(CurveModel &curve)
 {
-    addOne(curve.mPoints);
+    addEmptyElement(curve.mPoints);
 }
 void addContents(ParameterModel &parameter)
 {
-    addOne(parameter.mLabels);
+    addEmptyElement(parameter.mLabels);
 }
 
-template <class Model> void writeList(BankStream &s, const char *id)
+template <class Model> void writeList(BankStream &s, const char *listId)
 {
-    const BankScope list{s, "LIST", id};
+    const BankScope list{s, "LIST", listId};
     Model model;
     addContents(model);
     uint32_t count = 1;
@@ -151,13 +151,13 @@ void writeBank(BankStream &s)
         for (uint8_t byte : bytes)
             s.serialize(byte);
     }
-    for (const auto &[id, since] :
+    for (const auto &[chunkId, firstVersion] :
          {std::pair{"STBL", 45u}, {"HASH", 89u}, {"DEL ", 93u}, {"MUTE", 95u}, {"REFI", 98u}, {"PLAT", 120u}})
-        if (s.mVersion >= since)
-            const BankScope chunk{s, id};
+        if (s.mVersion >= firstVersion)
+            const BankScope chunk{s, chunkId};
 }
 
-class Event final : public EvaluatorInput
+class PlayingEvent final : public EvaluatorInput
 {
     bool isStopping() const override { return false; }
     bool getParameterValue(const Ref<ParameterModel> &, float &value) const override
@@ -179,10 +179,10 @@ void runCalculations(const RuntimeBankModel &bank)
         timeline->timeToBars(1000, 500000, &bars);
         timeline->barsToTime(1000, &time, bars);
         for (const SustainPoint &point : timeline->mSustainPoints)
-            point.conditions.evaluateParameters(Event());
+            point.conditions.evaluateParameters(PlayingEvent());
     }
     for (const MultiInstrumentModel *multi : bank.mModels.all<MultiInstrumentModel>())
-        multi->mConditions.evaluateParameters(Event());
+        multi->mConditions.evaluateParameters(PlayingEvent());
     for (const CurveModel *curve : bank.mModels.all<CurveModel>())
         curve->transform(curve->transform(uint64_t(5)));
     for (const MappingModel *mapping : bank.mModels.all<MappingModel>())
@@ -199,15 +199,15 @@ void runCalculations(const RuntimeBankModel &bank)
 }
 } // namespace
 
-extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
+extern "C" int LLVMFuzzerInitialize(int *argumentCount, char ***arguments)
 {
     gGlobal.incRef();
-    const std::string folder = *count > 1 ? (*arguments)[1] : ".";
+    const std::string folder = *argumentCount > 1 ? (*arguments)[1] : ".";
     for (uint32_t version : {44u, 58u, 68u, 84u, 100u, 118u, 131u, 139u, kBankVersion})
     {
-        BankStream counter({}, version);
-        writeBank(counter);
-        std::vector<uint8_t> bank(counter.mPosition);
+        BankStream sizeCounter({}, version);
+        writeBank(sizeCounter);
+        std::vector<uint8_t> bank(sizeCounter.mPosition);
         BankStream s(bank, version);
         writeBank(s);
         FILE *file = fopen((folder + "/version" + std::to_string(version)).c_str(), "wb");

@@ -28,7 +28,7 @@ std::string nextAnswer()
     return answer;
 }
 
-void serve(int listener)
+void serveAnswers(int listener)
 {
     for (;;)
     {
@@ -44,7 +44,7 @@ void serve(int listener)
     }
 }
 
-bool start()
+bool startServer()
 {
     gGlobal.incRef();
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
@@ -55,15 +55,15 @@ bool start()
     if (bind(listener, reinterpret_cast<sockaddr *>(&address), size) || listen(listener, 64) ||
         getsockname(listener, reinterpret_cast<sockaddr *>(&address), &size))
         abort();
-    std::thread(serve, listener).detach();
+    std::thread(serveAnswers, listener).detach();
     return ZIRK_Net_SetProxy(("127.0.0.1:" + std::to_string(ntohs(address.sin_port))).c_str()) == ZIRK_OK;
 }
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
-    static const bool started = start();
-    if (!started)
+    static const bool isStarted = startServer();
+    if (!isStarted)
         abort();
     {
         std::lock_guard lock(gMutex);

@@ -41,7 +41,7 @@ ZIRK_RESULT seekBank(void *handle, unsigned int position, void *)
     return ZIRK_OK;
 }
 
-ZIRK::System *start()
+ZIRK::System *createSystem()
 {
     ZIRK::System *system = nullptr;
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
@@ -56,7 +56,7 @@ ZIRK::System *start()
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
-    static ZIRK::System *const system = start();
+    static ZIRK::System *const system = createSystem();
     if (size < 2)
         return 0;
     const size_t bankSize = std::min<size_t>(data[0] | data[1] << 8, size - 2);
@@ -91,7 +91,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             {
                 sound->readData(samples, sizeof samples, &got);
                 if (std::any_of(samples, samples + got / sizeof(float),
-                                [](float each) { return !std::isfinite(each); }))
+                                [](float sample) { return !std::isfinite(sample); }))
                     abort();
             }
     sound->release();

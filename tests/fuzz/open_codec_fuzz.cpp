@@ -30,28 +30,29 @@ struct SyncPointReader : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
     {
-        mLength += name ? strlen(name) : 0;
+        mNameBytes += name ? strlen(name) : 0;
         return ZIRK_OK;
     }
-    size_t mLength = 0;
+    size_t mNameBytes = 0;
 };
 
 // libogg drops pages with a wrong checksum, so it would drop nearly every page that the fuzzer has changed.
-void repairChecksums(std::vector<uint8_t> &file)
+void repairOggChecksums(std::vector<uint8_t> &file)
 {
-    constexpr size_t kHeader = 27; // its last byte counts the segments, whose lengths follow
-    for (size_t offset = 0; offset + kHeader <= file.size(); ++offset)
+    constexpr size_t kHeaderBytes = 27; // its last byte counts the segments, whose lengths follow
+    for (size_t offset = 0; offset + kHeaderBytes <= file.size(); ++offset)
     {
         uint8_t *const header = &file[offset];
-        const size_t segments = header[kHeader - 1];
-        if (std::memcmp(header, "OggS", 4) || offset + kHeader + segments > file.size())
+        const size_t segmentCount = header[kHeaderBytes - 1];
+        if (std::memcmp(header, "OggS", 4) || offset + kHeaderBytes + segmentCount > file.size())
             continue;
-        size_t body = 0;
-        for (size_t i = 0; i < segments; ++i)
-            body += header[kHeader + i];
-        if (offset + kHeader + segments + body > file.size())
+        size_t bodyBytes = 0;
+        for (size_t i = 0; i < segmentCount; ++i)
+            bodyBytes += header[kHeaderBytes + i];
+        if (offset + kHeaderBytes + segmentCount + bodyBytes > file.size())
             continue;
-        ogg_page page = {header, long(kHeader + segments), header + kHeader + segments, long(body)};
+        ogg_page page = {header, long(kHeaderBytes + segmentCount), header + kHeaderBytes + segmentCount,
+                         long(bodyBytes)};
         ogg_page_checksum_set(&page);
     }
 }
@@ -74,10 +75,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
-    const uint32_t step = data[1] * 7u + 1;
+    const uint32_t framesPerRead = data[1] * 7u + 1;
     std::vector<uint8_t> file(data + 2, data + size);
     if (description.mType == ZIRK_SOUND_TYPE_OGGVORBIS)
-        repairChecksums(file);
+        repairOggChecksums(file);
 
     Codec *codec = nullptr;
     Codec::create(description, nullptr, &codec);
@@ -85,12 +86,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     codec->mFile->init(nullptr, 0, 0);
     if (!file.empty() &&
         codec->mFile->open(reinterpret_cast<const char *>(file.data()), uint32_t(file.size()), 0, nullptr) == ZIRK_OK &&
-        description.open(codec, step % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && description.read)
+        description.open(codec, framesPerRead % 2 ? ZIRK_ACCURATE_LENGTH : 0, nullptr) == ZIRK_OK && description.read)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         codec->getWaveFormat(0, &format);
-        const bool isSound = format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm;
-        if (isSound && prepareDecoding(*codec, &format) == ZIRK_OK)
+        const bool isPlayable = format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm;
+        if (isPlayable && prepareDecoding(*codec, &format) == ZIRK_OK)
         {
             SyncPointReader points;
             for (uint32_t i = 0; i < 8; ++i)
@@ -105,10 +106,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
                 if (description.soundcreate)
                     description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
                 void *const samples = // exactly this size, so that sanitizers catch any access beyond
-                    malloc(size_t(step) * bytesPerSample(format.format) * uint32_t(format.channels));
+                    malloc(size_t(framesPerRead) * bytesPerSample(format.format) * uint32_t(format.channels));
                 uint32_t got = 0;
-                codec->read(samples, step, &got);
-                if (got > step)
+                codec->read(samples, framesPerRead, &got);
+                if (got > framesPerRead)
                     abort();
                 free(samples);
             }

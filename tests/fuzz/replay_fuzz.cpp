@@ -17,8 +17,8 @@ struct GameBank : EventBank
     GameBank()
     {
         bankID = 1;
-        const uint32_t all = vca("vca:/All"), music = groupBus("bus:/Music", kMasterBus, 0, {}, {all});
-        inputBus(4, music);
+        const uint32_t allVca = vca("vca:/All"), musicBus = groupBus("bus:/Music", kMasterBus, 0, {}, {allVca});
+        inputBus(4, musicBus);
         const uint32_t wind = parameter({.name = "Wind", .maximum = 10});
         const uint32_t season =
             parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
@@ -46,7 +46,7 @@ void update(int times)
 }
 
 // Captures a session with a call of each kind.
-void writeSession(const std::string &capture)
+void captureSession(const std::string &capturePath)
 {
     ZIRK_QUORIN_BANK *bank;
     ZIRK_QUORIN_EVENTDESCRIPTION *event;
@@ -57,7 +57,7 @@ void writeSession(const std::string &capture)
     const ZIRK_3D_ATTRIBUTES attributes = {{1, 2, 3}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
     float value = 0.5f;
     int count;
-    ZIRK_Quorin_System_StartCommandCapture(gSystem, capture.c_str(), 0);
+    ZIRK_Quorin_System_StartCommandCapture(gSystem, capturePath.c_str(), 0);
     ZIRK_Quorin_System_LoadBankFile(gSystem, kBankPath.c_str(), 0, &bank);
     ZIRK_Quorin_System_GetEvent(gSystem, "event:/Bell", &event);
     ZIRK_Quorin_System_GetBus(gSystem, "bus:/Music", &bus);
@@ -87,23 +87,23 @@ void writeSession(const std::string &capture)
     ZIRK_Quorin_System_StopCommandCapture(gSystem);
 }
 
-void writeOldSession(const std::string &capture)
+void writeCaptureOfOldVersion(const std::string &capturePath)
 {
-    std::ofstream(capture) << "System::loadBankFile, " << kBankPath
-                           << ", 0, 7\nSystem::flushCommands\nSystem::getEvent, "
-                              "{00000064-0000-0000-0000-000000000000}, 8\nEventDescription::createInstance, 8, 9\n"
-                              "EventInstance::getParameter, 9, Wind, 10\nParameterInstance::setValue, 10, 0.5\n"
-                              "EventInstance::getParameterByIndex, 9, 1, 11\nParameterInstance::setValue, 11, 1\n"
-                              "EventInstance::setParameterValueByIndex, 9, 0, 3\nEventInstance::start, 9\n"
-                              "EventInstance::setParameterValuesByIndices, 48, 9, 2, {0,1}, {0.5,1}\n"
-                              "EventInstance::getCue, 9, KeyOff, 12\nCueInstance::trigger, 12\n";
+    std::ofstream(capturePath) << "System::loadBankFile, " << kBankPath
+                               << ", 0, 7\nSystem::flushCommands\nSystem::getEvent, "
+                                  "{00000064-0000-0000-0000-000000000000}, 8\nEventDescription::createInstance, 8, 9\n"
+                                  "EventInstance::getParameter, 9, Wind, 10\nParameterInstance::setValue, 10, 0.5\n"
+                                  "EventInstance::getParameterByIndex, 9, 1, 11\nParameterInstance::setValue, 11, 1\n"
+                                  "EventInstance::setParameterValueByIndex, 9, 0, 3\nEventInstance::start, 9\n"
+                                  "EventInstance::setParameterValuesByIndices, 48, 9, 2, {0,1}, {0.5,1}\n"
+                                  "EventInstance::getCue, 9, KeyOff, 12\nCueInstance::trigger, 12\n";
 }
 } // namespace
 
-extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
+extern "C" int LLVMFuzzerInitialize(int *argumentCount, char ***arguments)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    const std::string folder = *count > 1 ? (*arguments)[1] : ".";
+    const std::string folder = *argumentCount > 1 ? (*arguments)[1] : ".";
     std::ofstream(kBankPath, std::ios::binary) << GameBank().bytes();
     ZIRK_SYSTEM *engine;
     ZIRK_Quorin_System_Create(&gSystem, ZIRK_QUORIN_VERSION);
@@ -113,8 +113,8 @@ extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
                                       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                       ZIRK_INIT_STREAM_FROM_UPDATE, nullptr) != ZIRK_OK)
         abort();
-    writeSession(folder + "/session");
-    writeOldSession(folder + "/old");
+    captureSession(folder + "/session");
+    writeCaptureOfOldVersion(folder + "/old");
     return 0;
 }
 
@@ -124,10 +124,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (size < 8)
         return 0;
     const uint8_t *hostActions = data + size - 4;
-    const std::string capture = kBankPath + ".txt";
-    std::ofstream(capture, std::ios::binary).write(reinterpret_cast<const char *>(data), std::streamsize(size));
+    const std::string capturePath = kBankPath + ".txt";
+    std::ofstream(capturePath, std::ios::binary).write(reinterpret_cast<const char *>(data), std::streamsize(size));
     ZIRK_QUORIN_COMMANDREPLAY *replay = nullptr;
-    if (ZIRK_Quorin_System_LoadCommandReplay(gSystem, capture.c_str(), hostActions[0] & 7, &replay) != ZIRK_OK)
+    if (ZIRK_Quorin_System_LoadCommandReplay(gSystem, capturePath.c_str(), hostActions[0] & 7, &replay) != ZIRK_OK)
         return 0;
     int count = 0;
     ZIRK_Quorin_CommandReplay_GetCommandCount(replay, &count);

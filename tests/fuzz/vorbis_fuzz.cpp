@@ -15,18 +15,21 @@ namespace
 constexpr int kChannels[] = {1, 2, 6, 8};
 
 // Memory of exactly this size, so that sanitizers catch any access beyond.
-struct Block
+struct AlignedMemory
 {
-    explicit Block(size_t bytes) : memory(aligned_alloc(16, (bytes + 15) / 16 * 16)) { std::memset(memory, 0, bytes); }
-    ~Block() { free(memory); }
-    void *const memory;
+    explicit AlignedMemory(size_t bytes) : address(aligned_alloc(16, (bytes + 15) / 16 * 16))
+    {
+        std::memset(address, 0, bytes);
+    }
+    ~AlignedMemory() { free(address); }
+    void *const address;
 };
 
 void decodePackets(const VorbisSetup *setup, int channels, const uint8_t *data, size_t size)
 {
-    const Block memory(VorbisDecoder::memorySize(channels));
+    const AlignedMemory memory(VorbisDecoder::memorySize(channels));
     VorbisDecoder decoder;
-    decoder.init(setup, channels, static_cast<float *>(memory.memory));
+    decoder.init(setup, channels, static_cast<float *>(memory.address));
     while (size)
     {
         const size_t length = std::min<size_t>(size, data[0] * 4u + 1);
@@ -51,14 +54,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     const int channels = kChannels[data[0] % 4];
     const bool isSetup = data[1] % 2;
-    const uint32_t number = data[2];
+    const uint32_t setupNumber = data[2];
     data += 3;
     size -= 3;
     if (isSetup)
     {
         // The start of a built-in setup, followed by the input.
         const PackedCodecSetup &builtIn = gPackedCodecSetups[0];
-        const uint32_t keptBytes = std::min(number * 16u, builtIn.length);
+        const uint32_t keptBytes = std::min(setupNumber * 16u, builtIn.length);
         const size_t length = keptBytes + size;
         uint8_t *const packet = static_cast<uint8_t *>(malloc(length));
         std::memcpy(packet, builtIn.data, keptBytes);
@@ -66,28 +69,28 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         uint64_t bytes = 0;
         if (vorbisSetupSize(packet, uint32_t(length), channels, &bytes) == ZIRK_OK && bytes < 1 << 24)
         {
-            const Block block{size_t(bytes)};
+            const AlignedMemory memory{size_t(bytes)};
             VorbisSetup *setup = nullptr;
-            if (vorbisSetupUnpack(packet, uint32_t(length), channels, block.memory, &setup) == ZIRK_OK)
+            if (vorbisSetupUnpack(packet, uint32_t(length), channels, memory.address, &setup) == ZIRK_OK)
                 decodePackets(setup, channels, data, size);
         }
         free(packet);
         return 0;
     }
 
-    static VorbisSetup *setups[256] = {};
-    const size_t index = number % gPackedCodecSetups.size();
+    static VorbisSetup *unpackedSetups[256] = {};
+    const size_t index = setupNumber % gPackedCodecSetups.size();
     const PackedCodecSetup &packed = gPackedCodecSetups[index];
     if (packed.base)
         return 0;
-    if (!setups[index])
-        for (const int each : kChannels)
+    if (!unpackedSetups[index])
+        for (const int channelCount : kChannels)
         {
             uint64_t bytes = 0;
-            if (!setups[index] && vorbisSetupSize(packed.data, packed.length, each, &bytes) == ZIRK_OK)
-                vorbisSetupUnpack(packed.data, packed.length, each, calloc(1, bytes), &setups[index]);
+            if (!unpackedSetups[index] && vorbisSetupSize(packed.data, packed.length, channelCount, &bytes) == ZIRK_OK)
+                vorbisSetupUnpack(packed.data, packed.length, channelCount, calloc(1, bytes), &unpackedSetups[index]);
         }
-    const VorbisSetup *const setup = setups[index];
+    const VorbisSetup *const setup = unpackedSetups[index];
     if (!setup)
         abort();
     decodePackets(setup, setup->channels ? setup->channels : channels, data, size);
