@@ -1,4 +1,4 @@
-// Loads damaged banks of any version, and runs the calculations of their models with the values in them.
+// Loads damaged banks of any version, and calls the functions of their models that calculate with the loaded values.
 //
 //     tests/fuzz/run bank_fuzz [seconds] [corpus folder]
 #include "bank/runtimebank.h"
@@ -141,7 +141,7 @@ void writeBank(BankStream &s)
         s.skipObsolete(2);
     }
     {
-        // The paths "a" and "ab".
+        // A string table with the paths "a" and "ab".
         const BankScope paths{s, "STDT"};
         const uint8_t bytes[] = {
             1,    0, 0,   0, 9, 0, 8, 0, 0xFF, 0xFF, 0xFF, 0, 1, 0, 0,    1,    0,    0, 0, 'a', 2, 0, 0, 2, 0xFF, 0xFF,
@@ -157,6 +157,7 @@ void writeBank(BankStream &s)
             const BankScope chunk{s, chunkId};
 }
 
+// An event in which each parameter has the value 0.5.
 class PlayingEvent final : public EvaluatorInput
 {
     bool isStopping() const override { return false; }
@@ -167,6 +168,7 @@ class PlayingEvent final : public EvaluatorInput
     }
 };
 
+// Only faults that a sanitizer finds matter here, so the results are ignored.
 void runCalculations(const RuntimeBankModel &bank)
 {
     for (const TimelineModel *timeline : bank.mModels.all<TimelineModel>())
@@ -199,13 +201,14 @@ void runCalculations(const RuntimeBankModel &bank)
 }
 } // namespace
 
+// Writes an undamaged bank of each version into the corpus folder. The fuzzer starts from these files.
 extern "C" int LLVMFuzzerInitialize(int *argumentCount, char ***arguments)
 {
     gGlobal.incRef();
     const std::string folder = *argumentCount > 1 ? (*arguments)[1] : ".";
     for (uint32_t version : {44u, 58u, 68u, 84u, 100u, 118u, 131u, 139u, kBankVersion})
     {
-        BankStream sizeCounter({}, version);
+        BankStream sizeCounter({}, version); // without a buffer, the stream only counts the bytes
         writeBank(sizeCounter);
         std::vector<uint8_t> bank(sizeCounter.mPosition);
         BankStream s(bank, version);
@@ -238,6 +241,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     RuntimeBankModel bank(1, RuntimeBankModel::LiveUpdate | RuntimeBankModel::KeepHashes);
     bank.serialize(s);
     runCalculations(bank);
+    // With the environment variable BANK_FUZZ_RESULT, the program shows how much of each bank was read.
     static const bool printsResults = getenv("BANK_FUZZ_RESULT");
     if (printsResults)
         fprintf(stdout, "version %u: result %d at %llu of %zu\n", s.mVersion, s.mResult,

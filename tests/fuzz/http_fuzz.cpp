@@ -1,6 +1,6 @@
-// Reads a file from a server that answers with any bytes. Four zeros end an answer. The next connection, after a
-// redirect or a seek, gets the answer after them. All connections go through a proxy on the loopback address, whatever
-// a redirect says.
+// Reads a file from a server whose answers are the input of the fuzzer. Four zero bytes separate the answers. The
+// client connects again after a redirect or a seek, and each connection gets the next answer. All connections go
+// through a proxy on the loopback address, so a redirect never leads to another machine.
 //
 //     tests/fuzz/run http_fuzz [seconds] [corpus folder]
 #include "file/file_net.h"
@@ -17,7 +17,7 @@
 namespace
 {
 std::mutex gMutex;
-std::string gAnswers;
+std::string gAnswers; // the answers that the server has not sent yet
 
 std::string nextAnswer()
 {
@@ -38,6 +38,7 @@ void serveAnswers(int listener)
         const std::string answer = nextAnswer();
         if (size > 0 && send(client, answer.data(), answer.size(), MSG_NOSIGNAL) >= 0)
             shutdown(client, SHUT_WR);
+        // Waits until the client disconnects.
         while (recv(client, request, sizeof request, 0) > 0)
             ;
         close(client);

@@ -1,5 +1,5 @@
-// Plays any bytes as a MIDI song with any bytes as its bank, in a whole engine: two bytes tell how long the bank is.
-// Then come the bank and the song.
+// Plays the input of the fuzzer as a MIDI song with a DLS instrument bank. The first two bytes of the input are the
+// size of the bank. Then follow the bank and the song.
 //
 //     tests/fuzz/run midi_fuzz [seconds] [corpus folder]
 #include "zirk.hpp"
@@ -13,7 +13,7 @@
 
 namespace
 {
-std::string gBank;
+std::string gBank; // content of the DLS file
 
 // Every file name opens the bank.
 ZIRK_RESULT openBank(const char *, unsigned int *size, void **handle, void *)
@@ -76,7 +76,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     ZIRK_SOUND_TYPE type = ZIRK_SOUND_TYPE_UNKNOWN;
     sound->getFormat(&type, nullptr, nullptr, nullptr);
-    if (type != ZIRK_SOUND_TYPE_MIDI) // the other codecs have a fuzzer of their own
+    if (type != ZIRK_SOUND_TYPE_MIDI) // open_codec_fuzz tests the other codecs
     {
         sound->release();
         return 0;

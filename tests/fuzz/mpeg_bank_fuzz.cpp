@@ -1,4 +1,5 @@
-// Decodes any bytes as the MPEG data of a sample bank, with any number of channels.
+// Decodes the input of the fuzzer as the MPEG data of a sample bank, with 1 to 8 channels. The first four bytes choose
+// the settings.
 #include "codec/codec_mpeg.h"
 #include "file/file_memory.h"
 
@@ -9,7 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (size < 4)
         return 0;
     const int channels = 1 + data[0] % 8;
-    const uint32_t seekTarget = data[1] * 500u;
+    const uint32_t seekTarget = data[1] * 500u;                                 // in frames
     const uint32_t soundBytes = uint32_t(size - 4) * (64 + data[2] % 64) / 127; // the file may be longer than the sound
     const uint32_t framesPerRead = 1 + data[3] * 16u;
 
@@ -17,6 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     file.init(nullptr, 0, 0);
     if (file.open(reinterpret_cast<const char *>(data + 4), uint32_t(size - 4), 0, nullptr) != ZIRK_OK)
         return 0;
+    // `codec` decodes one sound. It needs a second codec for the bank that contains the sound.
     Codec *codec = nullptr, *bankCodec = nullptr;
     Codec::create(*CodecMPEG::getDescription(), nullptr, &codec);
     Codec::create(*CodecMPEG::getDescription(), nullptr, &bankCodec);
@@ -38,7 +40,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     for (const uint32_t position : {0u, seekTarget})
     {
         codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
-        // Exactly this size, so that sanitizers catch any access beyond.
+        // The memory has exactly the requested size, so that sanitizers catch each access beyond its end.
         void *const samples = malloc(size_t(framesPerRead) * uint32_t(channels) * 2);
         uint32_t got = 0;
         codec->read(samples, framesPerRead, &got);

@@ -1,8 +1,9 @@
-// Opens any bytes with each codec that reads files, and then reads and seeks as a stream would. For libFuzzer:
+// Opens the input of the fuzzer with one of the codecs that read files, and then reads and seeks as a stream does. The
+// first two bytes choose the codec and the settings. For libFuzzer:
 //
 //     tests/fuzz/run open_codec_fuzz [seconds] [corpus folder]
 //
-// Add a small test case for each fault that it finds to the tests of the codec.
+// When the fuzzer finds a fault, add a small test case to the tests of the codec.
 #include "codec/codec_aiff.h"
 #include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
@@ -26,6 +27,7 @@
 
 namespace
 {
+// Reads the name of each sync point, so that sanitizers catch invalid pointers.
 struct SyncPointReader : SyncPointOwner
 {
     ZIRK_RESULT addSyncPoint(uint32_t, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int, bool) override
@@ -39,7 +41,7 @@ struct SyncPointReader : SyncPointOwner
 // libogg drops pages with a wrong checksum, so it would drop nearly every page that the fuzzer has changed.
 void repairOggChecksums(std::vector<uint8_t> &file)
 {
-    constexpr size_t kHeaderBytes = 27; // its last byte counts the segments, whose lengths follow
+    constexpr size_t kHeaderBytes = 27; // the last byte is the number of segments; their lengths follow
     for (size_t offset = 0; offset + kHeaderBytes <= file.size(); ++offset)
     {
         uint8_t *const header = &file[offset];
@@ -58,7 +60,8 @@ void repairOggChecksums(std::vector<uint8_t> &file)
 }
 } // namespace
 
-// libvorbisfile 1.3.7 leaks 8 bytes when the headers of a later link are damaged.
+// libvorbisfile 1.3.7 leaks 8 bytes when a file contains several streams, one after the other, and the headers of a
+// later one are damaged.
 extern "C" const char *__lsan_default_suppressions()
 {
     return "leak:libvorbisfile.so";
@@ -75,7 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     if (size < 2)
         return 0;
     const ZIRK_CODEC_DESCRIPTION_EX &description = *kCodecs[data[0] % std::size(kCodecs)];
-    const uint32_t framesPerRead = data[1] * 7u + 1;
+    const uint32_t framesPerRead = data[1] * 7u + 1; // also decides about ZIRK_ACCURATE_LENGTH
     std::vector<uint8_t> file(data + 2, data + size);
     if (description.mType == ZIRK_SOUND_TYPE_OGGVORBIS)
         repairOggChecksums(file);
@@ -105,7 +108,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
                     continue;
                 if (description.soundcreate)
                     description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
-                void *const samples = // exactly this size, so that sanitizers catch any access beyond
+                void *const
+                    samples = // has exactly the size that is read, so that sanitizers catch each access beyond its end
                     malloc(size_t(framesPerRead) * bytesPerSample(format.format) * uint32_t(format.channels));
                 uint32_t got = 0;
                 codec->read(samples, framesPerRead, &got);

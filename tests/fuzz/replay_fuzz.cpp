@@ -1,4 +1,4 @@
-// Reads and plays damaged captures, while the host seeks in them.
+// Loads and plays damaged captures, while the host seeks in the replay.
 //
 //     tests/fuzz/run replay_fuzz [seconds] [corpus folder]
 #include "bank_writer/event_bank.h"
@@ -21,8 +21,9 @@ struct GameBank : EventBank
         inputBus(4, musicBus);
         const uint32_t wind = parameter({.name = "Wind", .maximum = 10});
         const uint32_t season =
+            // 0x28: whole numbers with labels.
             parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
-        parameter({.name = "Weather", .maximum = 10, .flags = 1});
+        parameter({.name = "Weather", .maximum = 10, .flags = 1}); // 1: global
         EventItem bell{.number = 100};
         bell.triggered = {{instrument(waveform(sine(880, 48000, 4800)), bell), 0, 4800}};
         bell.parameters = {wind, season};
@@ -45,7 +46,7 @@ void update(int times)
         ZIRK_Quorin_System_Update(gSystem);
 }
 
-// Captures a session with a call of each kind.
+// Captures a session with many kinds of calls.
 void captureSession(const std::string &capturePath)
 {
     ZIRK_QUORIN_BANK *bank;
@@ -87,6 +88,7 @@ void captureSession(const std::string &capturePath)
     ZIRK_Quorin_System_StopCommandCapture(gSystem);
 }
 
+// Older versions captured calls that no longer exist. A replay converts them.
 void writeCaptureOfOldVersion(const std::string &capturePath)
 {
     std::ofstream(capturePath) << "System::loadBankFile, " << kBankPath
@@ -100,6 +102,7 @@ void writeCaptureOfOldVersion(const std::string &capturePath)
 }
 } // namespace
 
+// Writes two undamaged captures into the corpus folder. The fuzzer starts from these files.
 extern "C" int LLVMFuzzerInitialize(int *argumentCount, char ***arguments)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
@@ -118,7 +121,8 @@ extern "C" int LLVMFuzzerInitialize(int *argumentCount, char ***arguments)
     return 0;
 }
 
-// The last four bytes choose what the host does.
+// The input is the capture. Its last four bytes also choose the flags of the replay, and the positions to which the
+// host seeks.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     if (size < 8)

@@ -1,5 +1,5 @@
-// Unpacks any bytes as a Vorbis setup, and decodes any bytes as packets with each of the setups that are built in. For
-// libFuzzer:
+// Depending on the second byte, the input of the fuzzer is either a Vorbis setup that is unpacked, or packets that are
+// decoded with a built-in setup. For libFuzzer:
 //
 //     tests/fuzz/run vorbis_fuzz [seconds] [corpus folder]
 #include "codec/vorbis_decoder.h"
@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kChannels[] = {1, 2, 6, 8};
 
-// Memory of exactly this size, so that sanitizers catch any access beyond.
+// Memory at a multiple of 16 bytes, as the decoder and the unpacked setups need it. The first `bytes` bytes are 0.
 struct AlignedMemory
 {
     explicit AlignedMemory(size_t bytes) : address(aligned_alloc(16, (bytes + 15) / 16 * 16))
@@ -81,9 +81,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     static VorbisSetup *unpackedSetups[256] = {};
     const size_t index = setupNumber % gPackedCodecSetups.size();
     const PackedCodecSetup &packed = gPackedCodecSetups[index];
-    if (packed.base)
+    if (packed.base) // contains only the differences from another setup
         return 0;
     if (!unpackedSetups[index])
+        // A setup can only be unpacked for the right number of channels.
         for (const int channelCount : kChannels)
         {
             uint64_t bytes = 0;

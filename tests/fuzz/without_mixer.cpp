@@ -1,5 +1,5 @@
-// The fuzzers are built without the mixer. These stand for the functions that choose its kernels when the library is
-// loaded.
+// The fuzzers are built without the mixer. These empty functions replace the ones that choose the mixer's kernels when
+// the library is loaded.
 #include "runtime/startup.h"
 
 void selectMixKernels() {}
