@@ -158,7 +158,7 @@ void writeBank(BankStream &s)
 }
 
 // An event in which each parameter has the value 0.5.
-class PlayingEvent final : public EvaluatorInput
+class FixedEvaluatorInput final : public EvaluatorInput
 {
     bool isStopping() const override { return false; }
     bool getParameterValue(const Ref<ParameterModel> &, float &value) const override
@@ -181,10 +181,10 @@ void runCalculations(const RuntimeBankModel &bank)
         timeline->timeToBars(1000, 500000, &bars);
         timeline->barsToTime(1000, &time, bars);
         for (const SustainPoint &point : timeline->mSustainPoints)
-            point.conditions.evaluateParameters(PlayingEvent());
+            point.conditions.evaluateParameters(FixedEvaluatorInput());
     }
     for (const MultiInstrumentModel *multi : bank.mModels.all<MultiInstrumentModel>())
-        multi->mConditions.evaluateParameters(PlayingEvent());
+        multi->mConditions.evaluateParameters(FixedEvaluatorInput());
     for (const CurveModel *curve : bank.mModels.all<CurveModel>())
         curve->transform(curve->transform(uint64_t(5)));
     for (const MappingModel *mapping : bank.mModels.all<MappingModel>())
