@@ -157,7 +157,7 @@ void writeBank(BankStream &s)
             const BankScope chunk{s, chunkId};
 }
 
-// An event in which each parameter has the value 0.5.
+// The state of an event that the conditions read: each parameter has the value 0.5.
 class FixedEvaluatorInput final : public EvaluatorInput
 {
     bool isStopping() const override { return false; }

@@ -1,6 +1,6 @@
 // Reads a file from a server whose answers are the input of the fuzzer. Four zero bytes separate the answers. The
 // client connects again after a redirect or a seek, and each connection gets the next answer. All connections go
-// through a proxy on the loopback address, so a redirect never leads to another machine.
+// through a proxy on the loopback address, so the client never connects to another machine.
 //
 //     tests/fuzz/run http_fuzz [seconds] [corpus folder]
 #include "file/file_net.h"

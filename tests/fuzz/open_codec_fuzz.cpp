@@ -108,8 +108,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
                     continue;
                 if (description.soundcreate)
                     description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
-                void *const
-                    samples = // has exactly the size that is read, so that sanitizers catch each access beyond its end
+                // The memory has exactly the requested size, so that sanitizers catch each access beyond its end.
+                void *const samples =
                     malloc(size_t(framesPerRead) * bytesPerSample(format.format) * uint32_t(format.channels));
                 uint32_t got = 0;
                 codec->read(samples, framesPerRead, &got);
