@@ -150,7 +150,7 @@ TEST(Starts, TheCooldownContinuesWhileTheGameDoesNotUpdate)
 // time: the cooldown of the inner event must begin when the event is heard, not when the runtime schedules it.
 TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
 {
-    constexpr int kBar = 12000, kBars = 8;
+    constexpr int kBarTicks = 12000, kBarCount = 8;
     EventBank bank;
     EventItem innerEvent{.number = 200, .cooldown = 0.24f}, musicEvent{.number = 100};
     Samples click(64);
@@ -159,20 +159,21 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     bank.add(innerEvent);
     musicEvent.triggered = {{bank.nested(200, musicEvent), 0, 100}};
     musicEvent.markers = {{50, 0, "again"}};
-    musicEvent.transitions = {{51, 50, kBar, kBar}}; // back to the start after 0.25 s, just longer than the cooldown
+    musicEvent.transitions = {
+        {51, 50, kBarTicks, kBarTicks}}; // back to the start after 0.25 s, just longer than the cooldown
     bank.add(musicEvent);
     EventRuntime runtime;
     runtime.load(bank);
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(kBars * kBar / 512).left();
-    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
+    const Samples out = runtime.renderBlocks(kBarCount * kBarTicks / 512).left();
+    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBarCount);
 }
 
 // The event can't start until the samples of two other banks are loaded. One bank is loaded in each update. What the
 // host sets while they load must already apply to the event's first sample.
 TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
 {
-    constexpr uint32_t kPower = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
+    constexpr uint32_t kPowerNumber = 91, kSampleAccurate = 1, kSchedulingDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
     const char *const allSettings[] = {"the listener", "the event", "the pitch", "a parameter"};
     for (const char *lateSetting : allSettings)
@@ -184,10 +185,11 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             banks[i].section(std::to_string(i));
             EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
-            const uint32_t seekModulator = banks[i].seek(kPower, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
+            const uint32_t seekModulator =
+                banks[i].seek(kPowerNumber, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};
             event.parameters = {banks[i].parameter(
-                {.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPower}, {curve})};
+                {.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPowerNumber}, {curve})};
             event.effects = {banks[i].panner()};
             event.triggered = {
                 {banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};

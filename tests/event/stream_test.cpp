@@ -159,13 +159,13 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
         const int length = isPlaylist ? 10000 : 240000;
         EventBank bank;
         EventItem event{.number = 100};
-        const auto sound = [&](bool isEntry)
+        const auto addSound = [&](bool isEntry)
         {
             const Samples ramp = count(length); // each sample tells its own position in the sound
             return bank.instrument(bank.waveform(stereo(ramp, ramp), 2), event, {.isEntry = isEntry});
         };
         const uint32_t layer =
-            isPlaylist ? bank.multi({sound(true), sound(true)}, event, 0, {.loopCount = -1}) : sound(false);
+            isPlaylist ? bank.multi({addSound(true), addSound(true)}, event, 0, {.loopCount = -1}) : addSound(false);
         event.timeLocked = {{layer, 0, 240000}};
         bank.add(event);
         EventRuntime runtime(kStreamFlags, kRealTimeOutput);
@@ -195,11 +195,11 @@ TEST(Stream, ALayerThatOpensLateStartsInSync)
 // more time for this seek than the rest of the layer lasts. So the layer must not be heard at all.
 TEST(Stream, ALayerThatOpensAfterItsEndIsNotHeard)
 {
-    constexpr uint32_t kLength = 4 * 48000;
+    constexpr uint32_t kLayerFrames = 4 * 48000;
     EventBank bank;
     EventItem event{.number = 100};
-    event.triggered = {{bank.instrument(bank.waveform(count(kLength), 2), event), 0, kLength}};
-    event.timeLocked = {{bank.instrument(bank.waveform(silence(480)), event, {.loopCount = -1}), 0, kLength}};
+    event.triggered = {{bank.instrument(bank.waveform(count(kLayerFrames), 2), event), 0, kLayerFrames}};
+    event.timeLocked = {{bank.instrument(bank.waveform(silence(480)), event, {.loopCount = -1}), 0, kLayerFrames}};
     bank.add(event);
     EventRuntime runtime(kStreamFlags, kRealTimeOutput);
     HostFile file(bank, runtime.system());
@@ -363,20 +363,21 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
     for (const auto &[loopCount, jumpsToStart] : {std::pair(0, false), {-1, false}, {0, true}})
     {
         SCOPED_TRACE(loopCount + 10 * jumpsToStart);
-        constexpr uint32_t kSection = 48000;
+        constexpr uint32_t kSectionFrames = 48000;
         EventBank bank;
         EventItem event{.number = 100};
         for (uint32_t i = 0; i < 4; ++i)
         {
-            const Samples sound = constant(0.1f * float(i + 1), kSection);
+            const Samples sound = constant(0.1f * float(i + 1), kSectionFrames);
             const uint32_t section =
                 bank.instrument(bank.waveform(stereo(sound, sound), 2), event, {.loopCount = loopCount});
-            event.triggered.push_back({section, i * kSection, kSection});
+            event.triggered.push_back({section, i * kSectionFrames, kSectionFrames});
         }
         if (jumpsToStart)
         {
             event.markers = {{200, 0, "Start"}};
-            event.transitions = {{.number = 201, .destination = 200, .start = 4 * kSection, .end = 4 * kSection}};
+            event.transitions = {
+                {.number = 201, .destination = 200, .start = 4 * kSectionFrames, .end = 4 * kSectionFrames}};
         }
         bank.add(event);
         EventRuntime runtime(kStreamFlags, kRealTimeOutput);
@@ -384,7 +385,7 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
         file.readableBytes = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks((kStreamDelay + (jumpsToStart ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
+        runtime.renderBlocks((kStreamDelay + (jumpsToStart ? 3 : 2) * kSectionFrames + 3 * kSectionFrames / 4) / 512);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // the pause lasts until a file is open
         runtime.renderBlocks(2);
         file.readableBytes = UINT_MAX;
@@ -401,8 +402,8 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
             return loudest;
         };
         // Until the current section ends, no other section may be heard together with it.
-        EXPECT_LT(renderAndFindPeak(kSection / 4 + (jumpsToStart ? 4 * 512 : 0)), jumpsToStart ? 0.401f : 0.301f);
-        EXPECT_NEAR(renderAndFindPeak(3 * kSection / 2), jumpsToStart ? 0.2f : 0.4f, 1e-3f);
+        EXPECT_LT(renderAndFindPeak(kSectionFrames / 4 + (jumpsToStart ? 4 * 512 : 0)), jumpsToStart ? 0.401f : 0.301f);
+        EXPECT_NEAR(renderAndFindPeak(3 * kSectionFrames / 2), jumpsToStart ? 0.2f : 0.4f, 1e-3f);
     }
 }
 

@@ -559,17 +559,17 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
             drone.bank.groupBus("bus:/World", {.volume = -3, .properties = {{.index = 0, .type = 1}}});
         drone.bank.inputBus(10, worldBus);
         drone.event.inputBus = 10;
-        uint32_t number = 300;
+        uint32_t nextSnapshotNumber = 300;
         for (SnapshotItem item : c.snapshots)
         {
-            item.entries.push_back({worldBus, 0, number == 300 ? -18.0f : -40.0f});
-            EventItem event{.number = number, .flags = 3, .inputBus = 0};
+            item.entries.push_back({worldBus, 0, nextSnapshotNumber == 300 ? -18.0f : -40.0f});
+            EventItem event{.number = nextSnapshotNumber, .flags = 3, .inputBus = 0};
             event.snapshot = drone.bank.snapshot(item);
             drone.bank.add(event);
-            number += 10;
+            nextSnapshotNumber += 10;
         }
         drone.start();
-        for (uint32_t snapshotNumber = 300; snapshotNumber < number; snapshotNumber += 10)
+        for (uint32_t snapshotNumber = 300; snapshotNumber < nextSnapshotNumber; snapshotNumber += 10)
         {
             EXPECT_EQ(drone.runtime.create(snapshotNumber)->start(), ZIRK_OK);
             drone.gain(1);
@@ -736,12 +736,12 @@ TEST(Values, ATempoSyncedOscillatorStartsItsCyclesOnTheBeat)
 TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
 {
     Drone drone;
-    constexpr uint32_t kParameter = 500;
-    const uint32_t seekModulator = drone.bank.seek(kParameter, 10, 40); // up and down, in units per second
+    constexpr uint32_t kParameterNumber = 500;
+    const uint32_t seekModulator = drone.bank.seek(kParameterNumber, 10, 40); // up and down, in units per second
     drone.event.parameters = {drone.bank.parameter({.name = "Power",
                                                     .maximum = 10,
                                                     .properties = {{.index = 2, .modulators = {seekModulator}}},
-                                                    .number = kParameter})};
+                                                    .number = kParameterNumber})};
     drone.start();
     drone.gain(4);
     const auto valueAfter = [&](int blocks)
@@ -765,20 +765,20 @@ TEST(Values, ASeekModulatorLimitsTheSpeedOfAParameter)
 // meantime. Its volume must follow the parameter.
 TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
 {
-    constexpr uint32_t kParameter = 500;
+    constexpr uint32_t kParameterNumber = 500;
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
     const uint32_t curve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {10, 0}});
-    const std::vector<uint32_t> seekModulators = {bank.seek(kParameter, 2, 2)};
+    const std::vector<uint32_t> seekModulators = {bank.seek(kParameterNumber, 2, 2)};
     outer.parameters = {bank.parameter({.name = "Power",
                                         .maximum = 10,
                                         .properties = {{.index = 2, .modulators = seekModulators}},
-                                        .number = kParameter})};
-    inner.parameters = {bank.use(kParameter, {curve}, {})};
+                                        .number = kParameterNumber})};
+    inner.parameters = {bank.use(kParameterNumber, {curve}, {})};
     inner.trackProperties = {{.index = 0, .curves = {curve}}};
     inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 48000}};
     bank.add(inner);
-    outer.triggered = {{bank.nested(200, outer, {}, 100, {{kParameter, 0.0f}}), 24000, 480000}};
+    outer.triggered = {{bank.nested(200, outer, {}, 100, {{kParameterNumber, 0.0f}}), 24000, 480000}};
     bank.add(outer);
     EventRuntime runtime;
     runtime.load(bank);
@@ -843,14 +843,14 @@ TEST(Values, AStepInACurveAppliesExactlyFromItsPosition)
 // near 64, but these small steps must add up.
 TEST(Values, ParametersCanMoveVerySlowly)
 {
-    constexpr uint32_t kParameter = 500;
+    constexpr uint32_t kParameterNumber = 500;
     constexpr float kSpeed = 2e-4f, kStart = 64; // kSpeed per second
     for (const bool usesSeekModulator : {false, true})
     {
         Drone drone;
-        ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameter};
+        ParameterItem item = {.name = "Slow", .maximum = 100, .value = kStart, .number = kParameterNumber};
         if (usesSeekModulator)
-            item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameter, kSpeed, kSpeed)}}};
+            item.properties = {{.index = 2, .modulators = {drone.bank.seek(kParameterNumber, kSpeed, kSpeed)}}};
         else
             item.velocity = kSpeed;
         drone.event.parameters = {drone.bank.parameter(item)};
