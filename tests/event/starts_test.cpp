@@ -85,7 +85,7 @@ TEST(Starts, EventsStartedInOneGameFrameBeginInTheSameBlock)
 // of its event at the start. The first start of an instance and a restart must both be exact.
 TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
-    constexpr uint32_t kSampleAccurate = 1, kPitch = 1;
+    constexpr uint32_t kSampleAccurate = 1, kPitch = 1; // a scheduling mode, and a property
     const std::string envelope = "an envelope", attack = "the attack of an envelope", curve = "a curve",
                       doppler = "the Doppler effect";
     for (const std::string &changedBy : {envelope, attack, curve, doppler})

@@ -273,8 +273,8 @@ TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 }
 
 // Time-locked instruments stop at a sustain point, where the timeline waits for the key-off. After the key-off they
-// must continue. This includes a snapshot, which has no end of its own, and a scatterer, which can be silent at the
-// sustain point, between two of its sounds.
+// must continue. This includes a snapshot, which has no end of its own. It also includes a scatterer, an instrument
+// that starts one sound after another and can be silent between two sounds.
 TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 {
     EventBank bank;

@@ -88,7 +88,7 @@ TEST(Values, AParameterTakesEffectImmediatelyWhateverThePitch)
 TEST(Values, GlobalParametersCanOnlyBeSetInTheSystem)
 {
     Drone drone;
-    constexpr uint32_t kGlobal = 1;
+    constexpr uint32_t kGlobal = 1; // flag of a parameter
     const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{0, 0}, {1, -6}});
     drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
     drone.event.parameters = {drone.bank.parameter({.name = "Night", .flags = kGlobal}, {curve})};
@@ -666,6 +666,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
 TEST(Values, AnOscillatorContinuesWithoutAJumpAfterARateOf0)
 {
     Drone drone;
+    // The number of the oscillator in the bank, the number of its property, and its shape.
     constexpr uint32_t kOscillator = 600, kRate = 27, kSine = 0;
     const uint32_t rateCurve = drone.bank.curve(kOscillator, kRate, {{0, 0}, {10, 10}});
     drone.bank.modulator(drone.event.masterTrack(), 0, 3, bytes(kSine, 0u, 0.0f, 12.0f, 0.0f, 0.0f),
@@ -801,6 +802,7 @@ TEST(Values, AnInnerEventFollowsAMovingParameterOfItsOuterEvent)
 TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
 {
     Drone drone;
+    // The number of the envelope in the bank, and the numbers of two of its properties.
     constexpr uint32_t kEnvelope = 600, kAttack = 23, kRelease = 26;
     const uint32_t attackCurve = drone.bank.curve(kEnvelope, kAttack, {{0, 100}, {1, 2000}});
     const uint32_t releaseCurve = drone.bank.curve(kEnvelope, kRelease, {{0, 1000}, {1, 4000}});
@@ -827,7 +829,7 @@ TEST(Values, ParametersDoNotChangeTheLengthOfAnEnvelopeSegmentThatHasBegun)
 TEST(Values, AStepInACurveAppliesExactlyFromItsPosition)
 {
     Drone drone;
-    constexpr uint32_t kDiscrete = 8;
+    constexpr uint32_t kDiscrete = 8; // flag of a parameter: only whole numbers
     const uint32_t curve = drone.bank.curve(drone.event.masterTrack(), 0, {{2, -80}, {2, 0}});
     drone.event.trackProperties = {{.index = 0, .curves = {curve}}};
     drone.event.parameters = {drone.bank.parameter({.name = "Gear", .maximum = 3, .flags = kDiscrete}, {curve})};
@@ -928,6 +930,7 @@ TEST(Values, ARandomModulatorPicksANewUniformValueAtEachStart)
 {
     Drone drone;
     constexpr int kDraws = 330, kFaces = 11;
+    // The number of the parameter in the bank, its flag (only whole numbers), and the number of its property.
     constexpr uint32_t kDice = 500, kDiscrete = 8, kValue = 2;
     const uint32_t volumeModulator = drone.bank.random(drone.event.masterTrack(), 0, 12);
     drone.event.trackProperties = {{.index = 0, .modulators = {volumeModulator}}};
