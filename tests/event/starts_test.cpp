@@ -159,8 +159,8 @@ TEST(Starts, TheCooldownOfInnerEventsBeginsWhenTheyAreHeard)
     bank.add(innerEvent);
     musicEvent.triggered = {{bank.nested(200, musicEvent), 0, 100}};
     musicEvent.markers = {{50, 0, "again"}};
-    musicEvent.transitions = {
-        {51, 50, kBarTicks, kBarTicks}}; // back to the start after 0.25 s, just longer than the cooldown
+    // Back to the start after 0.25 s, which is just longer than the cooldown.
+    musicEvent.transitions = {{51, 50, kBarTicks, kBarTicks}};
     bank.add(musicEvent);
     EventRuntime runtime;
     runtime.load(bank);
@@ -185,8 +185,8 @@ TEST(Starts, ValuesSetWhileSamplesLoadApplyFromTheFirstSample)
             banks[i].section(std::to_string(i));
             EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
-            const uint32_t seekModulator =
-                banks[i].seek(kPowerNumber, 0.1f, 0.1f); // moves the parameter by 0.1 in a second
+            // Moves the parameter by 0.1 in a second.
+            const uint32_t seekModulator = banks[i].seek(kPowerNumber, 0.1f, 0.1f);
             event.trackProperties = {{.index = 0, .curves = {curve}}};
             event.parameters = {banks[i].parameter(
                 {.name = "Power", .properties = {{2, {}, {seekModulator}}}, .number = kPowerNumber}, {curve})};
