@@ -180,7 +180,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 
 TEST(SampleBank, ReportsTheChunksOfEachSound)
 {
-    struct Points : SyncPointOwner
+    struct SyncPointRecorder : SyncPointOwner
     {
         ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int subsound,
                                  bool) override

@@ -74,8 +74,8 @@ TEST(DynamicArray, CanAddACopyOfOneOfItsElements)
         ASSERT_EQ(array.pushBack(array.last()), ZIRK_OK);
         ASSERT_EQ(array.insertAt(0, array[array.count() / 2]), ZIRK_OK);
     }
-    for (const std::string &each : array)
-        ASSERT_EQ(each, text);
+    for (const std::string &element : array)
+        ASSERT_EQ(element, text);
 }
 
 TEST(DynamicArray, RefusesInvalidPositionsAndSizes)

@@ -11,7 +11,7 @@
 struct WaitingList; // a tag, so that an item can be in two lists at the same time
 struct Item : ListNode<Item>, ListNode<Item, WaitingList>
 {
-    explicit Item(int value) : number(value) {}
+    explicit Item(int newNumber) : number(newNumber) {}
     bool operator<(const Item &other) const { return number < other.number; }
     int number;
 };

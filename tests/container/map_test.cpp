@@ -60,7 +60,7 @@ TEST(Map, IteratesByBucketAndInsertionOrder)
     EXPECT_EQ(keysInOrder(map), (std::vector<uint32_t>{9, 17, 13, 5, 21})); // buckets 1 and 5 of 8
 }
 
-TEST(Map, ElementsCanBeRemovedDuringIteration)
+TEST(Map, EntriesCanBeRemovedDuringIteration)
 {
     NumberMap map;
     for (uint32_t key = 0; key < 100; ++key)
@@ -77,9 +77,9 @@ TEST(Map, ElementsCanBeRemovedDuringIteration)
         EXPECT_EQ(map.contains(key * 3), key % 2 == 0);
 
     LogCapture log;
-    auto removedElement = map.find(0);
+    auto removedEntry = map.find(0);
     map.remove(0);
-    EXPECT_EQ(removedElement.removeAndAdvance(), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(removedEntry.removeAndAdvance(), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_TRUE(log.contains("assertion: '*listPtr == mNodeIndex' failed")) << log.text();
 }
 
