@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// Bytes that serve as samples, for formats that must return the samples unchanged.
+// Returns bytes that serve as samples, for formats that must return the samples unchanged.
 inline std::string someBytes(int count)
 {
     std::string bytes;
@@ -16,7 +16,8 @@ inline std::string someBytes(int count)
     return bytes;
 }
 
-// A WAV file that contains the data of another format, followed by a chunk full of the byte `filler`.
+// Returns a WAV file whose data chunk contains `data`, which has another format. A chunk full of the byte `filler`
+// follows.
 inline std::string wrapInWav(int formatTag, const std::string &data, char filler)
 {
     const auto littleEndian = [](uint32_t value, int bytes)

@@ -54,7 +54,8 @@ inline std::string twolame(const std::string &options, int channels = 2, int fra
     return encode("twolame --quiet -r -N " + std::to_string(channels) + " " + options, testSamples(channels, frames));
 }
 
-// Returns the interleaved samples that libmpg123 decodes from the file, without removing the silence of the encoder.
+// Returns the interleaved samples that libmpg123 decodes from the file, including the silence that the encoder has
+// added at both ends.
 inline std::vector<float> decodeIndependently(const std::string &file)
 {
     static const int initResult = mpg123_init();

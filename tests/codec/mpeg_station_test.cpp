@@ -23,7 +23,8 @@ TEST(MPEGStation, PlaysTheStationAndReportsItsTitles)
     EXPECT_STREQ(static_cast<char *>(tag.data), "Radio Loopback");
 
     engine.play(station);
-    // Both decoders are exact to one step of 16 bits, and so is the ring buffer of the stream.
+    // The engine's decoder may differ from libmpg123 by one step of a 16-bit sample. The ring buffer of the stream may
+    // add one more step.
     const Signal out = engine.renderBlocks(380); // the station sends 390 blocks
     EXPECT_LT(difference(out.samples, Samples(expected.begin(), expected.begin() + 380 * 1024)), 2.0f / 32768);
     ASSERT_EQ(station->getTag("TITLE", 0, &tag), ZIRK_OK);

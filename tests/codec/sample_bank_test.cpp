@@ -180,6 +180,7 @@ TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 
 TEST(SampleBank, ReportsTheChunksOfEachSound)
 {
+    // Writes the sync points that a codec adds to a sound into `text`, as "subsound:offset=name".
     struct SyncPointRecorder : SyncPointOwner
     {
         ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT, const char *name, ZIRK_SYNCPOINT **, int subsound,
@@ -331,9 +332,9 @@ TEST(SampleBank, ReadsBigEndianSamples)
     EXPECT_EQ(codec.read(0, 10, 500), cutOut(bank.sounds[0].decoded, 10, 500));
 }
 
-// The expected values were calculated by hand. The first group of codes are all 0, so each sample is predicted as 60 /
-// 64 of the sample before it, and the first one follows a sample of 1000. The next two groups have codes of 7 and -8 at
-// the largest step, so their samples must clip.
+// The expected values were calculated by hand. The codes of the first group are all 0, so each sample is 60 / 64 of the
+// sample before it, and the sample before the first one is 1000. The next two groups have codes of 7 and -8 at the
+// largest step, so their samples must clip.
 TEST(SampleBank, DecodesZADPCMByItsDefinition)
 {
     SampleBank bank{SampleBank::ZADPCM};

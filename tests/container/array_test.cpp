@@ -1,4 +1,4 @@
-// The arrays of the engine: how they grow, and that they refuse invalid sizes and positions.
+// Tests how the arrays of the engine grow, and that they refuse invalid sizes and positions.
 #include "container/array.h"
 #include "support/log_capture.h"
 
