@@ -7,17 +7,17 @@
 
 namespace
 {
-constexpr int kEvents = 3, kInstancesPerEvent = 5;
-constexpr int kFrameBlocks = 12; // long frames: a release of 150 ms ends in the second one
+constexpr int kEventCount = 3, kInstancesPerEvent = 5;
+constexpr int kBlocksPerFrame = 12; // long frames: a release of 150 ms ends in the second one
 constexpr uint32_t kRefuse = 0, kVirtual = 1, kOldest = 2, kQuietest = 3;
 
 struct Limit
 {
     int maxInstances;
-    uint32_t mode;
+    uint32_t stealingMode;
 };
 
-struct Event
+struct EventModel
 {
     Limit limit;
     bool hasRelease;
@@ -25,7 +25,7 @@ struct Event
     int lastStartFrame = -100;
 };
 
-struct Player
+struct InstanceModel
 {
     enum State
     {
@@ -34,40 +34,43 @@ struct Player
         Releasing
     };
     ZIRK::Quorin::EventInstance *instance;
-    Event *event;
+    EventModel *event;
     State state = Stopped;
     bool isPaused = false, hasBegun = false;
     int startNumber = 0;   // higher for instances that started later
     int releaseFrames = 0; // since the release began
     float volume = 1;
 
-    float level() const { return releaseFrames > 0 ? volume / 1000 : volume; }
-    bool outranks(uint32_t mode, const Player &other) const
+    float audibleLevel() const { return releaseFrames > 0 ? volume / 1000 : volume; }
+    bool isMoreImportantThan(uint32_t stealingMode, const InstanceModel &other) const
     {
-        const bool isByLevel = mode == kQuietest || mode == kVirtual;
-        return isByLevel && level() != other.level() ? level() > other.level() : startNumber > other.startNumber;
+        const bool comparesLevels = stealingMode == kQuietest || stealingMode == kVirtual;
+        return comparesLevels && audibleLevel() != other.audibleLevel() ? audibleLevel() > other.audibleLevel()
+                                                                        : startNumber > other.startNumber;
     }
 };
 
 struct Game
 {
     std::mt19937 random;
-    Limit bus = limit({kRefuse, kOldest, kQuietest});
-    Event events[kEvents];
-    std::vector<Player> players;
-    int starts = 0, frame = 0;
+    Limit busLimit = randomLimit({kRefuse, kOldest, kQuietest});
+    EventModel events[kEventCount];
+    std::vector<InstanceModel> instances;
+    int startCount = 0, frame = 0;
     EventRuntime runtime;
 
     explicit Game(int seed) : random(uint32_t(seed))
     {
         EventBank bank;
-        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.maxInstances, .stealingMode = bus.mode}));
-        for (uint32_t number = 100; Event & event : events)
+        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = busLimit.maxInstances,
+                                                      .stealingMode = busLimit.stealingMode}));
+        for (uint32_t number = 100; EventModel & event : events)
         {
-            event = {limit({kRefuse, kVirtual, kOldest, kQuietest}), below(2) == 0, below(3)};
+            event = {randomLimit({kRefuse, kVirtual, kOldest, kQuietest}), randomBelow(2) == 0, randomBelow(3)};
             EventItem item{
-                .number = number, .maxInstances = event.limit.maxInstances, .stealingMode = event.limit.mode};
-            item.cooldown = event.cooldownFrames > 0 ? float(event.cooldownFrames * kFrameBlocks - 6) * 512 / 48000 : 0;
+                .number = number, .maxInstances = event.limit.maxInstances, .stealingMode = event.limit.stealingMode};
+            item.cooldown =
+                event.cooldownFrames > 0 ? float(event.cooldownFrames * kBlocksPerFrame - 6) * 512 / 48000 : 0;
             item.inputBus = 10;
             item.instruments = {bank.instrument(bank.waveform(constant(0.01f, 4800)), item, {.loopCount = -1})};
             const uint32_t release = bank.envelope(item.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 150, -80);
@@ -79,90 +82,96 @@ struct Game
         }
         runtime.load(bank)->loadSampleData();
         runtime.renderBlocks(2);
-        for (int i = 0; i < kEvents * kInstancesPerEvent; ++i)
-            players.push_back(
+        for (int i = 0; i < kEventCount * kInstancesPerEvent; ++i)
+            instances.push_back(
                 {runtime.create(uint32_t(100 + 10 * (i / kInstancesPerEvent))), &events[i / kInstancesPerEvent]});
     }
-    int below(int end) { return int(random() % uint32_t(end)); }
-    Limit limit(const std::vector<uint32_t> &modes) { return {1 + below(4), modes[size_t(below(int(modes.size())))]}; }
+    int randomBelow(int end) { return int(random() % uint32_t(end)); }
+    Limit randomLimit(const std::vector<uint32_t> &stealingModes)
+    {
+        return {1 + randomBelow(4), stealingModes[size_t(randomBelow(int(stealingModes.size())))]};
+    }
 
     // Returns whether a new instance may start. Sets `stolen` to the instance that has to stop for the new one, or to
     // null.
-    template <class Counts> bool admits(const Player &starting, const Limit &limit, Player *&stolen, Counts counts)
+    template <class Counts>
+    bool mayStart(const InstanceModel &starting, const Limit &limit, InstanceModel *&stolen, Counts isCounted)
     {
         int count = 0;
-        for (Player &each : players)
-            if (&each != &starting && counts(each) && ++count && (!stolen || stolen->outranks(limit.mode, each)))
-                stolen = &each;
+        for (InstanceModel &other : instances)
+            if (&other != &starting && isCounted(other) && ++count &&
+                (!stolen || stolen->isMoreImportantThan(limit.stealingMode, other)))
+                stolen = &other;
         if (count < limit.maxInstances)
             stolen = nullptr;
-        return !stolen || (limit.mode != kRefuse && starting.outranks(limit.mode, *stolen));
+        return !stolen || (limit.stealingMode != kRefuse && starting.isMoreImportantThan(limit.stealingMode, *stolen));
     }
-    void start(Player &player)
+    void applyStart(InstanceModel &model)
     {
-        Event &event = *player.event;
+        EventModel &event = *model.event;
         if (frame - event.lastStartFrame < event.cooldownFrames)
             return; // an instance that is already playing continues
-        player.state = Player::Stopped;
-        player.releaseFrames = 0;
-        player.hasBegun = false;
-        player.startNumber = ++starts;
-        Player *stolenFromEvent = nullptr, *stolenFromBus = nullptr;
-        const auto isSame = [&](const Player &each) { return each.event == &event && each.state != Player::Stopped; };
-        const auto isOnBus = [&](const Player &each)
-        { return each.state == Player::Playing && &each != stolenFromEvent; };
-        if ((event.limit.mode != kVirtual && !admits(player, event.limit, stolenFromEvent, isSame)) ||
-            !admits(player, bus, stolenFromBus, isOnBus))
+        model.state = InstanceModel::Stopped;
+        model.releaseFrames = 0;
+        model.hasBegun = false;
+        model.startNumber = ++startCount;
+        InstanceModel *stolenFromEvent = nullptr, *stolenFromBus = nullptr;
+        const auto isOfSameEvent = [&](const InstanceModel &other)
+        { return other.event == &event && other.state != InstanceModel::Stopped; };
+        const auto isOnBus = [&](const InstanceModel &other)
+        { return other.state == InstanceModel::Playing && &other != stolenFromEvent; };
+        if ((event.limit.stealingMode != kVirtual && !mayStart(model, event.limit, stolenFromEvent, isOfSameEvent)) ||
+            !mayStart(model, busLimit, stolenFromBus, isOnBus))
             return;
-        for (Player *each : {stolenFromEvent, stolenFromBus})
-            if (each)
-                each->state = Player::Stopped;
-        player.state = Player::Playing;
+        for (InstanceModel *stolen : {stolenFromEvent, stolenFromBus})
+            if (stolen)
+                stolen->state = InstanceModel::Stopped;
+        model.state = InstanceModel::Playing;
         event.lastStartFrame = frame;
     }
-    bool isVirtual(const Player &player) const
+    bool isVirtual(const InstanceModel &model) const
     {
-        const auto isMoreImportant = [&](const Player &each)
+        const auto isMoreImportant = [&](const InstanceModel &other)
         {
-            return each.event == player.event && each.state != Player::Stopped && &each != &player &&
-                   each.outranks(kVirtual, player);
+            return other.event == model.event && other.state != InstanceModel::Stopped && &other != &model &&
+                   other.isMoreImportantThan(kVirtual, model);
         };
-        return player.event->limit.mode == kVirtual && player.state != Player::Stopped &&
-               std::ranges::count_if(players, isMoreImportant) >= player.event->limit.maxInstances;
+        return model.event->limit.stealingMode == kVirtual && model.state != InstanceModel::Stopped &&
+               std::ranges::count_if(instances, isMoreImportant) >= model.event->limit.maxInstances;
     }
 
-    void play()
+    void playFrame()
     {
         ++frame;
-        std::vector<Player *> starting;
-        for (int calls = 1 + below(4); calls > 0; --calls)
+        std::vector<InstanceModel *> startedInstances;
+        for (int calls = 1 + randomBelow(4); calls > 0; --calls)
         {
-            Player &player = players[size_t(below(int(players.size())))];
-            const int what = below(8);
-            if (what < 4 && !std::ranges::count(starting, &player))
+            InstanceModel &model = instances[size_t(randomBelow(int(instances.size())))];
+            const int callKind = randomBelow(8);
+            if (callKind < 4 && !std::ranges::count(startedInstances, &model))
             {
-                EXPECT_EQ(player.instance->start(), ZIRK_OK);
-                starting.push_back(&player);
+                EXPECT_EQ(model.instance->start(), ZIRK_OK);
+                startedInstances.push_back(&model);
             }
-            else if (what == 4)
-                EXPECT_EQ(player.instance->setVolume(player.volume = 0.1f + float(below(900)) / 1000), ZIRK_OK);
-            else if (what == 5 && player.state != Player::Releasing)
-                EXPECT_EQ(player.instance->setPaused(player.isPaused = !player.isPaused), ZIRK_OK);
-            else if (what > 5 && player.state == Player::Playing && player.hasBegun && !player.isPaused)
+            else if (callKind == 4)
+                EXPECT_EQ(model.instance->setVolume(model.volume = 0.1f + float(randomBelow(900)) / 1000), ZIRK_OK);
+            else if (callKind == 5 && model.state != InstanceModel::Releasing)
+                EXPECT_EQ(model.instance->setPaused(model.isPaused = !model.isPaused), ZIRK_OK);
+            else if (callKind > 5 && model.state == InstanceModel::Playing && model.hasBegun && !model.isPaused)
             {
-                EXPECT_EQ(player.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-                player.state = player.event->hasRelease ? Player::Releasing : Player::Stopped;
-                std::erase(starting, &player);
+                EXPECT_EQ(model.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+                model.state = model.event->hasRelease ? InstanceModel::Releasing : InstanceModel::Stopped;
+                std::erase(startedInstances, &model);
             }
         }
-        for (Player *each : starting)
-            start(*each);
-        runtime.renderBlocks(kFrameBlocks);
-        for (Player &each : players)
+        for (InstanceModel *model : startedInstances)
+            applyStart(*model);
+        runtime.renderBlocks(kBlocksPerFrame);
+        for (InstanceModel &model : instances)
         {
-            each.hasBegun |= !each.isPaused;
-            if (each.state == Player::Releasing && ++each.releaseFrames == 2)
-                each.state = Player::Stopped;
+            model.hasBegun |= !model.isPaused;
+            if (model.state == InstanceModel::Releasing && ++model.releaseFrames == 2)
+                model.state = InstanceModel::Stopped;
         }
     }
 };
@@ -176,17 +185,17 @@ TEST(RandomLimits, LetTheExpectedInstancesPlay)
         Game game(seed);
         while (game.frame < 40 && !testing::Test::HasFailure())
         {
-            game.play();
-            for (const Player &player : game.players)
+            game.playFrame();
+            for (const InstanceModel &model : game.instances)
             {
                 constexpr ZIRK_QUORIN_PLAYBACK_STATE kStates[] = {
                     ZIRK_QUORIN_PLAYBACK_STOPPED, ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPING};
                 bool isVirtual = false;
-                EXPECT_EQ(player.instance->isVirtual(&isVirtual), ZIRK_OK);
-                EXPECT_EQ(stateOf(player.instance), kStates[player.state])
-                    << &player - &game.players[0] << " in frame " << game.frame;
-                EXPECT_EQ(isVirtual, game.isVirtual(player))
-                    << &player - &game.players[0] << " in frame " << game.frame;
+                EXPECT_EQ(model.instance->isVirtual(&isVirtual), ZIRK_OK);
+                EXPECT_EQ(stateOf(model.instance), kStates[model.state])
+                    << &model - &game.instances[0] << " in frame " << game.frame;
+                EXPECT_EQ(isVirtual, game.isVirtual(model))
+                    << &model - &game.instances[0] << " in frame " << game.frame;
             }
         }
     }
