@@ -1,5 +1,5 @@
-// Limits on events and buses, with releases, pauses and cooldowns. The test computes in a simple way of its own which
-// instances must play, and which of them are heard.
+// Events and buses limit how many instances may play at the same time. The host starts, stops and pauses instances at
+// random. A simple model in the test computes which instances must play, and which of them are virtual.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -8,7 +8,8 @@
 namespace
 {
 constexpr int kEventCount = 3, kInstancesPerEvent = 5;
-constexpr int kBlocksPerFrame = 12; // long frames: a release of 150 ms ends in the second one
+constexpr int kBlocksPerFrame = 12; // frames of the game; a release of 150 ms ends in the second frame
+// Stealing modes: what happens to a new instance at a limit, or which instance is stopped for it.
 constexpr uint32_t kRefuse = 0, kVirtual = 1, kOldest = 2, kQuietest = 3;
 
 struct Limit
@@ -22,9 +23,10 @@ struct EventModel
     Limit limit;
     bool hasRelease;
     int cooldownFrames;
-    int lastStartFrame = -100;
+    int lastStartFrame = -100; // at first long ago
 };
 
+// An instance, and the state that the model expects of it.
 struct InstanceModel
 {
     enum State
@@ -41,7 +43,9 @@ struct InstanceModel
     int releaseFrames = 0; // since the release began
     float volume = 1;
 
+    // The level that counts when instances are compared. One frame after its stop, a release is almost over.
     float audibleLevel() const { return releaseFrames > 0 ? volume / 1000 : volume; }
+    // Returns whether `other` must be stopped, or become virtual, before this instance.
     bool isMoreImportantThan(uint32_t stealingMode, const InstanceModel &other) const
     {
         const bool comparesLevels = stealingMode == kQuietest || stealingMode == kVirtual;
@@ -106,6 +110,7 @@ struct Game
             stolen = nullptr;
         return !stolen || (limit.stealingMode != kRefuse && starting.isMoreImportantThan(limit.stealingMode, *stolen));
     }
+    // Computes what happens when an instance is started, and which instances are stopped for it.
     void applyStart(InstanceModel &model)
     {
         EventModel &event = *model.event;
@@ -140,6 +145,7 @@ struct Game
                std::ranges::count_if(instances, isMoreImportant) >= model.event->limit.maxInstances;
     }
 
+    // Makes random calls, applies them to the model, and renders one frame of the game.
     void playFrame()
     {
         ++frame;

@@ -13,25 +13,26 @@
 namespace
 {
 constexpr int kEventCount = 3, kBusCount = 2;              // bus 0 plays into bus 1
-constexpr float kLevels[kEventCount] = {0.1f, 0.2f, 0.4f}; // each sum tells which events are heard
-constexpr int kHostSoundEvent = 1;                         // index of the event that plays a sound of the host
-constexpr int kSettleFrames = 20 * 1024;                   // after so many samples, all fades and delays are over
+constexpr float kLevels[kEventCount] = {0.1f, 0.2f, 0.4f}; // their sum in the output tells which events are heard
+constexpr int kHostSoundEvent = 1;                         // index of the event whose sound the host provides
+constexpr int kSettleFrames = 20 * 1024; // how many samples after a call all fades and delays are over
 
 // What the host has set for one event, and how long ago the event was heard.
 struct EventModel
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    int samplesSinceHeard = kSettleFrames;   // samples since the event was last heard
-    int samplesSinceRunning = kSettleFrames; // samples since it last ran, whether heard or not
-    bool isRestarted = false;                // the old sound fades out while the new one begins
+    int samplesSinceHeard = kSettleFrames;
+    int samplesSinceRunning = kSettleFrames; // like samplesSinceHeard, but a muted event also counts as running
+    bool isRestarted = false; // the event was started again, so its old sound fades out while the new one begins
 };
 
+// Knows which events must be heard. Events 0 and 1 play into bus 0, event 2 plays into bus 1.
 struct Model
 {
     std::array<EventModel, kEventCount> events;
     std::array<bool, kBusCount> isBusPaused = {}, isBusMuted = {};
-    bool isBusFadingOut = false; // a bus is fading out, and events that begin during the fade are still heard
+    bool isBusFadingOut = false; // because of a mute; events that begin during the fade are still heard
 
     bool isHeard(int eventIndex) const
     {
@@ -43,7 +44,8 @@ struct Model
         return event.plays && !event.isPaused && event.pitch > 0 && !isBusPaused[1] &&
                (eventIndex == 2 || !isBusPaused[0]);
     }
-    // Advances the model by some samples, and returns the highest level that may be heard in them.
+    // Moves the model forward by `samples`, and returns the highest level that may be heard in this time. `fadeSamples`
+    // is the length of the longest fade.
     float advanceAndGetMaximum(int samples, int fadeSamples)
     {
         float sum = 0;
@@ -60,6 +62,7 @@ struct Model
         isBusFadingOut = false;
         return sum;
     }
+    // The level of the output when all fades are over.
     float settledLevel() const
     {
         float sum = 0;
@@ -147,6 +150,7 @@ std::string makeRandomCall(std::mt19937 &random, Host &host, Model &model)
 {
     const auto randomBelow = [&](uint32_t count) { return random() % count; };
     std::ostringstream text;
+    // 0 pauses or resumes a bus, 1 mutes or unmutes it.
     if (const uint32_t busCallKind = randomBelow(10); busCallKind < 2)
     {
         const size_t bus = randomBelow(kBusCount);
@@ -192,7 +196,7 @@ std::string makeRandomCall(std::mt19937 &random, Host &host, Model &model)
     case 6:
     {
         constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
-        if (eventModel.pitch == 0) // an event that leaves pitch 0 may already be heard
+        if (eventModel.pitch == 0) // the event was silent, but may be heard from now on
             eventModel.samplesSinceHeard = 0;
         eventModel.pitch = kPitches[randomBelow(5)];
         text << "pitch " << eventIndex << " " << eventModel.pitch;
@@ -216,6 +220,7 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
 {
     const auto [flags, blockLength] = GetParam();
     const bool isSynchronous = flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
+    // The gain of a mono sound in each of two speakers.
     constexpr float kSpeakerGain = 0.70710678f;
     for (const int seed : Seeds(isSynchronous ? 20 : 1))
     {
@@ -223,7 +228,8 @@ TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
         Host host(flags, blockLength);
         Model model;
         std::string log;
-        size_t returnedValues = 0; // samples
+        size_t returnedValues = 0; // how many samples of both speakers render() has returned
+        // Returns the next blocks of the left speaker. With a mixer thread, waits until they are mixed.
         const auto render = [&](int blocks)
         {
             if (isSynchronous)
