@@ -18,9 +18,9 @@ struct Random
     std::mt19937 engine;
     int between(int least, int most) { return std::uniform_int_distribution<int>(least, most)(engine); }
     bool chance(int percent) { return between(1, 100) <= percent; }
-    template <class Each> Each pick(std::initializer_list<Each> all)
+    template <class Value> Value pickAny(std::initializer_list<Value> values)
     {
-        return all.begin()[between(0, int(all.size()) - 1)];
+        return values.begin()[between(0, int(values.size()) - 1)];
     }
 };
 
@@ -57,18 +57,18 @@ struct TransitionTimeline
     long length = 0, leadIn = 0, leadOut = 0;
     std::vector<Clip> clips;
 };
-struct Jump
+struct Transition
 {
     long start, end, destination; // jumps at `start`, or on the points of a grid while "Go" is set
     Grid grid;
     TransitionTimeline timeline;
-    bool mayJumpDuringLeads = false; // whether this works in the lead-in and lead-out of another transition
+    bool mayFireDuringLeads = false; // whether this works in the lead-in and lead-out of another transition
 };
 struct Song
 {
     std::vector<Tempo> tempos;
     std::vector<Clip> clips;
-    std::vector<Jump> jumps; // in the order in which they are tried
+    std::vector<Transition> transitions; // in the order in which they are tried
 };
 
 // --- The model.
@@ -76,35 +76,35 @@ struct Song
 // Returns the next point of the grid from a position on. The grid starts again at each change of tempo.
 long nextGridPoint(const Song &song, long position, const Grid &grid)
 {
-    size_t current = 0;
-    while (current + 1 < song.tempos.size() && song.tempos[current + 1].position <= position)
-        ++current;
-    const Tempo &tempo = song.tempos[current];
-    const double eighth = 1440000 / double(tempo.tempo);
-    const double step = eighth * grid.count * (grid.unit == kBars ? 8.0 * tempo.upper / tempo.lower : 1);
+    size_t tempoIndex = 0;
+    while (tempoIndex + 1 < song.tempos.size() && song.tempos[tempoIndex + 1].position <= position)
+        ++tempoIndex;
+    const Tempo &tempo = song.tempos[tempoIndex];
+    const double eighthTicks = 1440000 / double(tempo.tempo);
+    const double stepTicks = eighthTicks * grid.count * (grid.unit == kBars ? 8.0 * tempo.upper / tempo.lower : 1);
     long point = tempo.position;
     for (int i = 0; point < position; ++i)
-        point = tempo.position + long(std::floor(i * step + 0.5));
-    const bool isLast = current + 1 == song.tempos.size();
-    return isLast ? point : std::min(point, song.tempos[current + 1].position);
+        point = tempo.position + long(std::floor(i * stepTicks + 0.5));
+    const bool isLast = tempoIndex + 1 == song.tempos.size();
+    return isLast ? point : std::min(point, song.tempos[tempoIndex + 1].position);
 }
 
 class Player
 {
 public:
     // Jumps that wait for "Go" are possible from the time `goTime` on.
-    Player(const Song &song, long end, long goTime) : goTime(goTime), mSong(song), mEnd(end) {}
+    Player(const Song &song, long endTime, long goTime) : goTime(goTime), mSong(song), mEnd(endTime) {}
 
-    struct Heard
+    struct HeardNote
     {
         int note;
         long time;
         bool isExact; // whether the note is heard on the exact sample
     };
     const long goTime;
-    std::vector<Heard> heard;
-    std::vector<long> cuts; // times at which the timeline leaves a section
-    struct Section          // a part of the music: from `time` on the timeline plays from `position`
+    std::vector<HeardNote> heard;
+    std::vector<long> cutTimes; // times at which the timeline leaves a section
+    struct Section              // a part of the music: from `time` on the timeline plays from `position`
     {
         long time, position;
     };
@@ -112,26 +112,26 @@ public:
 
     void play()
     {
-        Walk walk{0, 0, std::vector<bool>(mSong.clips.size())};
-        while (walk.time < mEnd)
+        TimelineCursor cursor{0, 0, std::vector<bool>(mSong.clips.size())};
+        while (cursor.time < mEnd)
         {
-            const auto [jump, position] = nextJump(walk, false);
-            advance(walk, std::min(position - walk.position, mEnd - walk.time));
-            if (jump && walk.time < mEnd)
-                takeJump(walk, *jump);
+            const auto [transition, position] = findNextTransition(cursor, false);
+            advanceBy(cursor, std::min(position - cursor.position, mEnd - cursor.time));
+            if (transition && cursor.time < mEnd)
+                playTransition(cursor, *transition);
         }
     }
 
     // Returns when the next point of the grid is heard, from a time on.
-    long nextOnGrid(long time, const Grid &grid) const
+    long findNextGridTime(long time, const Grid &grid) const
     {
         for (size_t i = 0; i < sections.size(); ++i)
         {
             const bool isLast = i + 1 == sections.size();
             if (!isLast && sections[i + 1].time <= time)
                 continue;
-            const long begin = std::max(time, sections[i].time), offset = sections[i].position - sections[i].time;
-            const long point = nextGridPoint(mSong, begin + offset, grid) - offset;
+            const long searchStart = std::max(time, sections[i].time), offset = sections[i].position - sections[i].time;
+            const long point = nextGridPoint(mSong, searchStart + offset, grid) - offset;
             if (isLast || point < sections[i + 1].time)
                 return point;
         }
@@ -140,126 +140,128 @@ public:
 
 private:
     // A position that moves along the timeline, or along the part of it that is heard during a transition.
-    struct Walk
+    struct TimelineCursor
     {
         long time, position;
-        std::vector<bool> isActive;    // for each clip
-        bool hasJustJumped = true;     // so clips that began before this position are entered as well
-        bool comesFromLeadOut = false; // has reached this position during a lead-out; a jump here is still possible
+        std::vector<bool> isActive;     // for each clip
+        bool hasJustJumped = true;      // so clips that began before this position are entered as well
+        bool mayFireAtPosition = false; // has reached this position during a lead-out; a jump here is still possible
     };
 
     void addSounds(const Clip &clip, long time, long position)
     {
-        const long wait = clip.grid.unit ? nextGridPoint(mSong, position, clip.grid) - position : 0;
-        for (const Sound &each : clip.sounds)
-            heard.push_back({each.note, time + wait + each.delay, each.isExact});
+        const long quantizationDelay = clip.grid.unit ? nextGridPoint(mSong, position, clip.grid) - position : 0;
+        for (const Sound &sound : clip.sounds)
+            heard.push_back({sound.note, time + quantizationDelay + sound.delay, sound.isExact});
     }
 
-    void advance(Walk &walk, long length)
+    void advanceBy(TimelineCursor &cursor, long length)
     {
-        const long from = walk.position, to = from + length;
+        const long from = cursor.position, to = from + length;
         if (length == 0)
             return;
         for (size_t i = 0; i < mSong.clips.size(); ++i)
         {
             const Clip &clip = mSong.clips[i];
-            const bool begins = from <= clip.start && clip.start < to;
-            const bool isAround = walk.hasJustJumped && clip.start <= from && from < clip.end;
-            if ((begins || isAround) && !walk.isActive[i])
+            const bool startsOnTheWay = from <= clip.start && clip.start < to;
+            const bool isEnteredInside = cursor.hasJustJumped && clip.start <= from && from < clip.end;
+            if ((startsOnTheWay || isEnteredInside) && !cursor.isActive[i])
             {
-                walk.isActive[i] = true;
-                const long at = begins ? clip.start : from;
-                if (begins || !clip.isTimeLocked) // otherwise the clip's note has already ended
-                    addSounds(clip, walk.time + at - from, at);
+                cursor.isActive[i] = true;
+                const long entryPosition = startsOnTheWay ? clip.start : from;
+                if (startsOnTheWay || !clip.isTimeLocked) // otherwise the clip's note has already ended
+                    addSounds(clip, cursor.time + entryPosition - from, entryPosition);
             }
             if (from <= clip.end && clip.end < to)
-                walk.isActive[i] = false;
+                cursor.isActive[i] = false;
         }
-        walk.time += length;
-        walk.position = to;
-        walk.hasJustJumped = walk.comesFromLeadOut = false;
+        cursor.time += length;
+        cursor.position = to;
+        cursor.hasJustJumped = cursor.mayFireAtPosition = false;
     }
 
-    std::pair<const Jump *, long> nextJump(const Walk &walk, bool inLead) const
+    std::pair<const Transition *, long> findNextTransition(const TimelineCursor &cursor, bool isDuringLead) const
     {
-        const Jump *next = nullptr;
-        long position = LONG_MAX;
-        for (const Jump &jump : mSong.jumps)
+        const Transition *next = nullptr;
+        long firstPosition = LONG_MAX;
+        for (const Transition &transition : mSong.transitions)
         {
-            if (inLead && !jump.mayJumpDuringLeads)
+            if (isDuringLead && !transition.mayFireDuringLeads)
                 continue;
-            long at = jump.start;
-            if (jump.grid.unit)
+            long firePosition = transition.start;
+            if (transition.grid.unit)
             {
-                at = nextGridPoint(mSong, std::max({walk.position, jump.start, walk.position + goTime - walk.time}),
-                                   jump.grid);
-                if (at >= jump.end)
+                firePosition = nextGridPoint(
+                    mSong, std::max({cursor.position, transition.start, cursor.position + goTime - cursor.time}),
+                    transition.grid);
+                if (firePosition >= transition.end)
                     continue;
             }
-            else if (at < walk.position || (at == walk.position && !walk.comesFromLeadOut))
+            else if (firePosition < cursor.position || (firePosition == cursor.position && !cursor.mayFireAtPosition))
                 continue;
-            if (at < position)
+            if (firePosition < firstPosition)
             {
-                next = &jump;
-                position = at;
+                next = &transition;
+                firstPosition = firePosition;
             }
         }
-        return {next, position};
+        return {next, firstPosition};
     }
 
-    void jumpTo(Walk &walk, long destination)
+    void jumpTo(TimelineCursor &cursor, long destination)
     {
-        cuts.push_back(walk.time);
+        cutTimes.push_back(cursor.time);
         for (size_t i = 0; i < mSong.clips.size(); ++i)
         {
             const Clip &clip = mSong.clips[i];
-            const bool isAround = clip.start <= destination && destination < clip.end && walk.position < clip.end;
-            walk.isActive[i] = walk.isActive[i] && isAround && !clip.isTimeLocked;
+            const bool containsBoth = clip.start <= destination && destination < clip.end && cursor.position < clip.end;
+            cursor.isActive[i] = cursor.isActive[i] && containsBoth && !clip.isTimeLocked;
         }
-        walk.position = destination;
-        walk.hasJustJumped = true;
-        walk.comesFromLeadOut = false;
+        cursor.position = destination;
+        cursor.hasJustJumped = true;
+        cursor.mayFireAtPosition = false;
     }
 
-    void takeJump(Walk &walk, const Jump &jump)
+    void playTransition(TimelineCursor &cursor, const Transition &transition)
     {
-        const TransitionTimeline &timeline = jump.timeline;
+        const TransitionTimeline &timeline = transition.timeline;
         if (timeline.length == 0)
         {
-            jumpTo(walk, jump.destination);
-            sections.push_back({walk.time, walk.position});
+            jumpTo(cursor, transition.destination);
+            sections.push_back({cursor.time, cursor.position});
             return;
         }
         for (const Clip &clip : timeline.clips)
-            addSounds(clip, walk.time + clip.start, 0);
-        const long leadOutStart = walk.time + timeline.length - timeline.leadOut;
-        cuts.push_back(walk.time + timeline.leadIn);
-        cuts.push_back(walk.time + timeline.length);
-        Walk source = walk;
-        source.hasJustJumped = source.comesFromLeadOut = false;
-        playLead(source, timeline.leadIn, false, leadOutStart);
-        walk = {leadOutStart, jump.destination, std::vector<bool>(mSong.clips.size())};
-        sections.push_back({walk.time, walk.position});
-        playLead(walk, timeline.leadOut, true, mEnd);
+            addSounds(clip, cursor.time + clip.start, 0);
+        const long leadOutStart = cursor.time + timeline.length - timeline.leadOut;
+        cutTimes.push_back(cursor.time + timeline.leadIn);
+        cutTimes.push_back(cursor.time + timeline.length);
+        TimelineCursor oldSection = cursor;
+        oldSection.hasJustJumped = oldSection.mayFireAtPosition = false;
+        playLead(oldSection, timeline.leadIn, false, leadOutStart);
+        cursor = {leadOutStart, transition.destination, std::vector<bool>(mSong.clips.size())};
+        sections.push_back({cursor.time, cursor.position});
+        playLead(cursor, timeline.leadOut, true, mEnd);
     }
 
     // Plays a lead-in or lead-out. The jumps in it begin new sections, but only until `heardUntil`, when another
     // section takes over.
-    void playLead(Walk &walk, long length, bool isDestination, long heardUntil)
+    void playLead(TimelineCursor &cursor, long length, bool isLeadOut, long heardUntil)
     {
-        const long end = walk.time + length;
-        while (walk.time < end)
+        const long leadEnd = cursor.time + length;
+        while (cursor.time < leadEnd)
         {
-            const auto [jump, position] = nextJump(walk, true);
-            const long ahead = position - walk.position, left = end - walk.time;
-            const bool jumps = jump && (ahead < left || (isDestination && ahead == left));
-            advance(walk, std::min(ahead, left));
-            walk.comesFromLeadOut = walk.time == end;
-            if (!jumps)
+            const auto [transition, position] = findNextTransition(cursor, true);
+            const long distanceToTransition = position - cursor.position, remainingTicks = leadEnd - cursor.time;
+            const bool fires = transition && (distanceToTransition < remainingTicks ||
+                                              (isLeadOut && distanceToTransition == remainingTicks));
+            advanceBy(cursor, std::min(distanceToTransition, remainingTicks));
+            cursor.mayFireAtPosition = cursor.time == leadEnd;
+            if (!fires)
                 continue;
-            jumpTo(walk, jump->destination);
-            if (walk.time < heardUntil)
-                sections.push_back({walk.time, walk.position});
+            jumpTo(cursor, transition->destination);
+            if (cursor.time < heardUntil)
+                sections.push_back({cursor.time, cursor.position});
         }
     }
 
@@ -275,17 +277,21 @@ struct Composer
     Random &random;
     Piece &piece;
     Song &song;
-    bool isPlain = false; // only notes: no playlists, inner events or grids
-    int notes = 0;
+    bool hasOnlyNotes = false; // only notes: no playlists, inner events or grids
+    int noteCount = 0;
 
-    static long eighths(const Tempo &tempo, double count) { return std::lround(count * 1440000 / double(tempo.tempo)); }
-    static double eighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
+    static long eighthsToTicks(const Tempo &tempo, double count)
+    {
+        return std::lround(count * 1440000 / double(tempo.tempo));
+    }
+    static double getEighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
 
     // Creates an instrument, and lists its notes in `sounds`: one note, the same note twice, or a note in an inner
     // event.
-    uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
+    uint32_t addRandomInstrument(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
-        const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : random.between(0, 9);
+        const int note = noteCount++,
+                  kind = hasOnlyNotes || isTimeLocked || item.quantizationUnit ? 9 : random.between(0, 9);
         sounds = {{note, 0, true}};
         if (kind == 0)
         {
@@ -294,108 +300,114 @@ struct Composer
         }
         if (kind > 1)
             return piece.note(note, item);
-        EventItem inner{.number = piece.next()};
+        EventItem innerEvent{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
         sounds = {{note, random.between(0, 9000), false}};
-        inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].delay), 100}};
-        piece.add(inner);
-        return piece.nested(inner.number, piece.event);
+        innerEvent.triggered = {{piece.instrument(piece.sound(note), innerEvent), uint32_t(sounds[0].delay), 100}};
+        piece.add(innerEvent);
+        return piece.nested(innerEvent.number, piece.event);
     }
 
     // Adds a clip to a section that ends at `end`. A transition may leave the section on the points of the grid
     // `exits`.
-    void addClip(const Tempo &tempo, long end, const Grid &exits)
+    void addClip(const Tempo &tempo, long end, const Grid &exitGrid)
     {
-        constexpr long kShortest = 300;
+        constexpr long kShortestTicks = 300;
         Clip clip;
         const long length = end - tempo.position;
         clip.start =
-            tempo.position + (random.chance(60) ? eighths(tempo, random.between(0, int(length / eighths(tempo, 1))))
-                                                : random.between(0, int(length)));
-        clip.start = std::clamp(clip.start, tempo.position, end - kShortest);
-        clip.end = random.chance(30) ? end : random.between(int(clip.start + kShortest), int(end));
+            tempo.position + (random.chance(60)
+                                  ? eighthsToTicks(tempo, random.between(0, int(length / eighthsToTicks(tempo, 1))))
+                                  : random.between(0, int(length)));
+        clip.start = std::clamp(clip.start, tempo.position, end - kShortestTicks);
+        clip.end = random.chance(30) ? end : random.between(int(clip.start + kShortestTicks), int(end));
         clip.isTimeLocked = random.chance(40);
         InstrumentItem item;
-        if (!isPlain && !clip.isTimeLocked && random.chance(30))
+        if (!hasOnlyNotes && !clip.isTimeLocked && random.chance(30))
         {
             // The sound may be quantised to a point after the next jump. It is undefined whether the runtime finds the
             // jump or quantises the sound first, so such grids are not used.
             clip.grid = {kEighths, random.between(1, 2)};
             const long point = nextGridPoint(song, clip.start, clip.grid);
-            if (point + kShortest >= end || nextGridPoint(song, clip.start, exits) <= point)
+            if (point + kShortestTicks >= end || nextGridPoint(song, clip.start, exitGrid) <= point)
                 clip.grid = {};
             item.quantizationUnit = clip.grid.unit;
             item.quantizationCount = clip.grid.count;
         }
-        const uint32_t instrument = compose(item, clip.isTimeLocked, clip.sounds);
+        const uint32_t instrument = addRandomInstrument(item, clip.isTimeLocked, clip.sounds);
         (clip.isTimeLocked ? piece.event.timeLocked : piece.event.triggered)
             .push_back({instrument, uint32_t(clip.start), uint32_t(clip.end - clip.start)});
         song.clips.push_back(clip);
     }
 
-    void addJump(const Jump &jump)
+    void addTransition(const Transition &transition)
     {
-        TransitionItem item{piece.next(), piece.marker(uint32_t(jump.destination)), uint32_t(jump.start),
-                            uint32_t(jump.end)};
-        if (jump.grid.unit)
+        TransitionItem item{piece.next(), piece.marker(uint32_t(transition.destination)), uint32_t(transition.start),
+                            uint32_t(transition.end)};
+        if (transition.grid.unit)
             item.conditions = piece.goCondition();
-        item.flags = jump.mayJumpDuringLeads ? 2 : 0;
-        item.quantizationUnit = jump.grid.unit;
-        item.quantizationCount = jump.grid.count;
-        item.timeline = {.length = uint32_t(jump.timeline.length),
-                         .leadIn = uint32_t(jump.timeline.leadIn),
-                         .leadOut = uint32_t(jump.timeline.leadOut)};
-        song.jumps.push_back(jump);
-        if (jump.timeline.length && random.chance(60))
+        item.flags = transition.mayFireDuringLeads ? 2 : 0;
+        item.quantizationUnit = transition.grid.unit;
+        item.quantizationCount = transition.grid.count;
+        item.timeline = {.length = uint32_t(transition.timeline.length),
+                         .leadIn = uint32_t(transition.timeline.leadIn),
+                         .leadOut = uint32_t(transition.timeline.leadOut)};
+        song.transitions.push_back(transition);
+        if (transition.timeline.length && random.chance(60))
         {
-            Clip clip{.start = random.between(0, int(jump.timeline.length - 1)), .end = jump.timeline.length};
-            clip.sounds = {{notes, 0, true}};
-            item.timeline.triggered = {{piece.note(notes++), uint32_t(clip.start), uint32_t(clip.end - clip.start)}};
-            song.jumps.back().timeline.clips = {clip};
+            Clip clip{.start = random.between(0, int(transition.timeline.length - 1)),
+                      .end = transition.timeline.length};
+            clip.sounds = {{noteCount, 0, true}};
+            item.timeline.triggered = {
+                {piece.note(noteCount++), uint32_t(clip.start), uint32_t(clip.end - clip.start)}};
+            song.transitions.back().timeline.clips = {clip};
         }
         piece.event.transitions.push_back(item);
     }
 
-    void compose()
+    void composeSong()
     {
-        const int sections = random.between(2, 3);
+        const int sectionCount = random.between(2, 3);
         long position = 0;
-        for (int i = 0; i <= sections; ++i)
+        for (int i = 0; i <= sectionCount; ++i)
         {
-            const auto [upper, lower] =
-                random.pick<std::pair<uint32_t, uint32_t>>({{4, 4}, {3, 4}, {7, 8}, {5, 4}, {6, 8}, {2, 4}, {7, 16}});
+            const auto [upper, lower] = random.pickAny<std::pair<uint32_t, uint32_t>>(
+                {{4, 4}, {3, 4}, {7, 8}, {5, 4}, {6, 8}, {2, 4}, {7, 16}});
             song.tempos.push_back({position, float(random.between(600, 2000)) / 10, upper, lower});
             const Tempo &tempo = song.tempos.back();
             piece.event.tempos.push_back({uint32_t(position), tempo.tempo, upper, lower});
-            position += eighths(tempo, eighthsPerBar(tempo) * random.between(1, 2));
+            position += eighthsToTicks(tempo, getEighthsPerBar(tempo) * random.between(1, 2));
         }
-        for (int i = 0; i < sections; ++i)
+        for (int i = 0; i < sectionCount; ++i)
         {
             const Tempo &tempo = song.tempos[size_t(i)];
             const long end = song.tempos[size_t(i) + 1].position;
-            const Grid exits = random.chance(50) ? Grid{kBars, 1} : Grid{kEighths, random.between(1, 4)};
+            const Grid exitGrid = random.chance(50) ? Grid{kBars, 1} : Grid{kEighths, random.between(1, 4)};
             for (int count = random.between(1, 4); count > 0; --count)
-                addClip(tempo, end, exits);
-            addJump({.start = end, .end = end, .destination = tempo.position, .mayJumpDuringLeads = random.chance(50)});
-            if (i + 1 == sections)
+                addClip(tempo, end, exitGrid);
+            addTransition(
+                {.start = end, .end = end, .destination = tempo.position, .mayFireDuringLeads = random.chance(50)});
+            if (i + 1 == sectionCount)
                 break; // the song stays in its last section
-            Jump next{.start = tempo.position, .end = end, .grid = exits};
-            next.destination = song.tempos[size_t(random.between(i + 1, sections - 1))].position;
+            Transition exitTransition{.start = tempo.position, .end = end, .grid = exitGrid};
+            exitTransition.destination = song.tempos[size_t(random.between(i + 1, sectionCount - 1))].position;
             if (random.chance(60))
             {
-                next.timeline.length =
-                    random.chance(70) ? eighths(tempo, random.between(1, 8)) : random.between(500, 100000);
-                next.timeline.leadIn = random.chance(60) ? random.between(0, int(next.timeline.length)) : 0;
-                next.timeline.leadOut = random.chance(60) ? random.between(0, int(next.timeline.length)) : 0;
+                exitTransition.timeline.length =
+                    random.chance(70) ? eighthsToTicks(tempo, random.between(1, 8)) : random.between(500, 100000);
+                exitTransition.timeline.leadIn =
+                    random.chance(60) ? random.between(0, int(exitTransition.timeline.length)) : 0;
+                exitTransition.timeline.leadOut =
+                    random.chance(60) ? random.between(0, int(exitTransition.timeline.length)) : 0;
             }
-            addJump(next);
+            addTransition(exitTransition);
         }
     }
 };
 
 // A note that the runtime must play. Notes in an inner event, or after another sound in a playlist, are rounded twice,
 // so they may be a sample off.
-struct Expected : Note
+struct ExpectedNote : Note
 {
     bool isExact;
     bool isHeardAs(const Note &other) const
@@ -404,21 +416,22 @@ struct Expected : Note
     }
 };
 
-std::string differences(const std::vector<Expected> &expected, const std::vector<Note> &heard)
+std::string describeDifferences(const std::vector<ExpectedNote> &expected, const std::vector<Note> &heard)
 {
-    std::string all;
-    const auto report = [&](const char *what, const Note &note) {
-        all +=
-            std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " + std::to_string(note.frame);
+    std::string text;
+    const auto report = [&](const char *problem, const Note &note)
+    {
+        text += std::string("\n  ") + problem + " note " + std::to_string(note.number) + " at " +
+                std::to_string(note.frame);
     };
-    for (const Expected &each : expected)
+    for (const ExpectedNote &each : expected)
         if (std::none_of(heard.begin(), heard.end(), [&](const Note &other) { return each.isHeardAs(other); }))
             report("missing:", each);
     for (const Note &each : heard)
         if (std::none_of(expected.begin(), expected.end(),
-                         [&](const Expected &other) { return other.isHeardAs(each); }))
+                         [&](const ExpectedNote &other) { return other.isHeardAs(each); }))
             report("unexpected:", each);
-    return all;
+    return text;
 }
 
 std::ostream &operator<<(std::ostream &out, const Song &song)
@@ -429,11 +442,11 @@ std::ostream &operator<<(std::ostream &out, const Song &song)
         out << "\n  note " << each.sounds[0].note << " in " << each.start << " to " << each.end << ", "
             << each.sounds.size() << " times after " << each.sounds[0].delay
             << (each.isTimeLocked ? ", time-locked" : "") << ", eighths " << each.grid.count;
-    for (const Jump &each : song.jumps)
+    for (const Transition &each : song.transitions)
         out << "\n  from " << each.start << " to " << each.end << " jumps to " << each.destination << ", grid "
             << each.grid.unit << " * " << each.grid.count << ", transition of " << each.timeline.length << ", lead-in "
             << each.timeline.leadIn << ", lead-out " << each.timeline.leadOut
-            << (each.mayJumpDuringLeads ? ", also during leads" : "");
+            << (each.mayFireDuringLeads ? ", also during leads" : "");
     return out;
 }
 
@@ -444,60 +457,61 @@ enum class Verdict
     Undecided // a note is cut off right after its start, or comes twice at the same time; such songs are not compared
 };
 
-Verdict playSong(int seed)
+Verdict checkRandomSong(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
-    Piece piece(random.pick({44100, 48000, 44100, 48000, 32000, 96000}));
-    const unsigned block = random.pick({128u, 512u, 4096u});
+    Piece piece(random.pickAny({44100, 48000, 44100, 48000, 32000, 96000}));
+    const unsigned blockLength = random.pickAny({128u, 512u, 4096u});
     Song song;
     Composer composer{random, piece, song};
-    composer.compose();
+    composer.composeSong();
     // Setting "Go" also starts a note on the next beat.
-    const Grid beat{kEighths, random.between(1, 4)};
-    const int goNote = composer.notes++;
-    const uint32_t instrument = piece.note(
-        goNote, {.conditions = piece.goCondition(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
-    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {instrument}, {0.5f, 1})};
-    EXPECT_LE(composer.notes, kNoteCount);
+    const Grid goNoteGrid{kEighths, random.between(1, 4)};
+    const int goNote = composer.noteCount++;
+    const uint32_t goInstrument = piece.note(goNote, {.conditions = piece.goCondition(),
+                                                      .quantizationUnit = goNoteGrid.unit,
+                                                      .quantizationCount = goNoteGrid.count});
+    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {goInstrument}, {0.5f, 1})};
+    EXPECT_LE(composer.noteCount, kNoteCount);
 
-    constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
-    const double goAfter = random.between(300, 6000) / 1000.0;
-    const long goClock = long(goAfter * piece.rate / block) * long(block);
-    const auto toTicks = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
+    constexpr long kLookaheadTicks = 4800, kComparedTicks = 48000 * 11, kPlayedTicks = 48000 * 12;
+    const double goSeconds = random.between(300, 6000) / 1000.0;
+    const long goFrame = long(goSeconds * piece.rate / blockLength) * long(blockLength);
+    const auto toTicks = [&](long frame) { return (frame * 48000 + piece.rate - 1) / piece.rate; };
     const auto toFrames = [&](long ticks) { return ticks * piece.rate / 48000; };
-    Player player(song, kLength,
+    Player player(song, kPlayedTicks,
                   // Everything before this time is already scheduled.
-                  toTicks(goClock - long(block) + std::max(toFrames(kLookahead), long(block))));
+                  toTicks(goFrame - long(blockLength) + std::max(toFrames(kLookaheadTicks), long(blockLength))));
     player.play();
     // If a jump comes before that beat, the model can't tell when the note is heard.
-    const long goNoteTime = player.nextOnGrid(toTicks(goClock), beat);
-    const bool isGoNoteCertain = std::none_of(player.sections.begin(), player.sections.end(),
-                                              [&](const Player::Section &each)
-                                              { return each.time >= player.goTime && each.time <= goNoteTime; });
-    if (isGoNoteCertain)
+    const long goNoteTime = player.findNextGridTime(toTicks(goFrame), goNoteGrid);
+    const bool isGoNoteTimeKnown = std::none_of(player.sections.begin(), player.sections.end(),
+                                                [&](const Player::Section &each)
+                                                { return each.time >= player.goTime && each.time <= goNoteTime; });
+    if (isGoNoteTimeKnown)
         player.heard.push_back({goNote, goNoteTime, true});
 
-    std::vector<Expected> expected;
-    for (const Player::Heard &each : player.heard)
+    std::vector<ExpectedNote> expected;
+    for (const Player::HeardNote &each : player.heard)
     {
-        for (const long cut : player.cuts)
-            if (each.time < cut && cut <= each.time + 200)
+        for (const long cutTime : player.cutTimes)
+            if (each.time < cutTime && cutTime <= each.time + 200)
                 return Verdict::Undecided;
-        const Expected note{{each.note, toFrames(each.time)}, each.isExact};
-        for (const Expected &other : expected)
+        const ExpectedNote note{{each.note, toFrames(each.time)}, each.isExact};
+        for (const ExpectedNote &other : expected)
             if (other.number == note.number && std::labs(other.frame - note.frame) < 3)
                 return Verdict::Undecided;
-        if (each.time < kHeard)
+        if (each.time < kComparedTicks)
             expected.push_back(note);
     }
-    std::vector<Note> heard = perform(piece, kLength / 48000.0, goAfter, block);
+    std::vector<Note> heard = perform(piece, kPlayedTicks / 48000.0, goSeconds, blockLength);
     std::erase_if(heard, [&](const Note &each)
-                  { return each.frame >= toFrames(kHeard) || (each.number == goNote && !isGoNoteCertain); });
-    const std::string problem = differences(expected, heard);
-    if (problem.empty())
+                  { return each.frame >= toFrames(kComparedTicks) || (each.number == goNote && !isGoNoteTimeKnown); });
+    const std::string differences = describeDifferences(expected, heard);
+    if (differences.empty())
         return Verdict::Right;
-    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block << "; \"Go\" is set at "
-                  << goClock << ", which starts note " << goNote << song << problem;
+    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << blockLength
+                  << "; \"Go\" is set at " << goFrame << ", which starts note " << goNote << song << differences;
     return Verdict::Wrong;
 }
 } // namespace
@@ -505,25 +519,25 @@ Verdict playSong(int seed)
 // ZIRK_SONGS=1000 plays more songs, and ZIRK_FIRST_SONG sets the seed of the first one.
 TEST(RandomMusic, EachNoteIsHeardWhenTheModelComputesIt)
 {
-    const auto setting = [](const char *name, int usual)
+    const auto readSetting = [](const char *name, int defaultValue)
     {
-        const char *given = std::getenv(name);
-        return given ? std::atoi(given) : usual;
+        const char *value = std::getenv(name);
+        return value ? std::atoi(value) : defaultValue;
     };
-    const int first = setting("ZIRK_FIRST_SONG", 0), count = setting("ZIRK_SONGS", 100);
-    int wrong = 0, undecided = 0;
-    for (int seed = first; seed < first + count && wrong < 5; ++seed)
+    const int firstSeed = readSetting("ZIRK_FIRST_SONG", 0), songCount = readSetting("ZIRK_SONGS", 100);
+    int wrongCount = 0, undecidedCount = 0;
+    for (int seed = firstSeed; seed < firstSeed + songCount && wrongCount < 5; ++seed)
     {
-        const Verdict verdict = playSong(seed);
-        wrong += verdict == Verdict::Wrong;
-        undecided += verdict == Verdict::Undecided;
+        const Verdict verdict = checkRandomSong(seed);
+        wrongCount += verdict == Verdict::Wrong;
+        undecidedCount += verdict == Verdict::Undecided;
     }
-    EXPECT_LE(undecided, count / 10);
+    EXPECT_LE(undecidedCount, songCount / 10);
 }
 
 // After a seek, nothing from the old position is heard, and the song continues as if it had been started at the new
 // position.
-TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
+TEST(RandomMusic, ASeekSoundsLikeAStartAtTheNewPosition)
 {
     for (int seed = 0; seed < 40; ++seed)
     {
@@ -531,28 +545,29 @@ TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
         for (const bool seeks : {false, true})
         {
             Random random{std::mt19937(uint32_t(seed))};
-            Piece piece(random.pick({44100, 48000}));
-            const int block = random.pick({128, 512, 4096}), before = random.between(20000, 200000) / block;
+            Piece piece(random.pickAny({44100, 48000}));
+            const int blockLength = random.pickAny({128, 512, 4096}),
+                      blocksBeforeSeek = random.between(20000, 200000) / blockLength;
             Song song;
             Composer composer{random, piece, song, true};
-            composer.compose();
-            const int position = random.between(0, int(song.tempos.back().position / 48) - 100); // ms
+            composer.composeSong();
+            const int positionMs = random.between(0, int(song.tempos.back().position / 48) - 100); // ms
             piece.add(piece.event);
             EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                                 {.rate = piece.rate, .blockLength = unsigned(block)});
+                                 {.rate = piece.rate, .blockLength = unsigned(blockLength)});
             runtime.load(piece);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             if (seeks)
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-                runtime.renderBlocks(before);
+                runtime.renderBlocks(blocksBeforeSeek);
             }
-            EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
+            EXPECT_EQ(instance->setTimelinePosition(positionMs), ZIRK_OK);
             if (seeks)
                 runtime.renderBlocks(2); // the seek is heard after two blocks
             else
                 EXPECT_EQ(instance->start(), ZIRK_OK);
-            heard[seeks] = notesIn(runtime.renderBlocks(200000 / block).left());
+            heard[seeks] = notesIn(runtime.renderBlocks(200000 / blockLength).left());
         }
         // If a clip contains both positions, its note continues after a seek, and is not started again.
         const auto isInFirstFrame = [](const Note &note) { return note.frame == 0; };
