@@ -1,6 +1,5 @@
 // Plays random songs and compares the notes that are heard with those that a simple model computes. The model moves
-// along the timeline in ticks. It ignores update passes, clocks and what the runtime schedules ahead. A clip is the
-// span of a timeline in which an instrument plays.
+// along the timeline in ticks. It knows nothing of update passes and clocks, or of what the runtime schedules ahead.
 #include "event/notes.h"
 
 #include <algorithm>
@@ -26,12 +25,14 @@ struct Random
 
 // --- What a song consists of. All positions are in ticks.
 
+// From `position` on, the song has this tempo (in beats per minute) and the time signature upper / lower.
 struct Tempo
 {
     long position;
     float tempo;
     uint32_t upper, lower;
 };
+// Points on the timeline: every `count` bars or eighth notes. If `unit` is 0, there is no grid.
 struct Grid
 {
     uint32_t unit = 0;
@@ -40,7 +41,7 @@ struct Grid
 struct Sound
 {
     int note;
-    long delay;   // from the start of the clip
+    long delay;   // in ticks, from the start of the clip
     bool isExact; // whether the note is heard on the exact sample
 };
 struct Clip
@@ -50,30 +51,32 @@ struct Clip
     Grid grid;
     bool isTimeLocked = false;
 };
-// The timeline of a transition. The old section continues during the first `leadIn` ticks of it, and the new section
-// begins `leadOut` ticks before its end.
+// What plays between a transition and its destination. The old section continues during the first `leadIn` ticks of
+// this timeline. The new section begins `leadOut` ticks before this timeline ends.
 struct TransitionTimeline
 {
     long length = 0, leadIn = 0, leadOut = 0;
     std::vector<Clip> clips;
 };
+// Without a grid, the timeline jumps at `start`. With a grid, it jumps at the first point of the grid between `start`
+// and `end` after the host has set "Go".
 struct Transition
 {
-    long start, end, destination; // jumps at `start`, or on the points of a grid while "Go" is set
+    long start, end, destination;
     Grid grid;
     TransitionTimeline timeline;
-    bool mayFireDuringLeads = false; // whether this works in the lead-in and lead-out of another transition
+    bool mayFireDuringLeads = false; // during the lead-in or lead-out of another transition
 };
 struct Song
 {
     std::vector<Tempo> tempos;
     std::vector<Clip> clips;
-    std::vector<Transition> transitions; // in the order in which they are tried
+    std::vector<Transition> transitions; // if two fire at the same position, the first one counts
 };
 
 // --- The model.
 
-// Returns the next point of the grid from a position on. The grid starts again at each change of tempo.
+// Returns the first point of the grid that is not before `position`. The grid starts again at each change of tempo.
 long nextGridPoint(const Song &song, long position, const Grid &grid)
 {
     size_t tempoIndex = 0;
@@ -89,10 +92,11 @@ long nextGridPoint(const Song &song, long position, const Grid &grid)
     return isLast ? point : std::min(point, song.tempos[tempoIndex + 1].position);
 }
 
+// Computes which notes are heard, and when. All times are in ticks since the start of the song.
 class Player
 {
 public:
-    // Jumps that wait for "Go" are possible from the time `goTime` on.
+    // Transitions that wait for "Go" fire from the time `goTime` on.
     Player(const Song &song, long endTime, long goTime) : goTime(goTime), mSong(song), mEnd(endTime) {}
 
     struct HeardNote
@@ -103,8 +107,8 @@ public:
     };
     const long goTime;
     std::vector<HeardNote> heard;
-    std::vector<long> cutTimes; // times at which the timeline leaves a section
-    struct Section              // a part of the music: from `time` on the timeline plays from `position`
+    std::vector<long> cutTimes; // when the timeline leaves a section; a note that plays at that time is cut off
+    struct Section              // from `time` on, the timeline plays from `position`
     {
         long time, position;
     };
@@ -122,7 +126,7 @@ public:
         }
     }
 
-    // Returns when the next point of the grid is heard, from a time on.
+    // Returns when the next point of the grid is heard, at `time` or later.
     long findNextGridTime(long time, const Grid &grid) const
     {
         for (size_t i = 0; i < sections.size(); ++i)
@@ -139,15 +143,16 @@ public:
     }
 
 private:
-    // A position that moves along the timeline, or along the part of it that is heard during a transition.
+    // A position that moves along the timeline. During a transition, a second cursor plays the lead-in.
     struct TimelineCursor
     {
         long time, position;
         std::vector<bool> isActive;     // for each clip
-        bool hasJustJumped = true;      // so clips that began before this position are entered as well
-        bool mayFireAtPosition = false; // has reached this position during a lead-out; a jump here is still possible
+        bool hasJustJumped = true;      // then clips that began before this position are entered, too
+        bool mayFireAtPosition = false; // after a lead-out: a transition at exactly this position may still fire
     };
 
+    // Adds the notes of a clip that is entered at `time`, when the timeline is at `position`.
     void addSounds(const Clip &clip, long time, long position)
     {
         const long quantizationDelay = clip.grid.unit ? nextGridPoint(mSong, position, clip.grid) - position : 0;
@@ -169,7 +174,8 @@ private:
             {
                 cursor.isActive[i] = true;
                 const long entryPosition = startsOnTheWay ? clip.start : from;
-                if (startsOnTheWay || !clip.isTimeLocked) // otherwise the clip's note has already ended
+                // The note of a clip is short. If a time-locked clip is entered later, the note is already over.
+                if (startsOnTheWay || !clip.isTimeLocked)
                     addSounds(clip, cursor.time + entryPosition - from, entryPosition);
             }
             if (from <= clip.end && clip.end < to)
@@ -180,6 +186,7 @@ private:
         cursor.hasJustJumped = cursor.mayFireAtPosition = false;
     }
 
+    // Returns the transition that fires next, and the position at which it fires, or null and LONG_MAX.
     std::pair<const Transition *, long> findNextTransition(const TimelineCursor &cursor, bool isDuringLead) const
     {
         const Transition *next = nullptr;
@@ -244,8 +251,8 @@ private:
         playLead(cursor, timeline.leadOut, true, mEnd);
     }
 
-    // Plays a lead-in or lead-out. The jumps in it begin new sections, but only until `heardUntil`, when another
-    // section takes over.
+    // Plays a lead-in or a lead-out of `length` ticks. If another transition fires meanwhile, a new section begins.
+    // From the time `heardUntil` on, the destination of the first transition is heard instead.
     void playLead(TimelineCursor &cursor, long length, bool isLeadOut, long heardUntil)
     {
         const long leadEnd = cursor.time + length;
@@ -277,7 +284,7 @@ struct Composer
     Random &random;
     Piece &piece;
     Song &song;
-    bool hasOnlyNotes = false; // only notes: no playlists, inner events or grids
+    bool hasOnlyNotes = false; // no playlists, inner events or quantised notes
     int noteCount = 0;
 
     static long eighthsToTicks(const Tempo &tempo, double count)
@@ -286,8 +293,8 @@ struct Composer
     }
     static double getEighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
 
-    // Creates an instrument, and lists its notes in `sounds`: one note, the same note twice, or a note in an inner
-    // event.
+    // Adds an instrument to the bank, and lists its notes in `sounds`. It plays one note, the same note twice, or a
+    // note in an inner event.
     uint32_t addRandomInstrument(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
         const int note = noteCount++,
@@ -308,8 +315,8 @@ struct Composer
         return piece.nested(innerEvent.number, piece.event);
     }
 
-    // Adds a clip to a section that ends at `end`. A transition may leave the section on the points of the grid
-    // `exits`.
+    // Adds a clip to the section that begins with `tempo` and ends at `end`. A transition to another section may fire
+    // on the points of `exitGrid`.
     void addClip(const Tempo &tempo, long end, const Grid &exitGrid)
     {
         constexpr long kShortestTicks = 300;
@@ -325,8 +332,8 @@ struct Composer
         InstrumentItem item;
         if (!hasOnlyNotes && !clip.isTimeLocked && random.chance(30))
         {
-            // The sound may be quantised to a point after the next jump. It is undefined whether the runtime finds the
-            // jump or quantises the sound first, so such grids are not used.
+            // If the sound was quantised to a point after the next transition, it would be undefined whether the sound
+            // is heard. So such clips have no grid.
             clip.grid = {kEighths, random.between(1, 2)};
             const long point = nextGridPoint(song, clip.start, clip.grid);
             if (point + kShortestTicks >= end || nextGridPoint(song, clip.start, exitGrid) <= point)
@@ -388,7 +395,7 @@ struct Composer
             addTransition(
                 {.start = end, .end = end, .destination = tempo.position, .mayFireDuringLeads = random.chance(50)});
             if (i + 1 == sectionCount)
-                break; // the song stays in its last section
+                break; // no transition leads out of the last section
             Transition exitTransition{.start = tempo.position, .end = end, .grid = exitGrid};
             exitTransition.destination = song.tempos[size_t(random.between(i + 1, sectionCount - 1))].position;
             if (random.chance(60))
@@ -405,8 +412,8 @@ struct Composer
     }
 };
 
-// A note that the runtime must play. Notes in an inner event, or after another sound in a playlist, are rounded twice,
-// so they may be a sample off.
+// A note that the runtime must play. Notes in an inner event, or after another sound in a playlist, are rounded twice.
+// So they may be heard one sample too early or too late (`isExact` is false).
 struct ExpectedNote : Note
 {
     bool isExact;
@@ -416,6 +423,7 @@ struct ExpectedNote : Note
     }
 };
 
+// Lists the notes that are missing and those that were not expected.
 std::string describeDifferences(const std::vector<ExpectedNote> &expected, const std::vector<Note> &heard)
 {
     std::string text;
@@ -454,9 +462,10 @@ enum class Verdict
 {
     Right,
     Wrong,
-    Undecided // a note is cut off right after its start, or comes twice at the same time; such songs are not compared
+    Undecided // the song is not compared: a note is cut off right after its start, or is heard twice at the same time
 };
 
+// Plays one random song, and compares its notes with those of the model.
 Verdict checkRandomSong(int seed)
 {
     Random random{std::mt19937(uint32_t(seed))};
@@ -465,7 +474,7 @@ Verdict checkRandomSong(int seed)
     Song song;
     Composer composer{random, piece, song};
     composer.composeSong();
-    // Setting "Go" also starts a note on the next beat.
+    // When the host sets "Go", a note also starts on the next point of this grid.
     const Grid goNoteGrid{kEighths, random.between(1, 4)};
     const int goNote = composer.noteCount++;
     const uint32_t goInstrument = piece.note(goNote, {.conditions = piece.goCondition(),
@@ -480,10 +489,10 @@ Verdict checkRandomSong(int seed)
     const auto toTicks = [&](long frame) { return (frame * 48000 + piece.rate - 1) / piece.rate; };
     const auto toFrames = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kPlayedTicks,
-                  // Everything before this time is already scheduled.
+                  // Everything before this time is already scheduled when the host sets "Go".
                   toTicks(goFrame - long(blockLength) + std::max(toFrames(kLookaheadTicks), long(blockLength))));
     player.play();
-    // If a jump comes before that beat, the model can't tell when the note is heard.
+    // If a transition fires before that point of the grid, the model can't tell when the note is heard.
     const long goNoteTime = player.findNextGridTime(toTicks(goFrame), goNoteGrid);
     const bool isGoNoteTimeKnown = std::none_of(player.sections.begin(), player.sections.end(),
                                                 [&](const Player::Section &each)
@@ -535,8 +544,8 @@ TEST(RandomMusic, EachNoteIsHeardWhenTheModelComputesIt)
     EXPECT_LE(undecidedCount, songCount / 10);
 }
 
-// After a seek, nothing from the old position is heard, and the song continues as if it had been started at the new
-// position.
+// After a seek, notes from the old position must not be heard. The song must continue as if it had been started at the
+// new position.
 TEST(RandomMusic, ASeekSoundsLikeAStartAtTheNewPosition)
 {
     for (int seed = 0; seed < 40; ++seed)
@@ -551,7 +560,7 @@ TEST(RandomMusic, ASeekSoundsLikeAStartAtTheNewPosition)
             Song song;
             Composer composer{random, piece, song, true};
             composer.composeSong();
-            const int positionMs = random.between(0, int(song.tempos.back().position / 48) - 100); // ms
+            const int positionMs = random.between(0, int(song.tempos.back().position / 48) - 100);
             piece.add(piece.event);
             EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                  {.rate = piece.rate, .blockLength = unsigned(blockLength)});
