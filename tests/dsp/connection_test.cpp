@@ -125,6 +125,7 @@ TEST(Connection, RefusesInvalidLevelsAndMatrices)
     int out = 2, in = 1;
     EXPECT_EQ(playing.connection->getMixMatrix(gains + 1, &out, &in, -1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(gains[0], 7);
+    EXPECT_EQ(gains[5], 7);
 }
 
 TEST(Connection, AppliesAMatrixOfAnySize)

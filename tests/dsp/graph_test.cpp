@@ -181,7 +181,8 @@ TEST(Graph, AUnitThatFeedsItselfGetsItsPreviousBlock)
     head->addInput(repeater);
     repeater->addInput(rig.source(inBothChannels(countUp(kBlock))));
     repeater->addInput(repeater);
-    EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
+    for (int block = 0; block < 4; ++block)
+        EXPECT_EQ(rig.render(head).left(), countUp(kBlock)) << block;
 }
 
 // A unit that feeds itself gets its output of the previous block. This block may still have the old channel format.
