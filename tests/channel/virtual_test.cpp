@@ -1038,7 +1038,7 @@ TEST_F(DeviceTest, AFullSoundGroupPlaysALouderSoundBeforeTheNextUpdate)
         ASSERT_EQ(system->playSound(shotSound, nullptr, true, &channel), ZIRK_OK);
         EXPECT_EQ(channel->setVolume(volume), ZIRK_OK);
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-        playOn(8 * kBlock);
+        waitForMixedFrames(8 * kBlock);
     }
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     const Samples heard = device.played.left();

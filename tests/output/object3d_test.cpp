@@ -137,7 +137,7 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
         return ZIRK_OK;
     };
     core->setInternalCallback(0, commit, &alternating);
-    playOn(512 * 24);
+    waitForMixedFrames(512 * 24);
     core->setInternalCallback(0, nullptr, nullptr);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     const Samples left = device.played.left(), right = device.played.right();

@@ -81,7 +81,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     device.framesPerRead = 300;
     start();
     play(ramp(20000));
-    playOn(24000);
+    waitForMixedFrames(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     expectRamp(device.played.left(), 20000);
     EXPECT_FALSE(log.contains("starvation")) << log.text();
@@ -94,11 +94,11 @@ TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
     device.framesPerRead = 300;
     start();
     play(ramp(20000));
-    playOn(8000);
+    waitForMixedFrames(8000);
     core->mOutput->mRestartRequested = true;
     update(1);
     EXPECT_FALSE(core->mOutput->mRestartRequested);
-    playOn(24000);
+    waitForMixedFrames(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     expectRamp(device.played.left(), 20000);
 }
@@ -130,7 +130,7 @@ TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestar
         ZIRK_OS_Time_Sleep(20);
         EXPECT_EQ(device.mixedFrames, mixed) << updateCount;
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
-        playOn(4096);
+        waitForMixedFrames(4096);
     }
 }
 

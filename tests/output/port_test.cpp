@@ -27,7 +27,7 @@ protected:
         device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
         device.rate = device.portRate = rate;
         playOnPort(true);
-        playOn(8000);
+        waitForMixedFrames(8000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         const auto firstAudibleFrame = [](const Samples &samples) {
             return std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; }) -
@@ -228,7 +228,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     for (size_t i = 0; i < rising.size(); ++i)
         rising[i] = float(i + 1) / 65536;
     play(stereo(rising, rising), group);
-    playOn(8000);
+    waitForMixedFrames(8000);
     static std::atomic<bool> isMixerLate = false;
     isMixerLate = true;
     const auto delayMixer = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
@@ -245,7 +245,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(delayMixer, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
-    playOn(8000);
+    waitForMixedFrames(8000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_TRUE(log.contains("starvation"));
     const Samples main = device.played.left(), port = device.port.left();
@@ -291,7 +291,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
         if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
             update(80);
         else
-            playOn(48000);
+            waitForMixedFrames(48000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         const Samples all = device.port.left();
         const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
@@ -357,7 +357,7 @@ TEST_F(PortTest, ADetachedPortFadesOut)
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
     sounds.push_back(makeSound(system, mono(sine(100, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
     ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-    playOn(8000);
+    waitForMixedFrames(8000);
     EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     const Samples heard = device.port.left();
@@ -438,7 +438,7 @@ TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         const auto playOnFor = [&](int blocks)
-        { c.method == ZIRK_OUTPUT_METHOD_DIRECT ? update(blocks) : playOn(blocks * 512); };
+        { c.method == ZIRK_OUTPUT_METHOD_DIRECT ? update(blocks) : waitForMixedFrames(blocks * 512); };
         playOnFor(20);
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
         EXPECT_FALSE(device.isPortOpen);
@@ -463,7 +463,7 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldData)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     playOnPort(false);
-    playOn(20 * 512);
+    waitForMixedFrames(20 * 512);
     for (const ZIRK_RESULT openResult : {ZIRK_ERR_PLUGIN_OTHER, ZIRK_OK})
     {
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
@@ -471,7 +471,7 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldData)
         device.port.samples.clear();
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         EXPECT_EQ(group->stop(), ZIRK_OK);
-        playOn(20 * 512);
+        waitForMixedFrames(20 * 512);
     }
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_GT(device.port.frames(), 10 * 512);

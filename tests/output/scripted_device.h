@@ -141,7 +141,7 @@ protected:
     }
 
     // Lets a buffered device continue to play, until the engine has mixed `frames` more frames for it.
-    void playOn(int frames)
+    void waitForMixedFrames(int frames)
     {
         for (const int end = device.mixedFrames + frames; device.mixedFrames < end;)
             ZIRK_OS_Time_Sleep(1);
@@ -227,12 +227,12 @@ private:
         d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
         {
             EXPECT_TRUE(id == 7 || id == 8);
-            const auto playOn = [state](int frames)
+            const auto waitForReadFrames = [state](int frames)
             { return waitUntil([state, end = of(state).readFrames + frames] { return of(state).readFrames >= end; }); };
-            const bool readsOn = of(state).readsPortToItsEnd;
-            EXPECT_TRUE(!readsOn || playOn(4096));
+            const bool readsToEnd = of(state).readsPortToItsEnd;
+            EXPECT_TRUE(!readsToEnd || waitForReadFrames(4096));
             of(state).isPortOpen = false;
-            EXPECT_TRUE(!readsOn || playOn(1)) << "the device must still play after the port was closed";
+            EXPECT_TRUE(!readsToEnd || waitForReadFrames(1)) << "the device must still play after the port was closed";
             return of(state).portCloseResult;
         };
 
