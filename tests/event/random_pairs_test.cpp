@@ -7,9 +7,9 @@
 
 namespace
 {
-constexpr uint32_t kSong = 100, kOuter = 200, kInner = 300, kInput = 10;
-constexpr uint32_t kEighth = 12000;             // at 120 beats a minute
-constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
+constexpr uint32_t kSongEvent = 100, kOuterEvent = 200, kInnerEvent = 300, kInputBus = 10;
+constexpr uint32_t kEighth = 12000;                  // at 120 beats a minute
+constexpr int kGameFrames = 40, kBlocksPerFrame = 6; // the host acts between frames
 
 struct Variant
 {
@@ -25,72 +25,78 @@ struct Variant
     float tolerance = 2e-3f;
 };
 
-EventBank build(uint32_t seed, const Variant &variant)
+EventBank makeRandomBank(uint32_t seed, const Variant &variant)
 {
     std::mt19937 random(seed);
-    const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
+    const auto randomBelow = [&](uint32_t end) { return uint32_t(random() % end); };
     EventBank bank(variant.version);
-    const uint32_t bus = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
-    bank.inputBus(kInput, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = bus}) : bus);
-    const auto tone = [&]
-    { return bank.waveform(sine(100 + float(below(400)), 48000, 4000 + int(below(20000)), 0.1f)); };
+    const uint32_t allBus = bank.groupBus("bus:/All", BusItem{.volume = -float(randomBelow(6))});
+    bank.inputBus(kInputBus, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = allBus}) : allBus);
+    const auto addRandomTone = [&]
+    { return bank.waveform(sine(100 + float(randomBelow(400)), 48000, 4000 + int(randomBelow(20000)), 0.1f)); };
 
-    EventItem inner{.number = kInner, .inputBus = kInput}, song{.number = kSong, .inputBus = kInput};
-    inner.triggered = {{bank.instrument(tone(), inner), 0, 9600}, {bank.instrument(tone(), inner), 12000, 9600}};
-    bank.add(inner);
-    song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
-    const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // ends of the first and second part
-    const uint32_t lastStart = variant.hasNoJumps ? middle : end;       // where the last sound may begin
-    const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
-    const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
-    std::vector<uint32_t> powered;
-    for (uint32_t left = 1 + below(4); left > 0; --left)
+    EventItem innerEvent{.number = kInnerEvent, .inputBus = kInputBus},
+        songEvent{.number = kSongEvent, .inputBus = kInputBus};
+    innerEvent.triggered = {{bank.instrument(addRandomTone(), innerEvent), 0, 9600},
+                            {bank.instrument(addRandomTone(), innerEvent), 12000, 9600}};
+    bank.add(innerEvent);
+    songEvent.triggered = {{bank.instrument(addRandomTone(), songEvent), 0, 9600}};
+    const uint32_t firstPartEnd = kEighth * (1 + randomBelow(4)),
+                   secondPartEnd = 2 * firstPartEnd;                              // ends of the first and second part
+    const uint32_t lastStart = variant.hasNoJumps ? firstPartEnd : secondPartEnd; // where the last sound may begin
+    const uint32_t trackNumbers[] = {0, bank.track(songEvent, {.volume = -3})};
+    const uint32_t powerLayout = bank.parameter({.name = "Power", .flags = 1});
+    std::vector<uint32_t> poweredInstruments;
+    for (uint32_t left = 1 + randomBelow(4); left > 0; --left)
     {
-        InstrumentItem item{.volume = -float(below(12)), .track = tracks[below(2)], .number = bank.next()};
-        item.loopCount = int(below(3));
-        item.pitch = below(3) ? 0 : float(below(24)) - 12;
-        if (below(4) == 0)
-            item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, below(4), 3, 6)}}};
-        if (below(4) == 0)
+        InstrumentItem item{
+            .volume = -float(randomBelow(12)), .track = trackNumbers[randomBelow(2)], .number = bank.next()};
+        item.loopCount = int(randomBelow(3));
+        item.pitch = randomBelow(3) ? 0 : float(randomBelow(24)) - 12;
+        if (randomBelow(4) == 0)
+            item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, randomBelow(4), 3, 6)}}};
+        if (randomBelow(4) == 0)
             item.maxPolyphony = 1;
-        const bool isPowered = below(4) == 0;
-        if (isPowered)
-            item.conditions = EventBank::within(bank.parameterOf(power), 0.5f, 1);
-        const uint32_t kind = below(6);
+        const bool needsPower = randomBelow(4) == 0;
+        if (needsPower)
+            item.conditions = EventBank::within(bank.parameterOf(powerLayout), 0.5f, 1);
+        const uint32_t kind = randomBelow(6);
         uint32_t instrument;
         if (kind == 0)
-            instrument = bank.nested(kInner, song, item);
+            instrument = bank.nested(kInnerEvent, songEvent, item);
         else if (kind == 1)
         {
             const InstrumentItem entry{.loopCount = std::exchange(item.loopCount, 0), .isEntry = true};
-            instrument = bank.multi({bank.instrument(tone(), song, entry)}, song, 1, item);
+            instrument = bank.multi({bank.instrument(addRandomTone(), songEvent, entry)}, songEvent, 1, item);
         }
         else
-            instrument = bank.instrument(tone(), song, item);
-        if (isPowered)
-            powered.push_back(instrument);
-        (below(2) ? song.triggered : song.timeLocked)
-            .push_back({instrument, below(lastStart), 2000 + below(lastStart)});
+            instrument = bank.instrument(addRandomTone(), songEvent, item);
+        if (needsPower)
+            poweredInstruments.push_back(instrument);
+        (randomBelow(2) ? songEvent.triggered : songEvent.timeLocked)
+            .push_back({instrument, randomBelow(lastStart), 2000 + randomBelow(lastStart)});
     }
 
     // The song has two parts, which both loop. With a parameter, the host makes the song jump from one part to the
     // other.
-    const uint32_t danger = bank.parameter({.name = "Danger", .flags = 1}), first = bank.next(), second = bank.next();
-    const auto isIn = [&](float from, float to) { return EventBank::within(bank.parameterOf(danger), from, to); };
-    song.tempos = {{0, 120}};
-    song.markers = {{first, 0, "calm"}, {second, middle, "danger"}};
-    song.transitions = {{bank.next(), second, 0, middle, isIn(0.5f, 1), 0, 2, 1},
-                        {bank.next(), first, middle, end, isIn(0, 0.4f), 0, 2, 1},
-                        {bank.next(), first, middle, middle},
-                        {bank.next(), second, end, end}};
-    const uint32_t louder = bank.curve(song.masterTrack(), 0, {{0, -9}, {1, 0}});
-    song.trackProperties = {{.index = 0, .curves = {louder}}};
-    song.parameters = {bank.use(bank.parameterOf(danger), {louder}, {}),
-                       bank.use(bank.parameterOf(power), {}, powered)};
-    bank.add(song);
-    EventItem outer{.number = kOuter, .inputBus = kInput};
-    outer.triggered = {{bank.nested(kSong, outer), 0, 4800000}};
-    bank.add(outer);
+    const uint32_t dangerLayout = bank.parameter({.name = "Danger", .flags = 1}), firstMarker = bank.next(),
+                   secondMarker = bank.next();
+    const auto isDangerIn = [&](float minimum, float maximum)
+    { return EventBank::within(bank.parameterOf(dangerLayout), minimum, maximum); };
+    songEvent.tempos = {{0, 120}};
+    songEvent.markers = {{firstMarker, 0, "calm"}, {secondMarker, firstPartEnd, "danger"}};
+    songEvent.transitions = {{bank.next(), secondMarker, 0, firstPartEnd, isDangerIn(0.5f, 1), 0, 2, 1},
+                             {bank.next(), firstMarker, firstPartEnd, secondPartEnd, isDangerIn(0, 0.4f), 0, 2, 1},
+                             {bank.next(), firstMarker, firstPartEnd, firstPartEnd},
+                             {bank.next(), secondMarker, secondPartEnd, secondPartEnd}};
+    const uint32_t volumeCurve = bank.curve(songEvent.masterTrack(), 0, {{0, -9}, {1, 0}});
+    songEvent.trackProperties = {{.index = 0, .curves = {volumeCurve}}};
+    songEvent.parameters = {bank.use(bank.parameterOf(dangerLayout), {volumeCurve}, {}),
+                            bank.use(bank.parameterOf(powerLayout), {}, poweredInstruments)};
+    bank.add(songEvent);
+    EventItem outerEvent{.number = kOuterEvent, .inputBus = kInputBus};
+    outerEvent.triggered = {{bank.nested(kSongEvent, outerEvent), 0, 4800000}};
+    bank.add(outerEvent);
     return bank;
 }
 
@@ -98,15 +104,15 @@ EventBank build(uint32_t seed, const Variant &variant)
 Samples play(uint32_t seed, const Variant &variant)
 {
     EventRuntime runtime;
-    runtime.load(build(seed, variant));
+    runtime.load(makeRandomBank(seed, variant));
     runtime.renderBlocks(1 + variant.idleBlocks);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(variant.isNested ? kOuter : kSong);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(variant.isNested ? kOuterEvent : kSongEvent);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, variant.lookahead), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(variant.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
     Samples heard;
     std::mt19937 random(seed);
-    for (int frame = 0; frame < kFrames; ++frame)
+    for (int gameFrame = 0; gameFrame < kGameFrames; ++gameFrame)
     {
         const float value = float(random() % 100) / 100;
         switch (random() % 12)
@@ -125,8 +131,8 @@ Samples play(uint32_t seed, const Variant &variant)
             EXPECT_EQ(runtime->setParameterByName("Power", value), ZIRK_OK);
             break;
         }
-        const Samples more = runtime.renderBlocks(kBlocksInFrame).left();
-        heard.insert(heard.end(), more.begin(), more.end());
+        const Samples newSamples = runtime.renderBlocks(kBlocksPerFrame).left();
+        heard.insert(heard.end(), newSamples.begin(), newSamples.end());
     }
     heard.erase(heard.begin(), std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; }));
     return heard;
@@ -148,15 +154,17 @@ TEST(RandomPairs, SoundTheSameInEquivalentSetups)
     {
         for (const Variant &variant : variants)
         {
-            const Samples plain = play(
+            const Samples plainOutput = play(
                 uint32_t(seed), {.hasNoJumps = variant.hasNoJumps, .lookahead = variant.hasNoJumps ? 1200.0f : -1});
-            if (plain.empty()) // the song stays in a part without sounds
+            if (plainOutput.empty()) // the song stays in a part without sounds
                 continue;
-            Samples other = play(uint32_t(seed), variant);
-            const size_t length = std::min(plain.size(), other.size());
-            EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << variant.name << ", seed " << seed;
-            other.resize(length);
-            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), variant.tolerance)
+            Samples variantOutput = play(uint32_t(seed), variant);
+            const size_t length = std::min(plainOutput.size(), variantOutput.size());
+            EXPECT_LT(std::max(plainOutput.size(), variantOutput.size()) - length, 64u)
+                << variant.name << ", seed " << seed;
+            variantOutput.resize(length);
+            EXPECT_LT(difference(variantOutput, Samples(plainOutput.begin(), plainOutput.begin() + long(length))),
+                      variant.tolerance)
                 << variant.name << ", seed " << seed;
         }
     }

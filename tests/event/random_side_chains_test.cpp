@@ -9,9 +9,9 @@
 namespace
 {
 // The return buses have the first indices.
-constexpr int kReturns = 2, kGroups = 5, kStrips = kReturns + kGroups, kNone = -1;
-constexpr float kTone = 0.1f;
-constexpr float kCentre = 0.70710678f; // gain of a mono sound in each stereo speaker
+constexpr int kReturnCount = 2, kGroupCount = 5, kBusCount = kReturnCount + kGroupCount, kNoBus = -1;
+constexpr float kToneLevel = 0.1f;
+constexpr float kSpeakerGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 double gainOf(double decibels)
 {
@@ -39,17 +39,17 @@ struct Ducker // a modulator that changes the volume by up to `amount` dB, for l
         return power > 0 ? gainOf(amount * std::clamp((10 * std::log10(power) + 60) / 50, 0.0, 1.0)) : 1;
     }
 };
-struct Feed // a send or a side chain, which leads to strips with lower indices
+struct SendOrSideChain // a send or a side chain, which leads to strips with lower indices
 {
     float level;
     bool isBypassed;
-    int send = kNone;
+    int returnBus = kNoBus;
     std::vector<int> compressors = {}, duckers = {};
 };
-struct Strip // a return bus or a group bus
+struct BusModel // a return bus or a group bus
 {
     uint32_t number;
-    std::vector<Feed> before = {}, after = {}; // before and after the fader
+    std::vector<SendOrSideChain> beforeFader = {}, afterFader = {}; // before and after the fader
     Compressor compressor = {};
     Ducker ducker = {};
     float volume = 1; // set by the host
@@ -63,14 +63,14 @@ struct Mixer
 {
     EventBank bank;
     std::mt19937 random;
-    std::vector<Strip> buses;
+    std::vector<BusModel> buses;
 
     explicit Mixer(int seed) : random(uint32_t(seed))
     {
-        const uint32_t tone = bank.waveform(constant(kTone, 4800));
-        for (int i = 0; i < kStrips; ++i)
+        const uint32_t tone = bank.waveform(constant(kToneLevel, 4800));
+        for (int i = 0; i < kBusCount; ++i)
         {
-            addStrip(i);
+            addBus(i);
             EventItem event{.number = uint32_t(1000 + 100 * i), .inputBus = uint32_t(500 + i)};
             bank.inputBus(event.inputBus, buses[size_t(i)].number);
             event.triggered = {{bank.instrument(tone, event, {.loopCount = -1})}};
@@ -78,88 +78,92 @@ struct Mixer
             bank.add(event);
         }
     }
-    int below(int end) { return int(random() % uint32_t(end)); }
-    float between(float least, float most) { return least + (most - least) * float(below(1001)) / 1000; }
+    int randomBelow(int end) { return int(random() % uint32_t(end)); }
+    float randomBetween(float minimum, float maximum)
+    {
+        return minimum + (maximum - minimum) * float(randomBelow(1001)) / 1000;
+    }
 
-    std::vector<Feed> feeds(int strip, std::vector<uint32_t> &effects)
+    std::vector<SendOrSideChain> addRandomSends(int busIndex, std::vector<uint32_t> &effects)
     {
         constexpr uint32_t kBypassed = 1;
-        std::vector<Feed> feeds;
-        for (int count = strip ? below(3) : 0; count > 0; --count)
+        std::vector<SendOrSideChain> sends;
+        for (int count = busIndex ? randomBelow(3) : 0; count > 0; --count)
         {
-            Feed feed{between(-12, 0), below(4) == 0};
-            const EffectItem item{.flags = feed.isBypassed ? kBypassed : 0};
-            if (below(2))
+            SendOrSideChain send{randomBetween(-12, 0), randomBelow(4) == 0};
+            const EffectItem item{.flags = send.isBypassed ? kBypassed : 0};
+            if (randomBelow(2))
             {
-                feed.send = below(std::min(strip, kReturns));
-                effects.push_back(bank.send(buses[size_t(feed.send)].number, feed.level, item));
+                send.returnBus = randomBelow(std::min(busIndex, kReturnCount));
+                effects.push_back(bank.send(buses[size_t(send.returnBus)].number, send.level, item));
             }
             else
             {
                 std::vector<uint32_t> compressors, duckers;
-                for (int i = 0; i < strip; ++i)
-                    if (const int kind = below(4); kind == 0)
-                        feed.compressors.push_back(i), compressors.push_back(buses[size_t(i)].compressor.number);
+                for (int i = 0; i < busIndex; ++i)
+                    if (const int kind = randomBelow(4); kind == 0)
+                        send.compressors.push_back(i), compressors.push_back(buses[size_t(i)].compressor.number);
                     else if (kind == 1)
-                        feed.duckers.push_back(i), duckers.push_back(buses[size_t(i)].ducker.number);
-                effects.push_back(bank.sideChain(compressors, duckers, feed.level, item));
+                        send.duckers.push_back(i), duckers.push_back(buses[size_t(i)].ducker.number);
+                effects.push_back(bank.sideChain(compressors, duckers, send.level, item));
             }
-            feeds.push_back(feed);
+            sends.push_back(send);
         }
-        return feeds;
+        return sends;
     }
-    void addStrip(int i)
+    void addBus(int i)
     {
         constexpr uint32_t kVolume = 0, kCompressor = 18;
-        const auto number = [](float value) { return bytes(0u, value); };
-        Strip strip{.number = bank.next()};
-        strip.compressor = {0, between(-50, -20), between(1, 10)};
-        strip.compressor.number = bank.effect(kCompressor,
-                                              {number(strip.compressor.threshold), number(strip.compressor.ratio),
-                                               number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
-                                              {.hasSideChain = true});
-        strip.ducker.amount = between(-20, 6);
-        strip.ducker.number = bank.follower(strip.number, kVolume, strip.ducker.amount, -60, -10, 10, 10, true);
-        BusItem item{.effects = {strip.compressor.number},
-                     .properties = {{.index = kVolume, .modulators = {strip.ducker.number}}},
-                     .number = strip.number};
-        strip.before = feeds(i, item.effects);
-        strip.after = feeds(i, item.postEffects);
+        const auto floatParameter = [](float value) { return bytes(0u, value); };
+        BusModel bus{.number = bank.next()};
+        bus.compressor = {0, randomBetween(-50, -20), randomBetween(1, 10)};
+        bus.compressor.number =
+            bank.effect(kCompressor,
+                        {floatParameter(bus.compressor.threshold), floatParameter(bus.compressor.ratio),
+                         floatParameter(1), floatParameter(10), floatParameter(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+                        {.hasSideChain = true});
+        bus.ducker.amount = randomBetween(-20, 6);
+        bus.ducker.number = bank.follower(bus.number, kVolume, bus.ducker.amount, -60, -10, 10, 10, true);
+        BusItem item{.effects = {bus.compressor.number},
+                     .properties = {{.index = kVolume, .modulators = {bus.ducker.number}}},
+                     .number = bus.number};
+        bus.beforeFader = addRandomSends(i, item.effects);
+        bus.afterFader = addRandomSends(i, item.postEffects);
         const std::string path = "bus:/" + std::to_string(i);
-        i < kReturns ? bank.returnBus(path, item) : bank.groupBus(path, item);
-        buses.push_back(strip);
+        i < kReturnCount ? bank.returnBus(path, item) : bank.groupBus(path, item);
+        buses.push_back(bus);
     }
 
-    void feed(const std::vector<Feed> &feeds, double level)
+    void applySends(const std::vector<SendOrSideChain> &sends, double level)
     {
-        for (const Feed &feed : feeds)
+        for (const SendOrSideChain &send : sends)
         {
-            const double fed = feed.isBypassed ? 0 : level * gainOf(feed.level);
-            if (feed.send != kNone)
-                buses[size_t(feed.send)].inputLevel += fed;
-            for (const int i : feed.compressors)
-                buses[size_t(i)].compressor.sideChainLevel += fed;
-            for (const int i : feed.duckers)
-                buses[size_t(i)].ducker.power += 2 * fed * fed;
+            const double sentLevel = send.isBypassed ? 0 : level * gainOf(send.level);
+            if (send.returnBus != kNoBus)
+                buses[size_t(send.returnBus)].inputLevel += sentLevel;
+            for (const int i : send.compressors)
+                buses[size_t(i)].compressor.sideChainLevel += sentLevel;
+            for (const int i : send.duckers)
+                buses[size_t(i)].ducker.power += 2 * sentLevel * sentLevel;
         }
     }
-    double level()
+    double calculateOutput()
     {
-        for (Strip &strip : buses)
+        for (BusModel &bus : buses)
         {
-            const bool isReturn = &strip < &buses[kReturns];
-            strip.inputLevel = strip.isPlaying && !isReturn ? kTone * kCentre : 0;
-            strip.compressor.sideChainLevel = strip.ducker.power = 0;
+            const bool isReturn = &bus < &buses[kReturnCount];
+            bus.inputLevel = bus.isPlaying && !isReturn ? kToneLevel * kSpeakerGain : 0;
+            bus.compressor.sideChainLevel = bus.ducker.power = 0;
         }
         double sum = 0;
         for (size_t i = buses.size(); i-- > 0;)
-            if (Strip &strip = buses[i]; !strip.isMuted)
+            if (BusModel &bus = buses[i]; !bus.isMuted)
             {
-                const double level = strip.inputLevel * strip.compressor.gain();
-                feed(strip.before, level);
-                const double faded = level * strip.ducker.gain() * strip.volume;
-                feed(strip.after, faded);
-                sum += faded;
+                const double levelBeforeFader = bus.inputLevel * bus.compressor.gain();
+                applySends(bus.beforeFader, levelBeforeFader);
+                const double levelAfterFader = levelBeforeFader * bus.ducker.gain() * bus.volume;
+                applySends(bus.afterFader, levelAfterFader);
+                sum += levelAfterFader;
             }
         return sum;
     }
@@ -175,23 +179,24 @@ TEST(RandomSideChains, DuckByTheComputedAmount)
         runtime.load(mixer.bank);
         for (int round = 0; round < 8; ++round)
         {
-            for (int count = 1 + mixer.below(4); count > 0; --count)
+            for (int count = 1 + mixer.randomBelow(4); count > 0; --count)
             {
-                const int number = mixer.below(kStrips);
-                Strip &strip = mixer.buses[size_t(number)];
-                ZIRK::Quorin::Bus *bus;
-                ASSERT_EQ(runtime->getBus(("bus:/" + std::to_string(number)).c_str(), &bus), ZIRK_OK);
-                if (!strip.isPlaying && number >= kReturns)
+                const int busIndex = mixer.randomBelow(kBusCount);
+                BusModel &bus = mixer.buses[size_t(busIndex)];
+                ZIRK::Quorin::Bus *runtimeBus;
+                ASSERT_EQ(runtime->getBus(("bus:/" + std::to_string(busIndex)).c_str(), &runtimeBus), ZIRK_OK);
+                if (!bus.isPlaying && busIndex >= kReturnCount)
                 {
-                    EXPECT_EQ(runtime.create(uint32_t(1000 + 100 * number))->start(), ZIRK_OK);
-                    strip.isPlaying = true;
+                    EXPECT_EQ(runtime.create(uint32_t(1000 + 100 * busIndex))->start(), ZIRK_OK);
+                    bus.isPlaying = true;
                 }
-                else if (mixer.below(3) == 0)
-                    EXPECT_EQ(bus->setMute(strip.isMuted = !strip.isMuted), ZIRK_OK);
+                else if (mixer.randomBelow(3) == 0)
+                    EXPECT_EQ(runtimeBus->setMute(bus.isMuted = !bus.isMuted), ZIRK_OK);
                 else
-                    EXPECT_EQ(bus->setVolume(strip.volume = mixer.below(2) ? 0 : mixer.between(0, 1)), ZIRK_OK);
+                    EXPECT_EQ(runtimeBus->setVolume(bus.volume = mixer.randomBelow(2) ? 0 : mixer.randomBetween(0, 1)),
+                              ZIRK_OK);
             }
-            const double expected = mixer.level();
+            const double expected = mixer.calculateOutput();
             ASSERT_NEAR(runtime.renderBlocks(30).left().back(), expected, 1e-4 + 5e-3 * expected)
                 << "seed " << seed << ", round " << round;
         }

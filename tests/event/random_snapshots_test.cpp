@@ -8,15 +8,15 @@
 
 namespace
 {
-constexpr uint32_t kDrone = 100, kScenes = 200, kSnapshots = 500, kCount = 3;
+constexpr uint32_t kToneEvent = 100, kFirstScene = 200, kFirstSnapshotEvent = 500, kSnapshotCount = 3;
 constexpr long kForever = 1 << 20, kMaxDelay = 8; // in blocks
 constexpr float kBusVolume = -6;
 
-struct Player // a snapshot or a scene
+struct SnapshotPlayer // a snapshot or a scene
 {
     uint32_t snapshot;
-    long begin = 0, length = kForever;   // when the scene plays its snapshot, in blocks from its start
-    long from = kForever, to = kForever; // blocks in which the snapshot is active
+    long snapshotStart = 0, snapshotLength = kForever;  // when the scene plays its snapshot, in blocks from its start
+    long activeFrom = kForever, activeUntil = kForever; // blocks in which the snapshot is active
     bool isPlaying = false, isPaused = false;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 };
@@ -25,70 +25,73 @@ struct Mix
 {
     std::mt19937 random;
     std::vector<SnapshotItem> snapshots;
-    std::vector<Player> players;
+    std::vector<SnapshotPlayer> players;
     EventRuntime runtime;
 
-    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
-    float decibels() { return -float(below(200)) / 10; }
+    uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
+    float randomDecibels() { return -float(randomBelow(200)) / 10; }
 
     explicit Mix(uint32_t seed) : random(seed)
     {
         EventBank bank;
-        const uint32_t music =
+        const uint32_t musicBus =
             bank.groupBus("bus:/Music", {.volume = kBusVolume, .properties = {{.index = 0, .type = 1}}});
-        bank.inputBus(10, music);
-        EventItem drone{.number = kDrone, .inputBus = 10};
-        drone.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), drone, {.loopCount = -1})};
-        bank.add(drone);
+        bank.inputBus(10, musicBus);
+        EventItem toneEvent{.number = kToneEvent, .inputBus = 10};
+        toneEvent.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), toneEvent, {.loopCount = -1})};
+        bank.add(toneEvent);
         // Each has a priority of its own, so that the order in which they begin doesn't matter.
-        for (uint32_t i = 0; i < kCount; ++i)
+        for (uint32_t i = 0; i < kSnapshotCount; ++i)
         {
-            snapshots.push_back({.entries = {{music, 0, decibels()}},
+            snapshots.push_back({.entries = {{musicBus, 0, randomDecibels()}},
                                  .priority = i,
-                                 .scalesVolumes = below(2) == 0,
-                                 .intensity = float(20 + below(81))});
-            bank.add({.number = kSnapshots + i * 10,
+                                 .scalesVolumes = randomBelow(2) == 0,
+                                 .intensity = float(20 + randomBelow(81))});
+            bank.add({.number = kFirstSnapshotEvent + i * 10,
                       .flags = 3,
                       .inputBus = 0,
                       .snapshot = bank.snapshot(snapshots.back())});
             players.push_back({i});
         }
-        for (uint32_t i = 0; i < kCount; ++i)
+        for (uint32_t i = 0; i < kSnapshotCount; ++i)
         {
-            EventItem scene{.number = kScenes + i * 10};
-            Player player{.snapshot = below(kCount), .begin = long(below(30)), .length = 12 + long(below(40))};
-            if (below(2)) // the scene loops
+            EventItem scene{.number = kFirstScene + i * 10};
+            SnapshotPlayer player{.snapshot = randomBelow(kSnapshotCount),
+                                  .snapshotStart = long(randomBelow(30)),
+                                  .snapshotLength = 12 + long(randomBelow(40))};
+            if (randomBelow(2)) // the scene loops
             {
-                player.begin = 0;
+                player.snapshotStart = 0;
                 scene.markers = {{scene.number + 3, 0, ""}};
-                scene.transitions = {{scene.number + 4, scene.number + 3, uint32_t(player.length) * 512 - 100,
-                                      uint32_t(player.length) * 512 - 100}};
+                scene.transitions = {{scene.number + 4, scene.number + 3, uint32_t(player.snapshotLength) * 512 - 100,
+                                      uint32_t(player.snapshotLength) * 512 - 100}};
             }
-            scene.timeLocked = {{bank.nested(kSnapshots + player.snapshot * 10, scene), uint32_t(player.begin) * 512,
-                                 uint32_t(player.length) * 512}};
-            player.length = scene.markers.empty() ? player.length : kForever;
+            scene.timeLocked = {{bank.nested(kFirstSnapshotEvent + player.snapshot * 10, scene),
+                                 uint32_t(player.snapshotStart) * 512, uint32_t(player.snapshotLength) * 512}};
+            player.snapshotLength = scene.markers.empty() ? player.snapshotLength : kForever;
             scene.sustainPoints = {480000};
             bank.add(scene);
             players.push_back(player);
         }
         runtime.load(bank);
-        EXPECT_EQ(runtime.create(kDrone)->start(), ZIRK_OK);
-        for (uint32_t i = 0; i < 2 * kCount; ++i)
-            players[i].instance = runtime.create(i < kCount ? kSnapshots + i * 10 : kScenes + (i - kCount) * 10);
+        EXPECT_EQ(runtime.create(kToneEvent)->start(), ZIRK_OK);
+        for (uint32_t i = 0; i < 2 * kSnapshotCount; ++i)
+            players[i].instance = runtime.create(i < kSnapshotCount ? kFirstSnapshotEvent + i * 10
+                                                                    : kFirstScene + (i - kSnapshotCount) * 10);
     }
 
     // The gain of the bus while the players in the bit mask `active` apply their snapshots. At half intensity, a
     // snapshot moves the gain half of the way to its own value. If it scales volumes, its own value is multiplied by
     // the gain so far.
-    float gainWith(uint32_t active) const
+    float gainWith(uint32_t activePlayers) const
     {
         const auto gain = [](float decibels) { return std::pow(10.0f, decibels / 20); };
         float level = gain(kBusVolume);
-        for (uint32_t each = 0; each < kCount; ++each)
-            for (uint32_t i = 0; i < players.size(); ++i)
-                if (players[i].snapshot == each && active >> i & 1)
+        for (uint32_t snapshotIndex = 0; snapshotIndex < kSnapshotCount; ++snapshotIndex)
+            for (uint32_t playerIndex = 0; playerIndex < players.size(); ++playerIndex)
+                if (players[playerIndex].snapshot == snapshotIndex && activePlayers >> playerIndex & 1)
                 {
-                    const SnapshotItem &item = snapshots[each];
+                    const SnapshotItem &item = snapshots[snapshotIndex];
                     const float target = gain(item.entries[0].value) * (item.scalesVolumes ? level : 1);
                     level += (target - level) * item.intensity / 100;
                 }
@@ -98,24 +101,25 @@ struct Mix
     // lowest and the highest result.
     void expectLevel(long block, const Samples &heard) const
     {
-        float least = 10, most = 0;
-        for (uint32_t active = 0; active < 1u << players.size(); ++active)
+        float lowest = 10, highest = 0;
+        for (uint32_t activePlayers = 0; activePlayers < 1u << players.size(); ++activePlayers)
         {
             bool isPossible = true;
             for (uint32_t i = 0; i < players.size(); ++i)
             {
-                const Player &each = players[i];
-                const bool mayBeActive = block >= each.from && block < each.to + kMaxDelay;
-                const bool mustBeActive = block >= each.from + kMaxDelay && block < each.to;
-                isPossible &= active >> i & 1 ? mayBeActive : !mustBeActive;
+                const SnapshotPlayer &player = players[i];
+                const bool mayBeActive = block >= player.activeFrom && block < player.activeUntil + kMaxDelay;
+                const bool mustBeActive = block >= player.activeFrom + kMaxDelay && block < player.activeUntil;
+                isPossible &= activePlayers >> i & 1 ? mayBeActive : !mustBeActive;
             }
             if (isPossible)
-                least = std::min(least, gainWith(active)), most = std::max(most, gainWith(active));
+                lowest = std::min(lowest, gainWith(activePlayers)),
+                highest = std::max(highest, gainWith(activePlayers));
         }
         for (const float sample : heard)
         {
-            ASSERT_GT(sample / (0.5f * std::sqrt(0.5f)), least - 2e-3f) << "block " << block;
-            ASSERT_LT(sample / (0.5f * std::sqrt(0.5f)), most + 2e-3f) << "block " << block;
+            ASSERT_GT(sample / (0.5f * std::sqrt(0.5f)), lowest - 2e-3f) << "block " << block;
+            ASSERT_LT(sample / (0.5f * std::sqrt(0.5f)), highest + 2e-3f) << "block " << block;
         }
     }
 };
@@ -130,28 +134,28 @@ TEST(RandomSnapshots, TheVolumeIsThatOfAllActiveSnapshotsTogether)
         mix.runtime.renderBlocks(kMaxDelay);
         for (long block = 0; block < 400 && !testing::Test::HasFatalFailure();)
         {
-            Player &player = mix.players[mix.below(2 * kCount)];
+            SnapshotPlayer &player = mix.players[mix.randomBelow(2 * kSnapshotCount)];
             if (player.isPlaying && player.isPaused)
             {
                 EXPECT_EQ(player.instance->setPaused(player.isPaused = false), ZIRK_OK);
-                player.from = block + player.begin;
-                player.to = player.from + player.length;
+                player.activeFrom = block + player.snapshotStart;
+                player.activeUntil = player.activeFrom + player.snapshotLength;
             }
             else if (player.isPlaying)
             {
                 EXPECT_EQ(player.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 player.isPlaying = false;
-                player.to = std::min(player.to, block);
+                player.activeUntil = std::min(player.activeUntil, block);
             }
-            else if (block > player.to + kMaxDelay || player.to == kForever)
+            else if (block > player.activeUntil + kMaxDelay || player.activeUntil == kForever)
             {
-                EXPECT_EQ(player.instance->setPaused(player.isPaused = mix.below(3) == 0), ZIRK_OK);
+                EXPECT_EQ(player.instance->setPaused(player.isPaused = mix.randomBelow(3) == 0), ZIRK_OK);
                 EXPECT_EQ(player.instance->start(), ZIRK_OK);
                 player.isPlaying = true;
-                player.from = player.isPaused ? kForever : block + player.begin;
-                player.to = player.from + player.length;
+                player.activeFrom = player.isPaused ? kForever : block + player.snapshotStart;
+                player.activeUntil = player.activeFrom + player.snapshotLength;
             }
-            for (long last = block + 1 + long(mix.below(20)); block < last; ++block)
+            for (long end = block + 1 + long(mix.randomBelow(20)); block < end; ++block)
                 ASSERT_NO_FATAL_FAILURE(mix.expectLevel(block, mix.runtime.renderBlocks(1).left()));
         }
     }
