@@ -8,9 +8,10 @@
 namespace
 {
 constexpr uint32_t kSongEvent = 100, kOuterEvent = 200, kInnerEvent = 300, kInputBus = 10;
-constexpr uint32_t kEighth = 12000;                  // at 120 beats a minute
-constexpr int kGameFrames = 40, kBlocksPerFrame = 6; // the host acts between frames
+constexpr uint32_t kEighth = 12000;                  // in ticks, at 120 beats a minute
+constexpr int kGameFrames = 40, kBlocksPerFrame = 6; // frames of the game; the host makes calls before each of them
 
+// A setup in which the song must sound as in the plain setup.
 struct Variant
 {
     const char *name;
@@ -18,13 +19,15 @@ struct Variant
     bool isNested = false;    // the song plays as an inner event
     bool isRestarted = false; // the event is started twice in the same frame
     bool hasExtraBus = false;
-    // The host does not make the song jump, because a jump would come too late for what is already scheduled.
+    // The host does not make the song jump. If much is scheduled ahead, a jump comes too late for the sounds that are
+    // already scheduled.
     bool hasNoJumps = false;
     float lookahead = -1; // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;
 };
 
+// Returns a bank with a random song. With the same seed, all variants get the same song.
 EventBank makeRandomBank(uint32_t seed, const Variant &variant)
 {
     std::mt19937 random(seed);
@@ -41,8 +44,7 @@ EventBank makeRandomBank(uint32_t seed, const Variant &variant)
                             {bank.instrument(addRandomTone(), innerEvent), 12000, 9600}};
     bank.add(innerEvent);
     songEvent.triggered = {{bank.instrument(addRandomTone(), songEvent), 0, 9600}};
-    const uint32_t firstPartEnd = kEighth * (1 + randomBelow(4)),
-                   secondPartEnd = 2 * firstPartEnd;                              // ends of the first and second part
+    const uint32_t firstPartEnd = kEighth * (1 + randomBelow(4)), secondPartEnd = 2 * firstPartEnd;
     const uint32_t lastStart = variant.hasNoJumps ? firstPartEnd : secondPartEnd; // where the last sound may begin
     const uint32_t trackNumbers[] = {0, bank.track(songEvent, {.volume = -3})};
     const uint32_t powerLayout = bank.parameter({.name = "Power", .flags = 1});
@@ -77,8 +79,8 @@ EventBank makeRandomBank(uint32_t seed, const Variant &variant)
             .push_back({instrument, randomBelow(lastStart), 2000 + randomBelow(lastStart)});
     }
 
-    // The song has two parts, which both loop. With a parameter, the host makes the song jump from one part to the
-    // other.
+    // The song has two parts, and each of them loops. With the parameter "Danger", the host makes the song jump from
+    // one part to the other, on the next eighth note.
     const uint32_t dangerLayout = bank.parameter({.name = "Danger", .flags = 1}), firstMarker = bank.next(),
                    secondMarker = bank.next();
     const auto isDangerIn = [&](float minimum, float maximum)
@@ -146,8 +148,8 @@ TEST(RandomPairs, SoundTheSameInEquivalentSetups)
         {.name = "nested", .isNested = true},
         {.name = "restarted", .isRestarted = true},
         {.name = "through more buses", .hasExtraBus = true},
-        // A change of pitch comes too late for what is already scheduled, so sounds may begin some samples earlier or
-        // later.
+        // A change of pitch comes too late for sounds that are already scheduled. These may begin some samples too
+        // early or too late.
         {.name = "scheduled far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(60))

@@ -1,6 +1,6 @@
-// Random mixers in which buses duck each other. Side chains, before and after the faders, lead to compressors and to
-// modulators of volumes. The output must have the level that the test computes, whatever the host starts, mutes or
-// turns down.
+// Plays tones through random mixers in which buses duck each other. Side chains, before and after the faders, control
+// compressors and modulators of volumes. The host starts events, mutes buses and changes their volumes. The output must
+// have the level that the test computes.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -8,7 +8,7 @@
 
 namespace
 {
-// The return buses have the first indices.
+// The buses are numbered from 0, the return buses first.
 constexpr int kReturnCount = 2, kGroupCount = 5, kBusCount = kReturnCount + kGroupCount, kNoBus = -1;
 constexpr float kToneLevel = 0.1f;
 constexpr float kSpeakerGain = 0.70710678f; // gain of a mono sound in each stereo speaker
@@ -22,34 +22,39 @@ struct Compressor
 {
     uint32_t number;
     float threshold, ratio;
-    double sideChainLevel = 0; // in each speaker
+    double sideChainLevel = 0; // of the sound that controls the compressor, in each speaker
     double gain() const
     {
         const double energy = 2 * sideChainLevel * sideChainLevel / gainOf(2 * threshold);
         return energy > 1 ? std::pow(energy, 0.5 / ratio - 0.5) : 1;
     }
 };
-struct Ducker // a modulator that changes the volume by up to `amount` dB, for levels from -60 to -10 dB
+// A modulator that changes the volume of its bus. For side-chain levels from -60 to -10 dB, the change grows from 0 to
+// `amount` dB.
+struct Ducker
 {
     uint32_t number;
     float amount;
-    double power = 0;
+    double power = 0; // of the side chain, in both speakers together
     double gain() const
     {
         return power > 0 ? gainOf(amount * std::clamp((10 * std::log10(power) + 60) / 50, 0.0, 1.0)) : 1;
     }
 };
-struct SendOrSideChain // a send or a side chain, which leads to strips with lower indices
+// A send to a return bus, or a side chain that controls compressors and duckers. It only reaches buses with lower
+// indices.
+struct SendOrSideChain
 {
-    float level;
+    float level; // in decibels
     bool isBypassed;
-    int returnBus = kNoBus;
-    std::vector<int> compressors = {}, duckers = {};
+    int returnBus = kNoBus;                          // index of the bus; kNoBus for a side chain
+    std::vector<int> compressors = {}, duckers = {}; // indices of their buses
 };
-struct BusModel // a return bus or a group bus
+// A return bus or a group bus, and its expected state.
+struct BusModel
 {
     uint32_t number;
-    std::vector<SendOrSideChain> beforeFader = {}, afterFader = {}; // before and after the fader
+    std::vector<SendOrSideChain> beforeFader = {}, afterFader = {};
     Compressor compressor = {};
     Ducker ducker = {};
     float volume = 1; // set by the host
@@ -57,8 +62,7 @@ struct BusModel // a return bus or a group bus
     double inputLevel = 0;
 };
 
-// All strips play into the master bus. Sends and side chains lead from strips with higher indices to strips with lower
-// ones.
+// All buses play into the master bus. A bus can only send to buses with lower indices, and only duck these.
 struct Mixer
 {
     EventBank bank;
@@ -74,7 +78,7 @@ struct Mixer
             EventItem event{.number = uint32_t(1000 + 100 * i), .inputBus = uint32_t(500 + i)};
             bank.inputBus(event.inputBus, buses[size_t(i)].number);
             event.triggered = {{bank.instrument(tone, event, {.loopCount = -1})}};
-            event.sustainPoints = {480}; // the timeline waits here
+            event.sustainPoints = {480}; // the timeline stops at this sustain point, and the tone continues
             bank.add(event);
         }
     }
@@ -84,6 +88,7 @@ struct Mixer
         return minimum + (maximum - minimum) * float(randomBelow(1001)) / 1000;
     }
 
+    // Adds random sends and side chains of a bus to its `effects`.
     std::vector<SendOrSideChain> addRandomSends(int busIndex, std::vector<uint32_t> &effects)
     {
         constexpr uint32_t kBypassed = 1;
@@ -134,6 +139,7 @@ struct Mixer
         buses.push_back(bus);
     }
 
+    // Computes what a sound of this level does in other buses.
     void applySends(const std::vector<SendOrSideChain> &sends, double level)
     {
         for (const SendOrSideChain &send : sends)
@@ -147,6 +153,7 @@ struct Mixer
                 buses[size_t(i)].ducker.power += 2 * sentLevel * sentLevel;
         }
     }
+    // Returns the level that the output must have in each speaker.
     double calculateOutput()
     {
         for (BusModel &bus : buses)

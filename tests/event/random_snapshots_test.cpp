@@ -1,6 +1,6 @@
-// The host starts snapshots directly, and also events ("scenes") that play a snapshot on their timeline. The scenes may
-// loop, start paused, and be stopped. At any time, the volume must be the one that results from all active snapshots. A
-// snapshot may start or end a few blocks late.
+// The host starts snapshots. It also starts "scenes": events that play a snapshot on their timeline. Both may start
+// paused, and scenes may loop. At any time, the volume of a bus must be the one that results from all active snapshots.
+// A snapshot may start or end a few blocks late.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -12,15 +12,17 @@ constexpr uint32_t kToneEvent = 100, kFirstScene = 200, kFirstSnapshotEvent = 50
 constexpr long kForever = 1 << 20, kMaxDelay = 8; // in blocks
 constexpr float kBusVolume = -6;
 
-struct SnapshotPlayer // a snapshot or a scene
+// A snapshot that the host starts, or a scene.
+struct SnapshotPlayer
 {
-    uint32_t snapshot;
-    long snapshotStart = 0, snapshotLength = kForever;  // when the scene plays its snapshot, in blocks from its start
-    long activeFrom = kForever, activeUntil = kForever; // blocks in which the snapshot is active
+    uint32_t snapshot;                                  // index of the snapshot that it plays
+    long snapshotStart = 0, snapshotLength = kForever;  // on the timeline of the scene, in blocks
+    long activeFrom = kForever, activeUntil = kForever; // numbers of blocks
     bool isPlaying = false, isPaused = false;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 };
 
+// Owns the runtime, the snapshots and the scenes, and computes the expected volume.
 struct Mix
 {
     std::mt19937 random;
@@ -40,7 +42,7 @@ struct Mix
         EventItem toneEvent{.number = kToneEvent, .inputBus = 10};
         toneEvent.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), toneEvent, {.loopCount = -1})};
         bank.add(toneEvent);
-        // Each has a priority of its own, so that the order in which they begin doesn't matter.
+        // Each snapshot has a different priority. So the order in which the snapshots begin does not change the result.
         for (uint32_t i = 0; i < kSnapshotCount; ++i)
         {
             snapshots.push_back({.entries = {{musicBus, 0, randomDecibels()}},
@@ -80,9 +82,9 @@ struct Mix
                                                                     : kFirstScene + (i - kSnapshotCount) * 10);
     }
 
-    // The gain of the bus while the players in the bit mask `active` apply their snapshots. At half intensity, a
-    // snapshot moves the gain half of the way to its own value. If it scales volumes, its own value is multiplied by
-    // the gain so far.
+    // Returns the gain of the bus while some players apply their snapshots. `activePlayers` has one bit for each
+    // player. A snapshot with an intensity of 50 % moves the gain half of the way to the gain that the snapshot sets.
+    // If the snapshot scales volumes, it sets the gain so far, multiplied by its own value.
     float gainWith(uint32_t activePlayers) const
     {
         const auto gain = [](float decibels) { return std::pow(10.0f, decibels / 20); };
@@ -97,8 +99,9 @@ struct Mix
                 }
         return level;
     }
-    // Some players may or may not be active in this block. Tries all combinations, and expects a level between the
-    // lowest and the highest result.
+    // Expects that the bus has the right level in this block. If a player starts or ends near this block, both its
+    // states are allowed. So the function tries all combinations, and expects a level between the lowest and the
+    // highest result.
     void expectLevel(long block, const Samples &heard) const
     {
         float lowest = 10, highest = 0;

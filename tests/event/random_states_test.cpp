@@ -1,5 +1,5 @@
-// A host starts, stops, pauses and moves events at random. Callbacks and getters must report the same states, and no
-// more events may play than the limits allow.
+// A host starts, stops and pauses instances of events at random, and seeks in them. Callbacks and getters must report
+// the same states. No more instances may play than the limits allow.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -17,14 +17,15 @@ int randomBelow(int end)
     return int(gRandom() % unsigned(end));
 }
 
+// How many instances of an event or on a bus may play, and what happens when there are more.
 struct Limit
 {
     int maxInstances = 1 + randomBelow(5);
     uint32_t stealingMode = uint32_t(randomBelow(5));
-    int updatesOverLimit = 0; // number of updates in a row with too many events
+    int updatesOverLimit = 0; // how many updates there were in a row with too many instances
 
-    // An event that has just ended does not count for the limit any more, but the host still sees it playing for a few
-    // updates.
+    // Expects that not more instances play than allowed. For a few updates, there may be more: an instance that has
+    // just ended does not count for the limit any more, but getters still report that it plays.
     void expectRespected(int playingCount)
     {
         updatesOverLimit = playingCount > maxInstances && stealingMode != kVirtualize ? updatesOverLimit + 1 : 0;
@@ -32,12 +33,13 @@ struct Limit
     }
 };
 
+// What callbacks have reported about an instance. `isPaused` is what the host has set.
 struct ReportedState
 {
     int eventIndex = 0;
     bool isStarting = false, isPlaying = false, isVirtual = false, isPaused = false;
 
-    bool isActive() const { return isStarting || isPlaying; } // an event may also end while its samples load
+    bool isActive() const { return isStarting || isPlaying; } // an instance may also end while its samples are loaded
 };
 
 struct Game
@@ -75,6 +77,7 @@ struct Game
         bank.add(event);
     }
 
+    // Replaces `instance` by a new instance of a random event.
     void createRandomInstance(ZIRK::Quorin::EventInstance *&instance)
     {
         const int eventIndex = randomBelow(kEventCount);
@@ -111,7 +114,7 @@ struct Game
             expectChange(reported.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
         {
-            // In this callback, the host may want to start the instance again.
+            // The host may start the instance again in this callback, so the instance must already be stopped.
             EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type;
             EXPECT_TRUE(reported.isActive() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
             reported.isStarting = reported.isPlaying = reported.isVirtual = false;
@@ -144,6 +147,7 @@ struct Game
         }
     }
 
+    // Compares the states from getters with those from callbacks, and checks the limits.
     void checkStates()
     {
         int playingOnBus = 0, playingCounts[kEventCount] = {};
