@@ -16,26 +16,26 @@ const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo spea
 constexpr float kTone = 0.125f;
 
 // A bank that is being built, with an event that plays one tone.
-struct BankInProgress
+struct BankDraft
 {
     EventBank bank;
     EventItem event{.number = 100};
-    uint32_t wave = bank.waveform(constant(kTone, 480000));
+    uint32_t toneWaveform = bank.waveform(constant(kTone, 480000));
     uint32_t group = 0;
-    TriggerItem first = {bank.instrument(wave, event), 0, 480000};
+    TriggerItem toneClip = {bank.instrument(toneWaveform, event), 0, 480000};
 };
 
 // Makes a bank with an event that plays one tone. `change` edits the bank as a sound designer would.
-using Edit = std::function<void(BankInProgress &)>;
+using Edit = std::function<void(BankDraft &)>;
 EventBank makeBank(const Edit &change = {})
 {
-    BankInProgress t;
-    t.bank.section("changes"); // items that a change adds must not renumber the others
+    BankDraft draft;
+    draft.bank.section("changes"); // items that a change adds must not renumber the others
     if (change)
-        change(t);
-    t.event.triggered.insert(t.event.triggered.begin(), t.first);
-    t.bank.add(t.event);
-    return t.bank;
+        change(draft);
+    draft.event.triggered.insert(draft.event.triggered.begin(), draft.toneClip);
+    draft.bank.add(draft.event);
+    return draft.bank;
 }
 
 Manager &managerOf(const EventRuntime &runtime)
@@ -52,7 +52,7 @@ template <class Bank> void sendLiveUpdate(EventRuntime &runtime, const Bank &ban
         std::this_thread::yield();
 }
 
-float levelOf(const Signal &signal)
+float finalLevelOf(const Signal &signal)
 {
     return signal.left().back();
 }
@@ -60,13 +60,14 @@ float levelOf(const Signal &signal)
 
 TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
 {
-    const float half = -6.0206f;
-    const auto sendTo = [](bool isConnected)
+    const float halfInDb = -6.0206f;
+    const auto addSends = [](bool isConnected)
     {
-        return [=](BankInProgress &t)
+        return [=](BankDraft &draft)
         {
-            const uint32_t back = t.bank.returnBus("bus:/return", {});
-            t.event.effects = {t.bank.send(isConnected ? back : 0, 0), t.bank.send(back, -80)};
+            const uint32_t returnBusNumber = draft.bank.returnBus("bus:/return", {});
+            draft.event.effects = {draft.bank.send(isConnected ? returnBusNumber : 0, 0),
+                                   draft.bank.send(returnBusNumber, -80)};
         };
     };
     const struct
@@ -75,62 +76,65 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
         Edit before, after;
         float expected; // level after the edit; 1 is one tone
     } cases[] = {
-        {"a track's volume", {}, [&](BankInProgress &t) { t.event.trackVolume = half; }, 0.5f},
+        {"a track's volume", {}, [&](BankDraft &draft) { draft.event.trackVolume = halfInDb; }, 0.5f},
         {"an instrument's volume",
          {},
-         [&](BankInProgress &t)
+         [&](BankDraft &draft)
          {
-             t.bank.lists["WAIS"].clear();
-             t.bank.instrument(t.wave, t.event, {.volume = half, .number = t.first.instrument});
+             draft.bank.lists["WAIS"].clear();
+             draft.bank.instrument(draft.toneWaveform, draft.event,
+                                   {.volume = halfInDb, .number = draft.toneClip.instrument});
          },
          0.5f},
         {"an added instrument",
          {},
-         [](BankInProgress &t) {
-             t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         [](BankDraft &draft) {
+             draft.event.triggered = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
          },
          2},
         {"an added instrument on a track of its own",
          {},
-         [&](BankInProgress &t)
+         [&](BankDraft &draft)
          {
-             const uint32_t track = t.bank.track(t.event, {.volume = half});
-             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+             const uint32_t track = draft.bank.track(draft.event, {.volume = halfInDb});
+             draft.event.triggered = {
+                 {draft.bank.instrument(draft.toneWaveform, draft.event, {.track = track}), 0, 480000}};
          },
          1.5f},
         {"a removed track",
-         [](BankInProgress &t)
+         [](BankDraft &draft)
          {
-             const uint32_t track = t.bank.track(t.event, {});
-             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+             const uint32_t track = draft.bank.track(draft.event, {});
+             draft.event.triggered = {
+                 {draft.bank.instrument(draft.toneWaveform, draft.event, {.track = track}), 0, 480000}};
          },
          {},
          1},
         {"an added instrument that starts with the event",
          {},
-         [](BankInProgress &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
+         [](BankDraft &draft) { draft.event.instruments = {draft.bank.instrument(draft.toneWaveform, draft.event)}; },
          2},
         {"a curve on the track's volume",
          {},
-         [&](BankInProgress &t)
+         [&](BankDraft &draft)
          {
-             const uint32_t curve = t.bank.curve(t.event.masterTrack(), 0, {{0, half}, {1, half}});
-             t.event.parameters = {t.bank.parameter({.name = "bend"}, {curve})};
-             t.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
+             const uint32_t curve = draft.bank.curve(draft.event.masterTrack(), 0, {{0, halfInDb}, {1, halfInDb}});
+             draft.event.parameters = {draft.bank.parameter({.name = "bend"}, {curve})};
+             draft.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
          },
          0.5f},
         {"the volume of the mixer",
          {},
-         [&](BankInProgress &t) { t.bank.masterBus({.output = 0, .volume = half}); },
+         [&](BankDraft &draft) { draft.bank.masterBus({.output = 0, .volume = halfInDb}); },
          0.5f},
-        {"a send that loses its return bus", sendTo(true), sendTo(false), 1},
+        {"a send that loses its return bus", addSends(true), addSends(false), 1},
         {"another bus for the event",
          {},
-         [&](BankInProgress &t)
+         [&](BankDraft &draft)
          {
-             const uint32_t group = t.bank.groupBus("bus:/quiet", EventBank::kMasterBus, half);
-             t.bank.lists["IBSS"].clear();
-             t.bank.inputBus(EventBank::kInputBus, group);
+             const uint32_t group = draft.bank.groupBus("bus:/quiet", EventBank::kMasterBus, halfInDb);
+             draft.bank.lists["IBSS"].clear();
+             draft.bank.inputBus(EventBank::kInputBus, group);
          },
          0.5f},
     };
@@ -141,21 +145,21 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
         runtime.load(makeBank(each.before));
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        const float before = levelOf(runtime.renderBlocks(20));
+        const float before = finalLevelOf(runtime.renderBlocks(20));
         sendLiveUpdate(runtime, makeBank(each.after));
         const Signal out = runtime.renderBlocks(20);
         const float after = each.expected * kTone * kSide;
         // While one path fades out and another one fades in, the level may be slightly lower.
-        const float least = std::min(before, after) * 63 / 64;
-        EXPECT_NEAR(levelOf(out), after, 1e-4f);
+        const float lowestLevel = std::min(before, after) * 63 / 64;
+        EXPECT_NEAR(finalLevelOf(out), after, 1e-4f);
         for (float sample : out.left())
-            ASSERT_TRUE(sample > least - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
+            ASSERT_TRUE(sample > lowestLevel - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
         ZIRK_QUORIN_PLAYBACK_STATE state;
         EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
         // Sending the old bank must restore the old level.
         sendLiveUpdate(runtime, makeBank(each.before));
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), before, 1e-4f);
     }
 }
 
@@ -164,21 +168,21 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
 TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
 {
     constexpr uint32_t kEighths = 2;
-    const auto scattered = [](const ScattererItem &spawn)
+    const auto makeBankWithScatterer = [](const ScattererItem &scatterer)
     {
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t entry = bank.instrument(bank.waveform(constant(kTone, 480)), event, {.isEntry = true});
-        event.triggered = {{bank.scatterer({entry}, spawn, event), 0, 480000}};
+        event.triggered = {{bank.scatterer({entry}, scatterer, event), 0, 480000}};
         bank.add(event);
         return bank;
     };
     EventRuntime runtime;
-    runtime.load(scattered({.minimumInterval = 5, .maximumInterval = 5}));
+    runtime.load(makeBankWithScatterer({.minimumInterval = 5, .maximumInterval = 5}));
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(10);
-    sendLiveUpdate(runtime,
-                   scattered({.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
+    sendLiveUpdate(runtime, makeBankWithScatterer(
+                                {.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
     EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
 }
 
@@ -188,28 +192,29 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
     EventRuntime runtime;
     runtime.load(makeBank());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    float last = levelOf(runtime.renderBlocks(20));
+    float lastSample = finalLevelOf(runtime.renderBlocks(20));
     constexpr uint32_t kDecoded = 1, kStream = 2;
     for (const auto &[level, mode] : {std::pair(0.5f, kDecoded), {0.25f, kDecoded}, {0.5f, kStream}, {0.25f, kStream}})
     {
         const std::string path = testing::TempDir() + "sound" + std::to_string(level) + ".wav";
         std::ofstream(path, std::ios::binary) << makeWav(mono(constant(level * kTone, 480000)), 48000);
         sendLiveUpdate(runtime, makeBank(
-                                    [&](BankInProgress &t)
+                                    [&](BankDraft &draft)
                                     {
-                                        t.bank.lists["WAIS"].clear();
-                                        const uint32_t sound = t.bank.looseWaveform(path, mode);
-                                        t.bank.instrument(sound, t.event, {.number = t.first.instrument});
+                                        draft.bank.lists["WAIS"].clear();
+                                        const uint32_t sound = draft.bank.looseWaveform(path, mode);
+                                        draft.bank.instrument(sound, draft.event,
+                                                              {.number = draft.toneClip.instrument});
                                     }));
         const float expected = level * kTone * kSide;
         const auto hasNewLevel = [&]
         {
             for (const float sample : runtime.renderBlocks(1).left())
             {
-                EXPECT_LT(std::fabs(sample - last), 1.1f * kTone * kSide / 64);
-                last = sample;
+                EXPECT_LT(std::fabs(sample - lastSample), 1.1f * kTone * kSide / 64);
+                lastSample = sample;
             }
-            return std::fabs(last - expected) < 1e-4f;
+            return std::fabs(lastSample - expected) < 1e-4f;
         };
         EXPECT_TRUE(waitUntil(hasNewLevel)) << level;
     }
@@ -217,7 +222,7 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
 
 // A live update adds an instrument to an event with two instances. The first instance starts the instrument while the
 // second one still has the old model. In this callback, the host seeks in the second instance.
-TEST(LiveUpdate, AHostMaySeekEventsThatAreNotUpdatedYet)
+TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
     static int callbacks;
@@ -241,26 +246,27 @@ TEST(LiveUpdate, AHostMaySeekEventsThatAreNotUpdatedYet)
     for (ZIRK::Quorin::EventInstance *instance : instances)
         EXPECT_EQ(instance->setCallback(seekOther, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
-    sendLiveUpdate(runtime, makeBank(
-                                [](BankInProgress &t) {
-                                    t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
-                                }));
-    EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
+    sendLiveUpdate(
+        runtime, makeBank(
+                     [](BankDraft &draft) {
+                         draft.event.triggered = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
+                     }));
+    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
     EXPECT_GT(callbacks, 0);
     EXPECT_EQ(log.text(), "");
 }
 
 TEST(LiveUpdate, RemovedContentFadesOut)
 {
-    const auto nest = [](uint32_t inner)
+    const auto playInnerEvent = [](uint32_t inner)
     {
-        return [=](BankInProgress &t)
+        return [=](BankDraft &draft)
         {
-            EventItem tone{.number = 200}, silence{.number = 300};
-            tone.triggered = {{t.bank.instrument(t.wave, tone), 0, 480000}};
-            t.bank.add(tone);
-            t.bank.add(silence);
-            t.event.triggered = {{t.bank.nested(inner, t.event), 0, 480000}};
+            EventItem toneEvent{.number = 200}, silentEvent{.number = 300};
+            toneEvent.triggered = {{draft.bank.instrument(draft.toneWaveform, toneEvent), 0, 480000}};
+            draft.bank.add(toneEvent);
+            draft.bank.add(silentEvent);
+            draft.event.triggered = {{draft.bank.nested(inner, draft.event), 0, 480000}};
         };
     };
     const struct
@@ -269,22 +275,23 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         Edit before, after;
     } cases[] = {
         {"a triggered instrument",
-         [](BankInProgress &t) {
-             t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         [](BankDraft &draft) {
+             draft.event.triggered = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
          }},
         {"a time-locked instrument",
-         [](BankInProgress &t) {
-             t.event.timeLocked = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         [](BankDraft &draft) {
+             draft.event.timeLocked = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
          }},
         {"an instrument that starts with the event",
-         [](BankInProgress &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; }},
+         [](BankDraft &draft) { draft.event.instruments = {draft.bank.instrument(draft.toneWaveform, draft.event)}; }},
         {"a track",
-         [](BankInProgress &t)
+         [](BankDraft &draft)
          {
-             const uint32_t track = t.bank.track(t.event, {});
-             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+             const uint32_t track = draft.bank.track(draft.event, {});
+             draft.event.triggered = {
+                 {draft.bank.instrument(draft.toneWaveform, draft.event, {.track = track}), 0, 480000}};
          }},
-        {"an inner event, replaced by another one", nest(200), nest(300)},
+        {"an inner event, replaced by another one", playInnerEvent(200), playInnerEvent(300)},
     };
     for (const auto &each : cases)
     {
@@ -292,47 +299,47 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         EventRuntime runtime;
         runtime.load(makeBank(each.before));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        float last = levelOf(runtime.renderBlocks(20));
-        EXPECT_NEAR(last, 2 * kTone * kSide, 1e-4f);
+        float lastSample = finalLevelOf(runtime.renderBlocks(20));
+        EXPECT_NEAR(lastSample, 2 * kTone * kSide, 1e-4f);
         sendLiveUpdate(runtime, makeBank(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
-            EXPECT_LT(std::fabs(sample - last), 1.6f * kTone * kSide / 64);
-            last = sample;
+            EXPECT_LT(std::fabs(sample - lastSample), 1.6f * kTone * kSide / 64);
+            lastSample = sample;
         }
-        EXPECT_NEAR(last, kTone * kSide, 1e-4f);
+        EXPECT_NEAR(lastSample, kTone * kSide, 1e-4f);
     }
 }
 
 // Neither the move to another bus nor the restart there may click.
 TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 {
-    Samples rise(480000, kTone);
+    Samples toneWithFadeIn(480000, kTone);
     for (size_t i = 0; i < 4800; ++i)
-        rise[i] = kTone * float(i) / 4800;
-    const auto on = [&](uint32_t bus)
+        toneWithFadeIn[i] = kTone * float(i) / 4800;
+    const auto makeBankWithEventOn = [&](uint32_t bus)
     {
         EventBank bank;
         bank.inputBus(10, EventBank::kMasterBus);
         bank.inputBus(11, bank.groupBus("bus:/Half", EventBank::kMasterBus, 20 * std::log10(0.5f)));
         EventItem event{.number = 100, .inputBus = bus};
-        event.triggered = {{bank.instrument(bank.waveform(rise), event), 0, 480000}};
+        event.triggered = {{bank.instrument(bank.waveform(toneWithFadeIn), event), 0, 480000}};
         bank.add(event);
         return bank;
     };
     EventRuntime runtime;
-    runtime.load(on(10));
+    runtime.load(makeBankWithEventOn(10));
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     Samples out;
     const auto renderAndCheck = [&](int blocks, float level)
     {
-        const Samples some = runtime.renderBlocks(blocks).left();
-        out.insert(out.end(), some.begin(), some.end());
+        const Samples newSamples = runtime.renderBlocks(blocks).left();
+        out.insert(out.end(), newSamples.begin(), newSamples.end());
         EXPECT_NEAR(out.back(), level * kTone * kSide, 1e-4f);
     };
     renderAndCheck(20, 1);
-    sendLiveUpdate(runtime, on(11));
+    sendLiveUpdate(runtime, makeBankWithEventOn(11));
     renderAndCheck(5, 0.5f);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     renderAndCheck(20, 0.5f);
@@ -341,10 +348,10 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 }
 
 // The instance is created long before its start, so that its clock differs from the mixer's clock.
-TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
+TEST(LiveUpdate, AnEventThatMovesToAnotherBusWhileItStartsKeepsItsTiming)
 {
-    constexpr uint32_t kSecondTone = 24000;
-    const auto on = [](uint32_t bus)
+    constexpr uint32_t kSecondToneStart = 24000;
+    const auto makeBankWithEventOn = [](uint32_t bus)
     {
         EventBank bank;
         bank.inputBus(10, EventBank::kMasterBus);
@@ -352,26 +359,26 @@ TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
         EventItem event{.number = 100, .inputBus = bus};
         const uint32_t tone = bank.waveform(constant(kTone, 480000));
         event.triggered = {{bank.instrument(tone, event), 0, 480000},
-                           {bank.instrument(tone, event), kSecondTone, 480000}};
+                           {bank.instrument(tone, event), kSecondToneStart, 480000}};
         bank.add(event);
         return bank;
     };
     EventRuntime runtime;
-    runtime.load(on(10));
+    runtime.load(makeBankWithEventOn(10));
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     runtime.renderBlocks(30);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    sendLiveUpdate(runtime, on(11));
+    sendLiveUpdate(runtime, makeBankWithEventOn(11));
     const Samples out = runtime.renderBlocks(70).left();
     const auto findLevel = [&](float level)
     { return std::find_if(out.begin(), out.end(), [=](float sample) { return sample > level * kTone * kSide; }); };
-    EXPECT_EQ(findLevel(1.5f) - findLevel(0.5f), kSecondTone);
+    EXPECT_EQ(findLevel(1.5f) - findLevel(0.5f), kSecondToneStart);
 }
 
 // During the change, the send exists twice for a moment: at its old and at its new position.
 TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 {
-    const float kHalf = 20 * std::log10(0.5f);
+    const float kHalfInDb = 20 * std::log10(0.5f);
     struct Position
     {
         uint32_t bus;
@@ -379,15 +386,15 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
         float level; // of the tones on the two buses, and of the send, together
     };
     const Position positions[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
-    const auto withSendAt = [&](const Position &position)
+    const auto makeBankWithSendAt = [&](const Position &position)
     {
         EventBank bank;
         bank.returnBus("bus:/Return", {.number = 600});
-        const uint32_t send = bank.send(600, kHalf, {.properties = {{.index = 0, .type = 1}}, .number = 601});
+        const uint32_t send = bank.send(600, kHalfInDb, {.properties = {{.index = 0, .type = 1}}, .number = 601});
         const uint32_t wave = bank.waveform(constant(kTone, 480000));
         for (const uint32_t number : {500u, 501u})
         {
-            BusItem bus{.volume = kHalf, .number = number};
+            BusItem bus{.volume = kHalfInDb, .number = number};
             if (number == position.bus)
                 (position.isBeforeFader ? bus.effects : bus.postEffects) = {send};
             bank.groupBus("bus:/" + std::to_string(number), bus);
@@ -402,70 +409,71 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
         for (const Position &to : positions)
         {
             EventRuntime runtime;
-            runtime.load(withSendAt(from));
+            runtime.load(makeBankWithSendAt(from));
             for (const uint32_t event : {5000u, 5010u})
                 EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
-            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), from.level * kTone * kSide, 1e-4f);
-            sendLiveUpdate(runtime, withSendAt(to));
-            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), to.level * kTone * kSide, 1e-4f);
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), from.level * kTone * kSide, 1e-4f);
+            sendLiveUpdate(runtime, makeBankWithSendAt(to));
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), to.level * kTone * kSide, 1e-4f);
         }
 }
 
-TEST(LiveUpdate, AnInstrumentThatStartsInAnotherWayStillPlaysOnce)
+TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
-    enum Way
+    enum StartMode
     {
         Triggered,
         TimeLocked,
         WithEvent
     };
-    const auto with = [](Way way)
+    const auto makeBankWithInstrument = [](StartMode startMode)
     {
         EventBank bank;
         EventItem event{.number = 100};
         const uint32_t tone = bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1});
-        if (way == WithEvent)
+        if (startMode == WithEvent)
             event.instruments = {tone};
         else
-            (way == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, 480000}};
+            (startMode == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, 480000}};
         event.sustainPoints = {480000};
         bank.add(event);
         return bank;
     };
-    for (const Way from : {Triggered, TimeLocked, WithEvent})
-        for (const Way to : {Triggered, TimeLocked, WithEvent})
+    for (const StartMode from : {Triggered, TimeLocked, WithEvent})
+        for (const StartMode to : {Triggered, TimeLocked, WithEvent})
         {
             EventRuntime runtime;
-            runtime.load(with(from));
+            runtime.load(makeBankWithInstrument(from));
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(20);
-            sendLiveUpdate(runtime, with(to));
-            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), kTone * kSide, 1e-4f) << from << " to " << to;
+            sendLiveUpdate(runtime, makeBankWithInstrument(to));
+            EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), kTone * kSide, 1e-4f) << from << " to " << to;
         }
 }
 
 TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
 {
-    const auto on = [](bool isOnTrack)
+    const auto makeBankWithInnerEvent = [](bool isOnQuietTrack)
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
         inner.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), inner), 0, 480000}};
         bank.add(inner);
-        const uint32_t half = bank.track(outer, {.volume = 20 * std::log10(0.5f), .number = 110});
-        outer.triggered = {{bank.nested(200, outer, {.track = isOnTrack ? half : 0, .number = 120}), 0, 480000}};
+        const uint32_t quietTrack = bank.track(outer, {.volume = 20 * std::log10(0.5f), .number = 110});
+        outer.triggered = {
+            {bank.nested(200, outer, {.track = isOnQuietTrack ? quietTrack : 0, .number = 120}), 0, 480000}};
         bank.add(outer);
         return bank;
     };
     EventRuntime runtime;
-    runtime.load(on(false));
+    runtime.load(makeBankWithInnerEvent(false));
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
-    sendLiveUpdate(runtime, on(true));
-    EXPECT_NEAR(levelOf(runtime.renderBlocks(5)), kTone * kSide / 2, 1e-4f);
+    sendLiveUpdate(runtime, makeBankWithInnerEvent(true));
+    EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(5)), kTone * kSide / 2, 1e-4f);
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-    EXPECT_EQ(levelOf(runtime.renderBlocks(5)), 0);
+    EXPECT_EQ(finalLevelOf(runtime.renderBlocks(5)), 0);
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
@@ -473,7 +481,7 @@ TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
 // never end.
 TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 {
-    const auto with = [](bool hasMore, bool isOnTimeline)
+    const auto makeBankWithLoops = [](bool hasAddedInstrument, bool isOnTimeline)
     {
         EventBank bank;
         EventItem event{.number = 100}, inner{.number = 200};
@@ -482,11 +490,11 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
         inner.instruments = {bank.instrument(wave, inner, {.loopCount = -1})};
         inner.sustainPoints = {4800};
         bank.add(inner);
-        const uint32_t more = bank.nested(200, event);
-        if (hasMore && isOnTimeline)
-            event.triggered = {{more, 0, 480000}};
-        else if (hasMore)
-            event.instruments.push_back(more);
+        const uint32_t addedInstrument = bank.nested(200, event);
+        if (hasAddedInstrument && isOnTimeline)
+            event.triggered = {{addedInstrument, 0, 480000}};
+        else if (hasAddedInstrument)
+            event.instruments.push_back(addedInstrument);
         event.sustainPoints = {480000};
         bank.add(event);
         return bank;
@@ -494,12 +502,12 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
     for (const bool isOnTimeline : {false, true})
     {
         EventRuntime runtime;
-        runtime.load(with(false, isOnTimeline));
+        runtime.load(makeBankWithLoops(false, isOnTimeline));
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        sendLiveUpdate(runtime, with(true, isOnTimeline));
+        sendLiveUpdate(runtime, makeBankWithLoops(true, isOnTimeline));
         runtime.renderBlocks(10);
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isOnTimeline;
     }
@@ -508,47 +516,48 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 // The last update restores the deleted object. Other objects refer to it, but have not changed themselves.
 TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
-    const float kHalf = 20 * std::log10(0.5f);
+    const float kHalfInDb = 20 * std::log10(0.5f);
     EventBank bank;
     const uint32_t vca = bank.vca("vca:/Tones"), effects = bank.returnBus("bus:/Return", {});
     const uint32_t group =
-        bank.groupBus("bus:/Group", {.volume = kHalf, .effects = {bank.send(effects, 0)}, .vcas = {vca}});
+        bank.groupBus("bus:/Group", {.volume = kHalfInDb, .effects = {bank.send(effects, 0)}, .vcas = {vca}});
     bank.inputBus(10, group);
     EventItem event{.number = 100, .inputBus = 10};
     event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), event), 0, 480000}};
     bank.add(event);
-    struct Part
+    struct DeletedModel
     {
         const char *list;
         uint32_t type, number;
         float levelWithout;
     };
-    for (const Part &part : {Part{"GBSS", 1, group, 1}, Part{"RBSS", 2, effects, 0.5f}, Part{"VCAS", 8, vca, 1.5f}})
+    for (const DeletedModel &model : {DeletedModel{"GBSS", 1, group, 1}, DeletedModel{"RBSS", 2, effects, 0.5f},
+                                      DeletedModel{"VCAS", 8, vca, 1.5f}})
     {
-        SCOPED_TRACE(part.list);
+        SCOPED_TRACE(model.list);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
-        BankBytes without = bank.complete();
-        without.lists[part.list].clear();
-        without.flags = BankBytes::kHasLiveUpdate;
-        without.deleted = array({::bytes(id(part.number), part.type)});
-        sendLiveUpdate(runtime, without);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), part.levelWithout * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        BankBytes bankWithoutModel = bank.complete();
+        bankWithoutModel.lists[model.list].clear();
+        bankWithoutModel.flags = BankBytes::kHasLiveUpdate;
+        bankWithoutModel.deleted = array({::bytes(id(model.number), model.type)});
+        sendLiveUpdate(runtime, bankWithoutModel);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), model.levelWithout * kTone * kSide, 1e-4f);
         sendLiveUpdate(runtime, bank);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
         ZIRK::Quorin::VCA *restoredVCA = nullptr;
         EXPECT_EQ(runtime.system()->getVCA("vca:/Tones", &restoredVCA), ZIRK_OK);
         EXPECT_EQ(restoredVCA->setVolume(0.5f), ZIRK_OK);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSide, 1e-4f);
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSide, 1e-4f);
     }
 }
 
 TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
 {
-    constexpr int kBlocks = 20, kBlock = 512;
-    const auto with = [](uint32_t inner, bool isRemoved)
+    constexpr int kBlocksBeforeUpdates = 20, kBlockFrames = 512;
+    const auto makeBankWithInnerEvent = [](uint32_t inner, bool isClipRemoved)
     {
         EventBank bank;
         const uint32_t wave = bank.waveform(constant(kTone, 4800));
@@ -561,21 +570,21 @@ TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
         }
         EventItem outer{.number = 100};
         const uint32_t nested = bank.nested(inner, outer);
-        if (!isRemoved)
-            outer.timeLocked = {{nested, 0, (kBlocks + 1) * kBlock}};
+        if (!isClipRemoved)
+            outer.timeLocked = {{nested, 0, (kBlocksBeforeUpdates + 1) * kBlockFrames}};
         outer.sustainPoints = {480000};
         bank.add(outer);
         return bank;
     };
-    for (const bool isRemoved : {false, true})
+    for (const bool isClipRemoved : {false, true})
     {
         EventRuntime runtime;
-        runtime.load(with(200, false));
+        runtime.load(makeBankWithInnerEvent(200, false));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(kBlocks)), kTone * kSide, 1e-4f);
-        sendLiveUpdate(runtime, with(200, isRemoved));
-        sendLiveUpdate(runtime, with(300, isRemoved));
-        EXPECT_EQ(levelOf(runtime.renderBlocks(20)), 0) << isRemoved;
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(kBlocksBeforeUpdates)), kTone * kSide, 1e-4f);
+        sendLiveUpdate(runtime, makeBankWithInnerEvent(200, isClipRemoved));
+        sendLiveUpdate(runtime, makeBankWithInnerEvent(300, isClipRemoved));
+        EXPECT_EQ(finalLevelOf(runtime.renderBlocks(20)), 0) << isClipRemoved;
     }
 }
 
@@ -584,7 +593,7 @@ TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
 TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
 {
     constexpr uint32_t kDecoded = 1, kStream = 2;
-    const auto playing = [](uint32_t mode)
+    const auto makeBankWithSound = [](uint32_t mode)
     {
         EventBank bank;
         EventItem event{.number = 100};
@@ -594,14 +603,14 @@ TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
         bank.add(event);
         return bank;
     };
-    const auto countSilentFrames = [&](uint32_t first, uint32_t last)
+    const auto countSilentFrames = [&](uint32_t oldMode, uint32_t newMode)
     {
         EventRuntime runtime;
-        runtime.load(playing(first));
+        runtime.load(makeBankWithSound(oldMode));
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
         runtime.renderBlocks(4);
-        if (first != last)
-            sendLiveUpdate(runtime, playing(last));
+        if (oldMode != newMode)
+            sendLiveUpdate(runtime, makeBankWithSound(newMode));
         runtime.renderBlocks(4);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
@@ -615,30 +624,30 @@ TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
 // update has made the priorities equal.
 TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
 {
-    const auto mixed = [](uint32_t firstPriority)
+    const auto makeBankWithSnapshots = [](uint32_t firstPriority)
     {
         return makeBank(
-            [=](BankInProgress &t)
+            [=](BankDraft &draft)
             {
                 constexpr uint32_t kVolume = 0, kToVolume = 1;
-                t.bank.masterBus({.output = 0, .properties = {{.index = kVolume, .type = kToVolume}}});
+                draft.bank.masterBus({.output = 0, .properties = {{.index = kVolume, .type = kToVolume}}});
                 for (const auto &[number, level, priority] : {std::tuple(200u, 0.5f, firstPriority), {300u, 0.25f, 1u}})
                 {
-                    EventItem scene{.number = number, .flags = 3, .inputBus = 0};
-                    scene.snapshot = t.bank.snapshot(
+                    EventItem snapshotEvent{.number = number, .flags = 3, .inputBus = 0};
+                    snapshotEvent.snapshot = draft.bank.snapshot(
                         {.entries = {{EventBank::kMasterBus, kVolume, 20 * std::log10(level)}}, .priority = priority});
-                    scene.sustainPoints = {0};
-                    t.bank.add(scene);
+                    snapshotEvent.sustainPoints = {0};
+                    draft.bank.add(snapshotEvent);
                 }
             });
     };
     EventRuntime runtime;
-    runtime.load(mixed(0));
+    runtime.load(makeBankWithSnapshots(0));
     for (const uint32_t event : {100, 200, 300})
         EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
     for (const auto &[priority, level] : {std::pair(0u, 0.25f), {1u, 0.25f}, {2u, 0.5f}})
     {
-        sendLiveUpdate(runtime, mixed(priority));
-        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), level * kTone * kSide, 1e-4f) << priority;
+        sendLiveUpdate(runtime, makeBankWithSnapshots(priority));
+        EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), level * kTone * kSide, 1e-4f) << priority;
     }
 }
