@@ -56,7 +56,7 @@ TEST(Banks, UnloadingABankKeepsContentThatAnIncompleteBankNeeds)
 }
 
 // A game loads the banks of two projects that use the same names. Until the first project is unloaded, these names must
-// stand for its objects.
+// find its objects.
 TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
 {
     const auto makeProjectBank = [](uint32_t number)
@@ -69,7 +69,7 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
         bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
         bank.add(song);
         std::string file = bank.bytes();
-        if (number == 2) // the second project's buses have IDs of their own
+        if (number == 2) // EventBank gives its buses the same IDs in all banks, so replace them
             for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
                 for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
                     file.replace(at, id(bus).size(), id(8000 + bus));
@@ -90,6 +90,7 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
         EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
         ZIRK::Quorin::Bus *master = nullptr;
         EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+        // If the path found the master bus of the other project, the event would still be heard.
         EXPECT_EQ(master->setVolume(0), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << i;
@@ -103,7 +104,7 @@ TEST(Banks, ANameFindsTheObjectOfTheProjectThatWasLoadedFirst)
 }
 
 // While a bank is being unloaded, the last callback of one of its events loads the samples of another event. Both banks
-// contain that event, and its samples are still read from the file of the first bank.
+// contain this other event, but its samples are still read from the file of the bank that is being unloaded.
 TEST(Banks, SamplesOfASharedEventCanBeLoadedWhileOneOfItsBanksIsUnloaded)
 {
     constexpr uint32_t kUnsharedEvent = 200;
@@ -135,8 +136,9 @@ TEST(Banks, SamplesOfASharedEventCanBeLoadedWhileOneOfItsBanksIsUnloaded)
     EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_LOADED);
 }
 
-// The loading thread is busy with another bank. Meanwhile a bank is unloaded, and the next sound for the thread is one
-// that only this bank contains.
+// While a bank is being unloaded, a callback requests a sound that only this bank contains. The loading thread is still
+// busy with the sounds of another bank. If it began to load the requested sound during the unload, both threads would
+// wait for each other forever.
 TEST(Banks, ABankCanBeUnloadedWhileItsSoundsWaitToBeLoaded)
 {
     constexpr uint32_t kUnsharedEvent = 200;
@@ -161,6 +163,7 @@ TEST(Banks, ABankCanBeUnloadedWhileItsSoundsWaitToBeLoaded)
         void *data = nullptr;
         instance->getUserData(&data);
         EXPECT_EQ(static_cast<ZIRK::Quorin::EventDescription *>(data)->loadSampleData(), ZIRK_OK);
+        // Meanwhile the loading thread finishes the sounds of the other bank.
         std::this_thread::sleep_for(std::chrono::milliseconds(170));
         return ZIRK_OK;
     };
@@ -231,7 +234,7 @@ TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
     HostFile::failing = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    constexpr int kPlayingInstances = 2; // the loop that could not start before now starts, too
+    constexpr int kPlayingInstances = 2; // the first instance, whose sound failed to load, now plays, too
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kPlayingInstances * 0.25f * kSide, 1e-3f);
 }
 
@@ -263,8 +266,8 @@ TEST(Banks, AnEventPlaysItsSoundAlthoughAnotherBankLacksTheSamples)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
 }
 
-// Three banks contain an event, its sound, or both. They are loaded and unloaded in different orders, but there is
-// always one with the event.
+// Three banks contain an event, its sound, or both. They are loaded and unloaded in different orders. From the second
+// step on, at least one loaded bank contains the event.
 TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
 {
     EventBank completeBank;
@@ -277,10 +280,12 @@ TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
     eventBank.lists["WAVS"].clear();
     soundBank.bankID = 3;
     soundBank.lists["EVTS"].clear();
+    // The keys are the letters of the steps below.
     const std::map<char, std::string> bankBytes = {
         {'e', eventBank.bytes()}, {'s', soundBank.bytes()}, {'b', completeBank.bytes()}};
     // Each letter is a bank (e: event, s: sound, b: both). The step loads the bank, or unloads it if it is already
     // loaded.
+    // `loadWay` says how HostBank loads the banks: 0 from files, 1 from memory that the runtime copies.
     for (const auto &[loadWay, steps] : {std::pair{1u, "sebe"}, {0u, "esbsbs"}})
     {
         SCOPED_TRACE(steps);

@@ -13,7 +13,7 @@
 namespace
 {
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.125f;
+constexpr float kTone = 0.125f;      // level of one tone, before it is panned
 
 // A bank that is being built, with an event that plays one tone.
 struct BankDraft
@@ -22,11 +22,13 @@ struct BankDraft
     EventItem event{.number = 100};
     uint32_t toneWaveform = bank.waveform(constant(kTone, 480000));
     uint32_t group = 0;
+    // the clip of the tone; makeBank() puts it before the event's other triggered instruments
     TriggerItem toneClip = {bank.instrument(toneWaveform, event), 0, 480000};
 };
 
-// Makes a bank with an event that plays one tone. `change` edits the bank as a sound designer would.
+// Changes a bank as a sound designer would.
 using Edit = std::function<void(BankDraft &)>;
+// Makes a bank with an event that plays one tone, after `change` has edited the bank and the event.
 EventBank makeBank(const Edit &change = {})
 {
     BankDraft draft;
@@ -38,11 +40,14 @@ EventBank makeBank(const Edit &change = {})
     return draft.bank;
 }
 
+// Returns the internal object of the event runtime. The pointer that the host has is the handle of this object.
 Manager &managerOf(const EventRuntime &runtime)
 {
     return *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
 }
 
+// Sends a changed bank to the runtime as the authoring tool does, and waits until the runtime has read this bank. The
+// next update replaces the models.
 template <class Bank> void sendLiveUpdate(EventRuntime &runtime, const Bank &bank)
 {
     const std::string path = testing::TempDir() + "update.bank";
@@ -52,6 +57,7 @@ template <class Bank> void sendLiveUpdate(EventRuntime &runtime, const Bank &ban
         std::this_thread::yield();
 }
 
+// Returns the last sample of the left channel. All fades have ended by then.
 float finalLevelOf(const Signal &signal)
 {
     return signal.left().back();
@@ -61,6 +67,8 @@ float finalLevelOf(const Signal &signal)
 TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
 {
     const float halfInDb = -6.0206f;
+    // The event has two sends. The first one loses its return bus if `isConnected` is false. The second one is
+    // inaudible.
     const auto addSends = [](bool isConnected)
     {
         return [=](BankDraft &draft)
@@ -183,6 +191,7 @@ TEST(LiveUpdate, AScattererChangesFromIntervalsToAGridWithoutExtraSounds)
     runtime.renderBlocks(10);
     sendLiveUpdate(runtime, makeBankWithScatterer(
                                 {.minimumInterval = 5, .maximumInterval = 5, .gridUnit = kEighths, .gridCount = 1}));
+    // If missed sounds were played, they would start together and be louder than one tone.
     EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
 }
 
@@ -211,6 +220,7 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
         {
             for (const float sample : runtime.renderBlocks(1).left())
             {
+                // The level must change over at least 64 samples.
                 EXPECT_LT(std::fabs(sample - lastSample), 1.1f * kTone * kSide / 64);
                 lastSample = sample;
             }
@@ -220,8 +230,9 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
     }
 }
 
-// A live update adds an instrument to an event with two instances. The first instance starts the instrument while the
-// second one still has the old model. In this callback, the host seeks in the second instance.
+// A live update adds an instrument to an event with two instances. The first instance starts the new instrument while
+// the second one still has the old model. In the callback that reports this start, the host seeks in the second
+// instance.
 TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
@@ -251,6 +262,7 @@ TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
                      [](BankDraft &draft) {
                          draft.event.triggered = {{draft.bank.instrument(draft.toneWaveform, draft.event), 0, 480000}};
                      }));
+    // two instances, each with the old and the new instrument
     EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
     EXPECT_GT(callbacks, 0);
     EXPECT_EQ(log.text(), "");
@@ -272,6 +284,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
     const struct
     {
         const char *name;
+        // `after` is empty in most cases: the update only removes what `before` has added.
         Edit before, after;
     } cases[] = {
         {"a triggered instrument",
@@ -311,7 +324,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
     }
 }
 
-// Neither the move to another bus nor the restart there may click.
+// Neither the move to another bus nor the restart on the new bus may click.
 TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 {
     Samples toneWithFadeIn(480000, kTone);
@@ -350,7 +363,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 // The instance is created long before its start, so that its clock differs from the mixer's clock.
 TEST(LiveUpdate, AnEventThatMovesToAnotherBusWhileItStartsKeepsItsTiming)
 {
-    constexpr uint32_t kSecondToneStart = 24000;
+    constexpr uint32_t kSecondToneStart = 24000; // in frames after the start of the event
     const auto makeBankWithEventOn = [](uint32_t bus)
     {
         EventBank bank;
@@ -383,7 +396,7 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
     {
         uint32_t bus;
         bool isBeforeFader;
-        float level; // of the tones on the two buses, and of the send, together
+        float level; // sum of the tones on both buses and on the return bus; 1 is one tone at its full level
     };
     const Position positions[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
     const auto makeBankWithSendAt = [&](const Position &position)
@@ -420,6 +433,8 @@ TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 
 TEST(LiveUpdate, AnInstrumentPlaysOnceAfterAnUpdateChangedHowItStarts)
 {
+    // How the event starts its instrument: at a clip on its timeline (Triggered, TimeLocked), or together with the
+    // event.
     enum StartMode
     {
         Triggered,
@@ -525,11 +540,13 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
     EventItem event{.number = 100, .inputBus = 10};
     event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), event), 0, 480000}};
     bank.add(event);
+    // A model that the live update deletes: the list that contains it in the bank, and its type and number in the list
+    // of deleted models.
     struct DeletedModel
     {
         const char *list;
         uint32_t type, number;
-        float levelWithout;
+        float levelWithout; // level of the event without this model; 1 is one tone
     };
     for (const DeletedModel &model : {DeletedModel{"GBSS", 1, group, 1}, DeletedModel{"RBSS", 2, effects, 0.5f},
                                       DeletedModel{"VCAS", 8, vca, 1.5f}})
@@ -554,6 +571,8 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
     }
 }
 
+// The clip of the inner event ends one block after the two updates. The first update leaves the clip as it is or
+// removes it, and the second one replaces the inner event.
 TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
 {
     constexpr int kBlocksBeforeUpdates = 20, kBlockFrames = 512;
