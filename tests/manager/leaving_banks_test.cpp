@@ -36,12 +36,12 @@ struct ToneBank
 // Moves the items of one list, from the index `first` on, to a new bank.
 BankBytes splitOff(BankBytes &bank, const char *list, long first = 0)
 {
-    BankBytes other;
-    other.bankID = 77;
+    BankBytes newBank;
+    newBank.bankID = 77;
     std::vector<std::string> &items = bank.lists[list];
-    other.lists[list] = {items.begin() + first, items.end()};
+    newBank.lists[list] = {items.begin() + first, items.end()};
     items.resize(size_t(first));
-    return other;
+    return newBank;
 }
 
 Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
@@ -68,7 +68,7 @@ ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVE
 // A second bank contains one item of the event or its bus, which the first bank lacks. This can happen with mods, or
 // with banks from different builds. When the second bank is unloaded, the event must continue to play, without that
 // item.
-TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfThatBank)
+TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfTheUnloadedBank)
 {
     const struct
     {
@@ -100,31 +100,31 @@ TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfThatBank)
         if (each.addItem)
             each.addItem(tone);
         BankBytes bank = tone.complete();
-        const BankBytes other = splitOff(bank, each.list, each.numKept);
+        const BankBytes secondBank = splitOff(bank, each.list, each.numKept);
         EventRuntime runtime;
-        Quorin::Bank *leaving = load(runtime, other);
+        Quorin::Bank *bankToUnload = load(runtime, secondBank);
         load(runtime, bank);
-        Quorin::EventInstance *playing = runtime.create(kEvent);
-        EXPECT_EQ(playing->start(), ZIRK_OK);
-        const float before = runtime.renderBlocks(10).left().back();
-        EXPECT_NEAR(before, kTone * kSide, 0.01f);
-        EXPECT_EQ(leaving->unload(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), before, 0.01f);
-        playing->setParameterByName("Power", 1);
-        EXPECT_EQ(playing->start(), ZIRK_OK);
+        Quorin::EventInstance *instance = runtime.create(kEvent);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const float levelBefore = runtime.renderBlocks(10).left().back();
+        EXPECT_NEAR(levelBefore, kTone * kSide, 0.01f);
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), levelBefore, 0.01f);
+        instance->setParameterByName("Power", 1);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        load(runtime, other); // must not fail while the event plays
+        load(runtime, secondBank); // must not fail while the event plays
         runtime.renderBlocks(10);
     }
 }
 
-TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
+TEST(UnloadedBank, EventsOfTheBankReportStoppedAndDestroyed)
 {
     EventRuntime runtime;
     Quorin::Bank *bank = load(runtime, ToneBank().complete());
-    Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(recordCallback), ZIRK_OK);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    Quorin::EventInstance *instance = runtime.create(kEvent);
+    EXPECT_EQ(instance->setCallback(recordCallback), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(5);
     gCallbacks.clear();
     EXPECT_EQ(bank->unload(), ZIRK_OK);
@@ -134,7 +134,7 @@ TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
 
 // An event waits for many samples from a slow disk. When its bank is unloaded, the runtime must not read all these
 // samples first.
-TEST(UnloadedBank, TheSamplesOfItsEventsAreNotLoadedAnyMore)
+TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)
 {
     EventBank bank;
     EventItem event{.number = kEvent};
@@ -143,89 +143,89 @@ TEST(UnloadedBank, TheSamplesOfItsEventsAreNotLoadedAnyMore)
     bank.add(event);
     const HostBank file(bank.bytes());
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
-    Quorin::Bank *leaving = nullptr;
-    ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &leaving), ZIRK_OK);
+    Quorin::Bank *bankToUnload = nullptr;
+    ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankToUnload), ZIRK_OK);
     HostFile::delayMs = 2;
     HostFile::failing = UINT32_MAX; // the reads fail, but are still counted
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(2);
-    const unsigned before = HostFile::reads;
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    const unsigned readsBefore = HostFile::reads;
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
-    EXPECT_FALSE(leaving->isValid());
+    EXPECT_FALSE(bankToUnload->isValid());
     constexpr unsigned kReadsOfOneSound = 48000 * 2 / 2048 + 10;
-    EXPECT_LT(HostFile::reads - before, 2 * kReadsOfOneSound);
+    EXPECT_LT(HostFile::reads - readsBefore, 2 * kReadsOfOneSound);
     HostFile::delayMs = 0;
     HostFile::failing = 0;
 }
 
 // The host provides a sound that streams from a bank in memory. Then it unloads this bank, for example to change the
 // language. The event must return the sound.
-TEST(UnloadedBank, AHostSoundThatPlaysFromItIsReturned)
+TEST(UnloadedBank, AHostSoundThatPlaysFromTheBankIsReturned)
 {
-    EventBank bank, words;
+    EventBank bank, speechBank;
     EventItem event{.number = kEvent};
     event.triggered = {{bank.programmer("line", event), 0, 240000}};
     bank.add(event);
-    words.bankID = 70;
-    words.section("words");
-    words.sound("hello", mono(constant(kTone, 960000)));
+    speechBank.bankID = 70;
+    speechBank.section("words");
+    speechBank.sound("hello", mono(constant(kTone, 960000)));
     EventRuntime runtime;
     runtime.load(bank);
-    Quorin::Bank *language = runtime.load(words);
+    Quorin::Bank *bankToUnload = runtime.load(speechBank);
     static Quorin::System *system;
     static bool isInUse;
     system = runtime.system();
     const auto provideOrRelease = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *data)
     {
-        auto *line = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
+        auto *hostSound = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
         isInUse = type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND;
         if (!isInUse)
-            return line->sound->release();
+            return hostSound->sound->release();
         ZIRK_QUORIN_SOUND_INFO info = {};
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(system->getSoundInfo("hello", &info), ZIRK_OK);
         EXPECT_EQ(system->getCoreSystem(&engine), ZIRK_OK);
-        line->subsound = 0;
-        return engine->createSound(info.name_or_data, info.mode | ZIRK_CREATESTREAM, &info.exinfo, &line->sound);
+        hostSound->subsound = 0;
+        return engine->createSound(info.name_or_data, info.mode | ZIRK_CREATESTREAM, &info.exinfo, &hostSound->sound);
     };
-    Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(provideOrRelease,
-                                   ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+    Quorin::EventInstance *instance = runtime.create(kEvent);
+    EXPECT_EQ(instance->setCallback(provideOrRelease,
+                                    ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
               ZIRK_OK);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
     EXPECT_TRUE(isInUse);
-    EXPECT_EQ(language->unload(), ZIRK_OK);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     runtime.renderBlocks(1);
     EXPECT_FALSE(isInUse);
-    EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
 // The bank with the buses is unloaded and loaded again while an event plays. The event must continue without a click.
-TEST(MixerBank, ControlsPlayingEventsAgainWhenItIsReloaded)
+TEST(MixerBank, ControlsPlayingEventsAgainAfterAReload)
 {
-    for (const char *buses : {"GBSS", "IBSS"})
+    for (const char *busList : {"GBSS", "IBSS"})
     {
-        SCOPED_TRACE(buses);
+        SCOPED_TRACE(busList);
         ToneBank tone;
         BankBytes bank = tone.complete();
-        const BankBytes mixer = splitOff(bank, buses);
+        const BankBytes mixerBank = splitOff(bank, busList);
         EventRuntime runtime;
-        Quorin::Bank *leaving = load(runtime, mixer);
+        Quorin::Bank *bankToUnload = load(runtime, mixerBank);
         load(runtime, bank);
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
         Samples out;
         const auto renderAndCheck = [&]
         {
-            const Samples more = runtime.renderBlocks(5).left();
-            out.insert(out.end(), more.begin(), more.end());
+            const Samples newSamples = runtime.renderBlocks(5).left();
+            out.insert(out.end(), newSamples.begin(), newSamples.end());
             EXPECT_NEAR(out.back(), kTone * kSide, 0.01f);
         };
         renderAndCheck();
-        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
         renderAndCheck();
-        load(runtime, mixer);
+        load(runtime, mixerBank);
         renderAndCheck();
         for (size_t i = 1024; i < out.size(); ++i) // after the start of the event
             ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
@@ -237,15 +237,15 @@ TEST(MixerBank, ControlsPlayingEventsAgainWhenItIsReloaded)
     }
 }
 
-TEST(MixerBank, UnloadingItRightAfterAStartKeepsTheLevel)
+TEST(MixerBank, UnloadingTheBankRightAfterAnEventHasStartedKeepsTheLevel)
 {
     BankBytes bank = ToneBank().complete();
-    const BankBytes mixer = splitOff(bank, "IBSS");
+    const BankBytes mixerBank = splitOff(bank, "IBSS");
     EventRuntime runtime;
-    Quorin::Bank *leaving = load(runtime, mixer);
+    Quorin::Bank *bankToUnload = load(runtime, mixerBank);
     load(runtime, bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
 }
 
@@ -257,40 +257,40 @@ TEST(MixerBank, AReloadedVCAWorksAgain)
     BankBytes bank = tone.complete();
     std::vector<std::string> &vcas = bank.lists["VCAS"];
     std::swap(vcas[0], vcas[1]); // the inner VCA stays in the first bank
-    const BankBytes other = splitOff(bank, "VCAS", 1);
+    const BankBytes outerVCABank = splitOff(bank, "VCAS", 1);
     EventRuntime runtime;
     load(runtime, bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     for (int round = 0; round < 2; ++round)
     {
         SCOPED_TRACE(round);
-        Quorin::Bank *leaving = load(runtime, other);
+        Quorin::Bank *bankToUnload = load(runtime, outerVCABank);
         Quorin::VCA *outer = nullptr;
         EXPECT_EQ(runtime->getVCA("vca:/Outer", &outer), ZIRK_OK);
         EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide / 2, 0.01f);
-        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
     }
 }
 
 // A global parameter in the unloaded bank controls the volume of the event.
-TEST(UnloadedBank, ItsParametersWorkAgainWhenItIsReloaded)
+TEST(UnloadedBank, ParametersOfTheBankWorkAgainAfterAReload)
 {
     ToneBank tone;
     const uint32_t curve = tone.bank.curve(tone.event.masterTrack(), 0, {{0, 0}, {1, -80}});
     tone.event.trackProperties = {{.index = 0, .curves = {curve}}};
     tone.event.parameters = {tone.bank.parameter({.name = "Power", .flags = 1}, {curve})};
     BankBytes bank = tone.complete();
-    const BankBytes other = splitOff(bank, "PRMS");
+    const BankBytes parameterBank = splitOff(bank, "PRMS");
     EventRuntime runtime;
-    Quorin::Bank *leaving = load(runtime, other);
+    Quorin::Bank *bankToUnload = load(runtime, parameterBank);
     load(runtime, bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(5);
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     runtime.renderBlocks(5);
-    load(runtime, other);
+    load(runtime, parameterBank);
     EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
     EXPECT_EQ(runtime->setParameterByName("Power", 1), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
@@ -298,15 +298,15 @@ TEST(UnloadedBank, ItsParametersWorkAgainWhenItIsReloaded)
 
 TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
 {
-    EventBank other;
-    other.bankID = 2;
-    other.lists["IBSS"].clear();
-    std::string &bus = other.lists["MBSS"][0];
+    EventBank secondBank;
+    secondBank.bankID = 2;
+    secondBank.lists["IBSS"].clear();
+    std::string &bus = secondBank.lists["MBSS"][0];
     bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
     EventRuntime runtime;
     load(runtime, ToneBank().complete());
-    Quorin::Bank *second = runtime.load(other);
-    EXPECT_EQ(second->unload(), ZIRK_OK);
+    Quorin::Bank *bankToUnload = runtime.load(secondBank);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     runtime.renderBlocks(1);
     Quorin::Bus *master = nullptr;
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
@@ -316,17 +316,18 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isBlocked, isReading;
-    static std::string file;
-    static const std::string *const text = &file;
+    static std::string fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes;
     constexpr uint32_t kStream = 200;
     ToneBank tone;
-    EventItem streamed{.number = kStream};
-    streamed.triggered = {{tone.bank.instrument(tone.bank.waveform(constant(kTone, 480000), 2), streamed), 0, 480000}};
-    tone.bank.add(streamed);
-    file = tone.complete().bytes();
-    const auto open = [](const char *name, unsigned int *size, void **handle, void *)
-    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&text)); };
-    const auto read = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
+    EventItem streamedEvent{.number = kStream};
+    streamedEvent.triggered = {
+        {tone.bank.instrument(tone.bank.waveform(constant(kTone, 480000), 2), streamedEvent), 0, 480000}};
+    tone.bank.add(streamedEvent);
+    fileBytes = tone.complete().bytes();
+    const auto openFile = [](const char *name, unsigned int *size, void **handle, void *)
+    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&fileBytesPointer)); };
+    const auto readFile = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
     {
         isReading = true;
         for (int ms = 0; isBlocked && ms < 3000; ++ms)
@@ -340,7 +341,8 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true});
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
+        EXPECT_EQ(engine->setFileSystem(openFile, HostFile::close, readFile, HostFile::seek, nullptr, nullptr, -1),
+                  ZIRK_OK);
         Quorin::Bank *bank = nullptr;
         ASSERT_EQ(runtime->loadBankFile("Level.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
         isBlocked = true;
@@ -360,17 +362,17 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
 {
     static std::atomic<bool> isBlocked, isReading;
-    static std::atomic<int> reads;
-    static std::string file;
-    static const std::string *const text = &file;
+    static std::atomic<int> readCount;
+    static std::string fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes;
     EventBank bank;
     bank.sound("line", mono(constant(kTone, 480)));
-    file = bank.bytes();
-    const auto open = [](const char *name, unsigned int *size, void **handle, void *)
-    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&text)); };
-    const auto read = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
+    fileBytes = bank.bytes();
+    const auto openFile = [](const char *name, unsigned int *size, void **handle, void *)
+    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&fileBytesPointer)); };
+    const auto readFile = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
     {
-        ++reads;
+        ++readCount;
         isReading = true;
         while (isBlocked)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -379,25 +381,27 @@ TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true});
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
+    EXPECT_EQ(engine->setFileSystem(openFile, HostFile::close, readFile, HostFile::seek, nullptr, nullptr, -1),
+              ZIRK_OK);
     isBlocked = true;
     isReading = false;
-    reads = 0;
-    Quorin::Bank *begun = nullptr, *waiting = nullptr;
-    EXPECT_EQ(runtime->loadBankFile("1.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &begun), ZIRK_OK);
-    EXPECT_EQ(runtime->loadBankFile("2.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &waiting), ZIRK_OK);
+    readCount = 0;
+    Quorin::Bank *loadingBank = nullptr, *queuedBank = nullptr;
+    EXPECT_EQ(runtime->loadBankFile("1.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &loadingBank), ZIRK_OK);
+    EXPECT_EQ(runtime->loadBankFile("2.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &queuedBank), ZIRK_OK);
     EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && isReading; }));
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
     EXPECT_EQ(runtime->update(), ZIRK_OK);
     isBlocked = false;
-    EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && !begun->isValid() && !waiting->isValid(); }));
-    EXPECT_EQ(reads, 1);
+    EXPECT_TRUE(
+        waitUntil([&] { return runtime->update() == ZIRK_OK && !loadingBank->isValid() && !queuedBank->isValid(); }));
+    EXPECT_EQ(readCount, 1);
 }
 
 // The entries of an audio table lie in the bank's memory, which the host may free after the unload.
 TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
 {
-    for (const bool all : {false, true})
+    for (const bool usesUnloadAll : {false, true})
     {
         EventRuntime runtime;
         EventBank bank;
@@ -405,59 +409,59 @@ TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
         Quorin::Bank *loaded = runtime.load(bank);
         ZIRK_QUORIN_SOUND_INFO line = {};
         EXPECT_EQ(runtime->getSoundInfo("line", &line), ZIRK_OK);
-        EXPECT_EQ(all ? runtime->unloadAll() : loaded->unload(), ZIRK_OK);
+        EXPECT_EQ(usesUnloadAll ? runtime->unloadAll() : loaded->unload(), ZIRK_OK);
         EXPECT_EQ(runtime->getSoundInfo("line", &line), ZIRK_ERR_NOT_FOUND);
     }
 }
 
 // Two banks in memory, for two regions of a game, contain the same event of a river. Returns what is heard of it. If
 // `leaves` is true, the player leaves the first region: its bank is unloaded, and the game overwrites its memory.
-static Samples renderRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
+static Samples renderRiver(bool unloadsFirstBank, const SampleBank &sounds, uint32_t mode, int loopCount)
 {
     EventBank bank;
     EventItem river{.number = kEvent};
     bank.waveform(constant(0, 1));
-    const uint32_t second = bank.waveform(constant(0, 1), mode);
+    const uint32_t waterWaveform = bank.waveform(constant(0, 1), mode);
     bank.sampleBanks[0] = sounds.bytes();
-    river.triggered = {{bank.instrument(second, river, {.loopCount = loopCount}), 0, 480000}};
+    river.triggered = {{bank.instrument(waterWaveform, river, {.loopCount = loopCount}), 0, 480000}};
     bank.add(river);
     alignas(32) static char memory[1 << 18];
     const size_t size = bank.bytes().copy(memory, sizeof memory);
     EventRuntime runtime;
-    Quorin::Bank *leaving = nullptr;
+    Quorin::Bank *firstBank = nullptr;
     EXPECT_EQ(runtime->loadBankMemory(memory, int(size), ZIRK_QUORIN_LOAD_MEMORY_POINT, ZIRK_QUORIN_LOAD_BANK_NORMAL,
-                                      &leaving),
+                                      &firstBank),
               ZIRK_OK);
     bank.bankID = 2;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(30);
-    EXPECT_EQ(leaves ? leaving->unload() : ZIRK_OK, ZIRK_OK);
+    EXPECT_EQ(unloadsFirstBank ? firstBank->unload() : ZIRK_OK, ZIRK_OK);
     for (int block = 0; block < 100; ++block)
     {
         EXPECT_EQ(runtime->update(), ZIRK_OK);
-        if (leaves)
+        if (unloadsFirstBank)
             std::fill(std::begin(memory), std::end(memory), 0);
     }
     return runtime.rendered();
 }
 
-TEST(UnloadedBank, ItsSoundsContinueFromAnotherBankThatContainsThem)
+TEST(UnloadedBank, SoundsContinueFromAnotherBankThatContainsThem)
 {
     constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
     const Signal wind = mono(sine(330, 48000, 4800)), water = mono(sine(441, 48000, 48000));
-    const SampleBank sounds[] = {
+    const SampleBank sampleBanks[] = {
         {SampleBank::PCM16, {pcmBankSound(wind, 48000), pcmBankSound(water, 48000)}},
         {SampleBank::ZADPCM, {zadpcmBankSound(wind, 48000), zadpcmBankSound(water, 48000)}},
         {SampleBank::VORBIS, {vorbisBankSound(wind, 48000, 0.5f), vorbisBankSound(water, 48000, 0.5f)}}};
     for (const uint32_t mode : {kCompressed, kDecoded, kStream})
-        for (const SampleBank &each : sounds)
+        for (const SampleBank &sampleBank : sampleBanks)
             for (const int loopCount : {0, -1})
             {
-                SCOPED_TRACE(testing::Message() << mode << " " << each.format << " " << loopCount);
-                const Samples heard = renderRiver(true, each, mode, loopCount);
+                SCOPED_TRACE(testing::Message() << mode << " " << sampleBank.format << " " << loopCount);
+                const Samples heard = renderRiver(true, sampleBank, mode, loopCount);
                 EXPECT_GT(peak(heard), 0.1f);
-                EXPECT_EQ(heard, renderRiver(false, each, mode, loopCount));
+                EXPECT_EQ(heard, renderRiver(false, sampleBank, mode, loopCount));
             }
 }
 
@@ -478,70 +482,73 @@ TEST(UnloadedBank, AStreamThatIsStillSeekingContinuesFromAnotherBank)
     {
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         bank.bankID = 1;
-        Quorin::Bank *leaving = runtime.load(bank);
+        Quorin::Bank *bankToUnload = runtime.load(bank);
         bank.bankID = 2;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        int playing = 0;
-        const auto plays = [&]
-        { return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&playing, nullptr) == ZIRK_OK && playing; };
-        EXPECT_TRUE(waitUntil(plays));
-        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        int channelCount = 0;
+        const auto isAnyChannelPlaying = [&]
+        {
+            return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channelCount, nullptr) == ZIRK_OK &&
+                   channelCount;
+        };
+        EXPECT_TRUE(waitUntil(isAnyChannelPlaying));
+        EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
         EXPECT_TRUE(waitUntil([&] { return peak(runtime.renderBlocks(1).left()) > 0.1f; })) << round;
     }
 }
 
 // A callback unloads a bank in the same frame in which the host has requested to load it. The host must still get the
 // callback for the unload, because it may want to free the bank's memory.
-TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
+TEST(UnloadedBank, TheUnloadIsReportedEvenIfTheLoadNeverBegan)
 {
-    static Quorin::Bank *next, *unloaded;
-    unloaded = nullptr;
+    static Quorin::Bank *requestedBank, *reportedBank;
+    reportedBank = nullptr;
     EventRuntime runtime;
     const std::string file = ToneBank().complete().bytes();
     Quorin::Bank *bank = load(runtime, ToneBank().complete());
-    Quorin::EventInstance *playing = runtime.create(kEvent);
-    const auto unloadNext = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
-    { return next->unload(); };
-    EXPECT_EQ(playing->setCallback(unloadNext, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    Quorin::EventInstance *instance = runtime.create(kEvent);
+    const auto unloadRequestedBank = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    { return requestedBank->unload(); };
+    EXPECT_EQ(instance->setCallback(unloadRequestedBank, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_EQ(bank->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
-                                      ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &next),
+                                      ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &requestedBank),
               ZIRK_OK);
     const auto onUnloaded = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *)
     {
-        unloaded = bank == next ? next : unloaded;
+        reportedBank = bank == requestedBank ? requestedBank : reportedBank;
         return ZIRK_OK;
     };
     EXPECT_EQ(runtime->setCallback(onUnloaded, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(unloaded, next);
-    EXPECT_FALSE(next->isValid());
+    EXPECT_EQ(reportedBank, requestedBank);
+    EXPECT_FALSE(requestedBank->isValid());
 }
 
 // A stopped stream fades out before its bank is freed. But the offline output mixes only in update(), so the fade makes
 // no progress while a call waits.
 TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
 {
-    EventBank bank, sounds;
-    sounds.bankID = 2;
-    sounds.section("sounds");
+    EventBank bank, soundBank;
+    soundBank.bankID = 2;
+    soundBank.section("sounds");
     EventItem event{.number = kEvent};
     event.triggered = {
-        {bank.instrument(sounds.waveform(constant(kTone, 48000), 2), event, {.loopCount = -1}), 0, 480000}};
+        {bank.instrument(soundBank.waveform(constant(kTone, 48000), 2), event, {.loopCount = -1}), 0, 480000}};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
-    Quorin::Bank *leaving = runtime.load(sounds);
-    Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    Quorin::Bank *bankToUnload = runtime.load(soundBank);
+    Quorin::EventInstance *instance = runtime.create(kEvent);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
-    EXPECT_EQ(playing->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // must return
-    EXPECT_FALSE(leaving->isValid());
+    EXPECT_FALSE(bankToUnload->isValid());
 }

@@ -37,16 +37,16 @@ struct OldBankRig
     Quorin::Bank *loaded = nullptr;
 };
 
-unsigned parameterFlags(OldBankRig &old, const ParameterItem &parameter)
+unsigned parameterFlags(OldBankRig &rig, const ParameterItem &parameter)
 {
-    old.event.parameters = {old.bank.parameter(parameter)};
-    old.load();
+    rig.event.parameters = {rig.bank.parameter(parameter)};
+    rig.load();
     ZIRK_QUORIN_PARAMETER_DESCRIPTION description = {};
-    EXPECT_EQ(old.runtime.event(kEvent)->getParameterDescriptionByIndex(0, &description), ZIRK_OK);
+    EXPECT_EQ(rig.runtime.event(kEvent)->getParameterDescriptionByIndex(0, &description), ZIRK_OK);
     return description.flags;
 }
 
-bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE searchedType)
+bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE unitType)
 {
     int count = 0;
     EXPECT_EQ(track->getNumDSPs(&count), ZIRK_OK);
@@ -55,7 +55,7 @@ bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE searchedType)
         ZIRK::DSP *unit = nullptr;
         ZIRK_DSP_TYPE type;
         bool bypass = false;
-        if (track->getDSP(i, &unit) == ZIRK_OK && unit->getType(&type) == ZIRK_OK && type == searchedType)
+        if (track->getDSP(i, &unit) == ZIRK_OK && unit->getType(&type) == ZIRK_OK && type == unitType)
             return unit->getBypass(&bypass) == ZIRK_OK && bypass;
     }
     ADD_FAILURE() << "no such unit";
@@ -67,9 +67,9 @@ TEST(OldBanks, ATonePlaysTheSameFromEveryVersion)
 {
     for (uint32_t version = 69; version <= kNewestVersion; ++version)
     {
-        OldBankRig old(version);
-        old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
-        EXPECT_NEAR(old.gainAt(10000), 1, 1e-3f) << version;
+        OldBankRig rig(version);
+        rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 48000)), rig.event)}};
+        EXPECT_NEAR(rig.gainAt(10000), 1, 1e-3f) << version;
     }
 }
 
@@ -85,135 +85,137 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
         float before, after; // expected from a bank of the last version before `since`, and from one of version `since`
     } cases[] = {
         {"whether a waveform streams was set in its instruments", 70,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000), 2), old.event)}};
-             old.load();
+             rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 48000), 2), rig.event)}};
+             rig.load();
              bool isStream = false;
-             EXPECT_EQ(old.runtime.event(kEvent)->isStream(&isStream), ZIRK_OK);
+             EXPECT_EQ(rig.runtime.event(kEvent)->isStream(&isStream), ZIRK_OK);
              return float(isStream);
          },
          1, 1},
         {"the pitch at the minimum of a parameter was minimum / reference", 80,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
              Samples ramp(48000);
              for (size_t i = 0; i < ramp.size(); ++i)
                  ramp[i] = float(i) / float(ramp.size());
-             const uint32_t speed = old.bank.parameter({.name = "Speed", .minimum = 2, .maximum = 8});
-             old.event.parameters = {speed};
-             old.event.triggered = {{old.bank.instrument(
-                 old.bank.waveform(ramp), old.event,
-                 {.pitchParameter = old.bank.parameterOf(speed), .pitchReference = 8, .pitchAtMinimum = 0.5f})}};
-             return old.gainAt(24000) * kTone * 2;
+             const uint32_t speedParameter = rig.bank.parameter({.name = "Speed", .minimum = 2, .maximum = 8});
+             rig.event.parameters = {speedParameter};
+             rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(ramp), rig.event,
+                                                         {.pitchParameter = rig.bank.parameterOf(speedParameter),
+                                                          .pitchReference = 8,
+                                                          .pitchAtMinimum = 0.5f})}};
+             return rig.gainAt(24000) * kTone * 2;
          },
          0.25f, 0.5f},
         {"time-locked instruments repeated to the end of their clip", 84,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             old.event.timeLocked = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
-             return old.gainAt(30000);
+             rig.event.timeLocked = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 4800)), rig.event)}};
+             return rig.gainAt(30000);
          },
          1, 0},
         {"triggered instruments played once, as they do now", 84,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event)}};
-             return old.gainAt(30000);
+             rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 4800)), rig.event)}};
+             return rig.gainAt(30000);
          },
          0, 0},
         {"envelopes had straight segments", 87,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             const float seconds = 0.512f, steep = 1;
+             const float seconds = 0.512f, attackShape = 1;
              const uint32_t envelope =
-                 old.bank.modulator(old.event.masterTrack(), 0, 0,
-                                    bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, steep, 0.0f, 0.0f));
-             old.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
-             old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
-             return 20 * std::log10(old.gainAt(12288 + 512)); // half of the attack, as set by the last update pass
+                 rig.bank.modulator(rig.event.masterTrack(), 0, 0,
+                                    bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, attackShape, 0.0f, 0.0f));
+             rig.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
+             rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kTone, 48000)), rig.event)}};
+             return 20 * std::log10(rig.gainAt(12288 + 512)); // half of the attack, as set by the last update pass
          },
          -10, -20 + 20 / (1 + 32.333336f)},
         {"endless playlists were cut off at the end of their clip", 88,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             const uint32_t entry = old.bank.instrument(old.bank.waveform(constant(kTone, 4800)), old.event,
+             const uint32_t entry = rig.bank.instrument(rig.bank.waveform(constant(kTone, 4800)), rig.event,
                                                         {.loopCount = -1, .isEntry = true});
-             old.event.triggered = {{old.bank.multi({entry}, old.event), 0, 12000}};
-             return old.gainAt(14000);
+             rig.event.triggered = {{rig.bank.multi({entry}, rig.event), 0, 12000}};
+             return rig.gainAt(14000);
          },
          0, 1},
         {"loudness meters were bypassed", 89,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
              constexpr uint32_t kMeter = 30;
-             old.event.effects = {old.bank.effect(kMeter, {})};
-             old.load();
-             Quorin::EventInstance *instance = old.runtime.create(kEvent);
+             rig.event.effects = {rig.bank.effect(kMeter, {})};
+             rig.load();
+             Quorin::EventInstance *instance = rig.runtime.create(kEvent);
              EXPECT_EQ(instance->start(), ZIRK_OK);
-             old.runtime.renderBlocks(2);
+             rig.runtime.renderBlocks(2);
              ZIRK::ChannelGroup *track = nullptr;
              EXPECT_EQ(instance->getChannelGroup(&track), ZIRK_OK);
              return float(isBypassed(track, ZIRK_DSP_TYPE_LOUDNESS_METER));
          },
          1, 0},
         {"the bus told whether the host sees an event", 97,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             old.bank.inputBus(20, 0);
+             rig.bank.inputBus(20, 0);
              EventItem inner{.number = 200, .flags = 0, .inputBus = 20};
-             old.bank.add(inner);
-             old.event.flags = 0;
-             old.load();
+             rig.bank.add(inner);
+             rig.event.flags = 0;
+             rig.load();
              int count = 0;
-             EXPECT_EQ(old.loaded->getEventCount(&count), ZIRK_OK);
+             EXPECT_EQ(rig.loaded->getEventCount(&count), ZIRK_OK);
              return float(count);
          },
          1, 0},
         {"snapshots did not end by themselves", 100,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
-             old.event.inputBus = 0;
-             old.event.snapshot = old.bank.snapshot({});
-             old.load();
-             Quorin::EventInstance *instance = old.runtime.create(kEvent);
+             rig.event.inputBus = 0;
+             rig.event.snapshot = rig.bank.snapshot({});
+             rig.load();
+             Quorin::EventInstance *instance = rig.runtime.create(kEvent);
              EXPECT_EQ(instance->start(), ZIRK_OK);
-             old.runtime.renderBlocks(10);
+             rig.runtime.renderBlocks(10);
              ZIRK_QUORIN_PLAYBACK_STATE state;
              EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
              return float(state);
          },
          ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
         {"a parameter told whether a compressor uses its side chain", 110,
-         [](OldBankRig &old)
+         [](OldBankRig &rig)
          {
              constexpr uint32_t kCompressor = 18, kSpeech = 200;
-             const auto number = [](float value) { return bytes(0u, value); };
+             const auto floatProperty = [](float value) { return bytes(0u, value); };
              const std::string usesSideChain = bytes(3u, uint16_t(sizeof(int)), 1);
-             const uint32_t compressor = old.bank.effect(
-                 kCompressor, {number(-60), number(50), number(1), number(10), number(0), usesSideChain});
-             const uint32_t sideChain = old.bank.sideChain({compressor}, {});
-             old.bank.inputBus(10, old.bank.groupBus("bus:/Music", BusItem{.effects = {compressor}}));
-             old.bank.inputBus(20, old.bank.groupBus("bus:/Speech", BusItem{.effects = {sideChain}}));
-             const uint32_t tone = old.bank.waveform(constant(kTone, 48000));
-             EventItem speech{.number = kSpeech, .inputBus = 20};
-             speech.triggered = {{old.bank.instrument(tone, speech)}};
-             old.bank.add(speech);
-             old.event.inputBus = 10;
-             old.event.triggered = {{old.bank.instrument(tone, old.event)}};
-             old.load();
-             EXPECT_EQ(old.runtime.create(kSpeech)->start(), ZIRK_OK);
-             EXPECT_EQ(old.runtime.create(kEvent)->start(), ZIRK_OK);
-             return std::round(old.runtime.renderBlocks(40).left().back() / (kTone * kSide));
+             const uint32_t compressor =
+                 rig.bank.effect(kCompressor, {floatProperty(-60), floatProperty(50), floatProperty(1),
+                                               floatProperty(10), floatProperty(0), usesSideChain});
+             const uint32_t sideChain = rig.bank.sideChain({compressor}, {});
+             rig.bank.inputBus(10, rig.bank.groupBus("bus:/Music", BusItem{.effects = {compressor}}));
+             rig.bank.inputBus(20, rig.bank.groupBus("bus:/Speech", BusItem{.effects = {sideChain}}));
+             const uint32_t tone = rig.bank.waveform(constant(kTone, 48000));
+             EventItem speechEvent{.number = kSpeech, .inputBus = 20};
+             speechEvent.triggered = {{rig.bank.instrument(tone, speechEvent)}};
+             rig.bank.add(speechEvent);
+             rig.event.inputBus = 10;
+             rig.event.triggered = {{rig.bank.instrument(tone, rig.event)}};
+             rig.load();
+             EXPECT_EQ(rig.runtime.create(kSpeech)->start(), ZIRK_OK);
+             EXPECT_EQ(rig.runtime.create(kEvent)->start(), ZIRK_OK);
+             return std::round(rig.runtime.renderBlocks(40).left().back() / (kTone * kSide));
          },
          1, 2}, // the speech alone, as it ducks the music; or both
         {"built-in parameters were always read-only", 114,
-         [](OldBankRig &old)
-         { return float(parameterFlags(old, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },
+         [](OldBankRig &rig)
+         { return float(parameterFlags(rig, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },
          1, 0},
         {"whether a parameter has labels followed from its labels", 141,
-         [](OldBankRig &old) {
-             return float(parameterFlags(old, {.name = "Night", .labels = {"No", "Yes"}}) &
+         [](OldBankRig &rig) {
+             return float(parameterFlags(rig, {.name = "Night", .labels = {"No", "Yes"}}) &
                           ZIRK_QUORIN_PARAMETER_LABELED);
          },
          ZIRK_QUORIN_PARAMETER_LABELED, 0},
@@ -223,8 +225,8 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
         SCOPED_TRACE(each.name);
         for (const auto &[version, expected] : {std::pair{each.since - 1, each.before}, {each.since, each.after}})
         {
-            OldBankRig old(version);
-            EXPECT_NEAR(each.measure(old), expected, 1e-3f) << version;
+            OldBankRig rig(version);
+            EXPECT_NEAR(each.measure(rig), expected, 1e-3f) << version;
         }
     }
 }
@@ -251,29 +253,32 @@ TEST(OldBanks, WaveformsOfAnotherBankPlayInAnyLoadOrder)
 // Either bank may load first, and its event may already play when the other bank loads.
 TEST(OldBanks, SpeechDucksMusicInAnyLoadOrder)
 {
-    constexpr uint32_t kFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;
-    const auto number = [](float value) { return bytes(0u, value); };
-    EventBank speech(kVersion), music(kVersion);
-    speech.inputBus(20, speech.groupBus("bus:/Speech", BusItem{.effects = {speech.sideChain({kFollower}, {})}}));
-    music.bankID = 2;
-    music.section("music");
-    music.effect(0, {number(10), number(10)}, {.number = kFollower});
-    const uint32_t duck = music.modulator(kMusicBus, 0, 2, bytes(0u, -12.0f, -60.0f, -50.0f, id(kFollower)));
-    music.inputBus(10, music.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .modulators = {duck}}},
-                                                            .number = kMusicBus}));
-    EventItem talk{.number = kSpeech, .inputBus = 20}, song{.number = kEvent, .inputBus = 10};
-    talk.triggered = {{speech.instrument(speech.waveform(constant(0.01f, 480000)), talk)}};
-    song.triggered = {{music.instrument(music.waveform(constant(kTone, 480000)), song)}};
-    speech.add(talk);
-    music.add(song);
-    for (const auto &[first, firstEvent, second, secondEvent] :
-         {std::tuple{&speech, kSpeech, &music, kEvent}, {&music, kEvent, &speech, kSpeech}})
+    constexpr uint32_t kLevelFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;
+    const auto floatProperty = [](float value) { return bytes(0u, value); };
+    EventBank speechBank(kVersion), musicBank(kVersion);
+    speechBank.inputBus(
+        20, speechBank.groupBus("bus:/Speech", BusItem{.effects = {speechBank.sideChain({kLevelFollower}, {})}}));
+    musicBank.bankID = 2;
+    musicBank.section("music");
+    musicBank.effect(0, {floatProperty(10), floatProperty(10)}, {.number = kLevelFollower});
+    const uint32_t duckingModulator =
+        musicBank.modulator(kMusicBus, 0, 2, bytes(0u, -12.0f, -60.0f, -50.0f, id(kLevelFollower)));
+    musicBank.inputBus(
+        10, musicBank.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .modulators = {duckingModulator}}},
+                                                     .number = kMusicBus}));
+    EventItem speechEvent{.number = kSpeech, .inputBus = 20}, musicEvent{.number = kEvent, .inputBus = 10};
+    speechEvent.triggered = {{speechBank.instrument(speechBank.waveform(constant(0.01f, 480000)), speechEvent)}};
+    musicEvent.triggered = {{musicBank.instrument(musicBank.waveform(constant(kTone, 480000)), musicEvent)}};
+    speechBank.add(speechEvent);
+    musicBank.add(musicEvent);
+    for (const auto &[firstBank, firstEvent, secondBank, secondEvent] :
+         {std::tuple{&speechBank, kSpeech, &musicBank, kEvent}, {&musicBank, kEvent, &speechBank, kSpeech}})
     {
         EventRuntime runtime;
-        runtime.load(*first);
+        runtime.load(*firstBank);
         EXPECT_EQ(runtime.create(firstEvent)->start(), ZIRK_OK);
         runtime.renderBlocks(20);
-        runtime.load(*second);
+        runtime.load(*secondBank);
         EXPECT_EQ(runtime.create(secondEvent)->start(), ZIRK_OK);
         const float level = (runtime.renderBlocks(40).left().back() / kSide - 0.01f) / kTone;
         EXPECT_NEAR(20 * std::log10(level), -12, 0.1f) << firstEvent;

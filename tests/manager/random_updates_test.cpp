@@ -12,7 +12,8 @@
 
 namespace
 {
-constexpr uint32_t kVolume = 0, kBuses = 4, kEvents = 3, kInstruments = 3, kSnapshots = 2, kParameter = 900;
+constexpr uint32_t kVolumeProperty = 0, kBusCount = 4, kEventCount = 3, kInstrumentCount = 3, kSnapshotCount = 2,
+                   kParameterOffset = 900;
 
 struct Instrument
 {
@@ -25,7 +26,7 @@ struct Event
     uint32_t bus;
     float volume;
     bool hasCurve;
-    Instrument instruments[kInstruments];
+    Instrument instruments[kInstrumentCount];
 };
 struct Bus
 {
@@ -35,64 +36,65 @@ struct Bus
 struct Snapshot
 {
     uint32_t priority;
-    std::array<float, kBuses> levels;
+    std::array<float, kBusCount> levels;
 };
 
 struct Project
 {
     explicit Project(std::mt19937 &generator) : random(generator)
     {
-        for (uint32_t i = 0; i < kBuses; ++i)
-            buses[i] = {below(i + 1), volume()};
+        for (uint32_t i = 0; i < kBusCount; ++i)
+            buses[i] = {randomBelow(i + 1), randomVolume()};
         for (Event &event : events)
         {
-            event = {below(kBuses), volume(), below(2) == 0, {}};
+            event = {randomBelow(kBusCount), randomVolume(), randomBelow(2) == 0, {}};
             for (Instrument &each : event.instruments)
-                each = {volume(), 512 * below(60), below(4) > 0, below(2) == 0, below(3) == 0};
+                each = {randomVolume(), 512 * randomBelow(60), randomBelow(4) > 0, randomBelow(2) == 0,
+                        randomBelow(3) == 0};
         }
         for (Snapshot &snapshot : snapshots)
-            snapshot = {below(3), {volume(), volume(), volume(), volume()}};
+            snapshot = {randomBelow(3), {randomVolume(), randomVolume(), randomVolume(), randomVolume()}};
     }
-    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
-    float volume() { return -float(below(12)); }
+    uint32_t randomBelow(uint32_t end) { return uint32_t(random() % end); }
+    float randomVolume() { return -float(randomBelow(12)); }
 
     // Replaces a random part by that of another random project.
     void change()
     {
         const Project other(random);
-        const uint32_t i = below(kEvents), bus = below(kBuses), kind = below(5);
+        const uint32_t i = randomBelow(kEventCount), bus = randomBelow(kBusCount), kind = randomBelow(5);
         if (kind == 0)
             buses[bus] = other.buses[bus];
         else if (kind == 1)
-            snapshots[i % kSnapshots].levels = other.snapshots[i % kSnapshots].levels;
+            snapshots[i % kSnapshotCount].levels = other.snapshots[i % kSnapshotCount].levels;
         else if (kind == 2)
             events[i].bus = other.events[i].bus;
         else if (kind == 3)
-            events[i].instruments[below(kInstruments)].volume = volume();
+            events[i].instruments[randomBelow(kInstrumentCount)].volume = randomVolume();
         else
             events[i] = other.events[i];
     }
 
-    EventBank bank() const
+    EventBank makeBank() const
     {
         EventBank bank;
         const uint32_t wave = bank.waveform(constant(0.02f, 4800));
-        for (uint32_t i = 0; i < kBuses; ++i)
+        for (uint32_t i = 0; i < kBusCount; ++i)
         {
             bank.groupBus("bus:/" + std::to_string(i),
                           {.output = buses[i].output == i ? EventBank::kMasterBus : 500 + buses[i].output,
                            .volume = buses[i].volume,
-                           .properties = {{.index = kVolume, .type = 1}},
+                           .properties = {{.index = kVolumeProperty, .type = 1}},
                            .number = 500 + i});
             bank.inputBus(600 + i, 500 + i);
         }
-        for (uint32_t i = 0; i < kEvents; ++i)
-            add(bank, 1000 + 100 * i, events[i], wave);
-        for (uint32_t i = 0; i < kSnapshots; ++i)
+        for (uint32_t i = 0; i < kEventCount; ++i)
+            addEvent(bank, 1000 + 100 * i, events[i], wave);
+        for (uint32_t i = 0; i < kSnapshotCount; ++i)
         {
             SnapshotItem item{.entries = {}, .priority = snapshots[i].priority};
-            for (uint32_t bus = 0; bus < kBuses; ++bus)
-                item.entries.push_back({500 + bus, kVolume, snapshots[i].levels[bus]});
+            for (uint32_t bus = 0; bus < kBusCount; ++bus)
+                item.entries.push_back({500 + bus, kVolumeProperty, snapshots[i].levels[bus]});
             bank.section("snapshot " + std::to_string(i));
             EventItem event{.number = 2000 + 100 * i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)};
             event.sustainPoints = {0};
@@ -102,17 +104,17 @@ struct Project
     }
 
 private:
-    static void add(EventBank &bank, uint32_t number, const Event &event, uint32_t wave)
+    static void addEvent(EventBank &bank, uint32_t number, const Event &event, uint32_t wave)
     {
         bank.section("event " + std::to_string(number));
         EventItem item{.number = number, .trackVolume = event.volume, .inputBus = 600 + event.bus};
-        std::vector<uint32_t> curves = {bank.curve(item.masterTrack(), kVolume, {{0, event.volume}, {1, -20}})};
+        std::vector<uint32_t> curves = {bank.curve(item.masterTrack(), kVolumeProperty, {{0, event.volume}, {1, -20}})};
         if (!event.hasCurve)
             curves.clear();
-        item.trackProperties = {{.index = kVolume, .curves = curves}};
+        item.trackProperties = {{.index = kVolumeProperty, .curves = curves}};
         const uint32_t track = bank.track(item, {.volume = -3, .number = number + 10});
         std::vector<uint32_t> conditional; // instruments that depend on the parameter
-        for (uint32_t i = 0; i < kInstruments; ++i)
+        for (uint32_t i = 0; i < kInstrumentCount; ++i)
         {
             const Instrument &each = event.instruments[i];
             if (!each.exists)
@@ -121,20 +123,20 @@ private:
             sound.track = each.hasTrack ? track : 0;
             if (each.hasCondition)
             {
-                sound.conditions = EventBank::within(number + kParameter, 0.5f, 1);
+                sound.conditions = EventBank::within(number + kParameterOffset, 0.5f, 1);
                 conditional.push_back(sound.number);
             }
             item.triggered.push_back({bank.instrument(wave, item, sound), each.start, 4'800'000});
         }
         item.parameters = {
-            bank.parameter({.name = "Power", .value = 0, .number = number + kParameter}, curves, conditional)};
+            bank.parameter({.name = "Power", .value = 0, .number = number + kParameterOffset}, curves, conditional)};
         bank.add(item);
     }
 
     std::mt19937 &random;
-    Bus buses[kBuses];
-    Event events[kEvents];
-    Snapshot snapshots[kSnapshots];
+    Bus buses[kBusCount];
+    Event events[kEventCount];
+    Snapshot snapshots[kSnapshotCount];
 };
 
 void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
@@ -150,10 +152,10 @@ void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
 // What the host does in one frame.
 struct Step
 {
-    uint32_t call, event;
+    uint32_t call, instance;
     float value;
     int blocks;
-    std::optional<EventBank> update;
+    std::optional<EventBank> updateBank;
 };
 
 // Returns the level after all steps.
@@ -161,20 +163,20 @@ float play(const EventBank &bank, const std::vector<Step> &steps, bool withUpdat
 {
     EventRuntime runtime;
     runtime.load(bank);
-    std::vector<ZIRK::Quorin::EventInstance *> all;
-    for (uint32_t i = 0; i < kEvents + kSnapshots; ++i)
-        all.push_back(runtime.create(i < kEvents ? 1000 + 100 * i : 2000 + 100 * (i - kEvents)));
+    std::vector<ZIRK::Quorin::EventInstance *> instances;
+    for (uint32_t i = 0; i < kEventCount + kSnapshotCount; ++i)
+        instances.push_back(runtime.create(i < kEventCount ? 1000 + 100 * i : 2000 + 100 * (i - kEventCount)));
     for (const Step &step : steps)
     {
-        ZIRK::Quorin::EventInstance *const event = all[step.event];
-        if (step.call == 0 || step.event >= kEvents)
-            EXPECT_EQ(event->start(), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *const instance = instances[step.instance];
+        if (step.call == 0 || step.instance >= kEventCount)
+            EXPECT_EQ(instance->start(), ZIRK_OK);
         else if (step.call == 1)
-            EXPECT_EQ(event->setParameterByName("Power", step.value), ZIRK_OK);
+            EXPECT_EQ(instance->setParameterByName("Power", step.value), ZIRK_OK);
         else
-            EXPECT_EQ(event->setVolume(step.value), ZIRK_OK);
-        if (withUpdates && step.update)
-            sendLiveUpdate(runtime, *step.update);
+            EXPECT_EQ(instance->setVolume(step.value), ZIRK_OK);
+        if (withUpdates && step.updateBank)
+            sendLiveUpdate(runtime, *step.updateBank);
         runtime.renderBlocks(step.blocks);
     }
     return runtime.renderBlocks(80).left().back();
@@ -187,20 +189,20 @@ TEST(RandomUpdates, EndWithTheSoundOfTheLastBank)
     {
         std::mt19937 random{uint32_t(seed)};
         Project project(random);
-        const EventBank first = project.bank();
+        const EventBank firstBank = project.makeBank();
         std::vector<Step> steps;
         for (int i = 0; i < 12; ++i)
         {
-            steps.push_back({project.below(3),
-                             project.below(kEvents + kSnapshots),
-                             float(project.below(11)) / 10,
-                             int(project.below(12)),
+            steps.push_back({project.randomBelow(3),
+                             project.randomBelow(kEventCount + kSnapshotCount),
+                             float(project.randomBelow(11)) / 10,
+                             int(project.randomBelow(12)),
                              {}});
-            if (project.below(3))
+            if (project.randomBelow(3))
                 continue;
             project.change();
-            steps.back().update = project.bank();
+            steps.back().updateBank = project.makeBank();
         }
-        EXPECT_NEAR(play(first, steps, true), play(project.bank(), steps, false), 2e-4f) << "seed " << seed;
+        EXPECT_NEAR(play(firstBank, steps, true), play(project.makeBank(), steps, false), 2e-4f) << "seed " << seed;
     }
 }

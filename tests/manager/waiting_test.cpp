@@ -22,7 +22,7 @@ EventBank bankWithTone(uint32_t number = 1)
 }
 
 Quorin::System *gSystem;
-int gResult;
+int gCallResult;
 Quorin::Bank *gBank;
 } // namespace
 
@@ -34,37 +34,37 @@ TEST(Waiting, IsRefusedInCallbacks)
                          ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS);
     gSystem = runtime.system();
     runtime.load(bankWithTone());
-    const auto update = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    const auto callUpdateAndLoad = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        gResult = gSystem->update();
+        gCallResult = gSystem->update();
         EXPECT_EQ(gSystem->loadBankFile("any.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &gBank), ZIRK_ERR_WRONG_THREAD);
         return ZIRK_OK;
     };
-    gResult = ZIRK_OK;
+    gCallResult = ZIRK_OK;
     gBank = reinterpret_cast<Quorin::Bank *>(1);
-    Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(update, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
-    EXPECT_EQ(playing->start(), ZIRK_OK);
+    Quorin::EventInstance *instance = runtime.create(kEvent);
+    EXPECT_EQ(instance->setCallback(callUpdateAndLoad, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(20);
-    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(gCallResult, ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(gBank, nullptr);
 
     // The same is true for the file callbacks of a bank.
-    static std::string file;
-    static const std::string *const text = &file;
-    file = bankWithTone(2).bytes();
+    static std::string fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes;
+    fileBytes = bankWithTone(2).bytes();
     ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&text), 0, HostFile::open, HostFile::close, nullptr,
+        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, HostFile::open, HostFile::close, nullptr,
         HostFile::seek};
     info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
     {
-        gResult = gSystem->flushCommands();
+        gCallResult = gSystem->flushCommands();
         return HostFile::read(handle, buffer, size, read, data);
     };
-    gResult = ZIRK_OK;
+    gCallResult = ZIRK_OK;
     Quorin::Bank *bank = nullptr;
     EXPECT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
-    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(gCallResult, ZIRK_ERR_WRONG_THREAD);
 }
 
 // An event callback runs with the API lock and starts an event that waits for a stream. The file callback of that
@@ -72,21 +72,21 @@ TEST(Waiting, IsRefusedInCallbacks)
 TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
 {
     EventBank bank = bankWithTone();
-    EventItem streamed{.number = 200};
-    streamed.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000), 2), streamed), 0, 48000}};
-    bank.add(streamed);
-    static std::string file;
-    static const std::string *const text = &file;
-    file = bank.bytes();
+    EventItem streamedEvent{.number = 200};
+    streamedEvent.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000), 2), streamedEvent), 0, 48000}};
+    bank.add(streamedEvent);
+    static std::string fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes;
+    fileBytes = bank.bytes();
     ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&text), 0, nullptr, HostFile::close, HostFile::read,
+        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, nullptr, HostFile::close, HostFile::read,
         HostFile::seek};
-    static Quorin::EventInstance *next;
-    next = nullptr;
+    static Quorin::EventInstance *streamedInstance;
+    streamedInstance = nullptr;
     info.opencallback = [](const char *name, unsigned int *size, void **handle, void *data)
     {
-        if (const ZIRK_RESULT result = next ? next->setVolume(0.5f) : ZIRK_OK)
-            gResult = result;
+        if (const ZIRK_RESULT result = streamedInstance ? streamedInstance->setVolume(0.5f) : ZIRK_OK)
+            gCallResult = result;
         return HostFile::open(name, size, handle, data);
     };
 
@@ -99,7 +99,7 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
     ASSERT_EQ(runtime->initialize(32, ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     Quorin::Bank *loaded = nullptr;
     ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded), ZIRK_OK);
-    const auto create = [&](uint32_t event)
+    const auto createEventInstance = [&](uint32_t event)
     {
         const ZIRK_GUID id = guid(event);
         Quorin::EventDescription *description = nullptr;
@@ -108,24 +108,24 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
         EXPECT_EQ(description->createInstance(&instance), ZIRK_OK);
         return instance;
     };
-    Quorin::EventInstance *first = create(kEvent);
-    next = create(200);
-    const auto startNext = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
-    { return next->start(); };
-    EXPECT_EQ(first->setCallback(startNext, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
-    EXPECT_EQ(first->start(), ZIRK_OK);
-    gResult = ZIRK_OK;
+    Quorin::EventInstance *firstInstance = createEventInstance(kEvent);
+    streamedInstance = createEventInstance(200);
+    const auto startStreamedInstance = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    { return streamedInstance->start(); };
+    EXPECT_EQ(firstInstance->setCallback(startStreamedInstance, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+    EXPECT_EQ(firstInstance->start(), ZIRK_OK);
+    gCallResult = ZIRK_OK;
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     for (int i = 0; i < 4; ++i)
         EXPECT_EQ(runtime->update(), ZIRK_OK);
-    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
-    EXPECT_EQ(stateOf(next), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(gCallResult, ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(stateOf(streamedInstance), ZIRK_QUORIN_PLAYBACK_PLAYING);
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
 // The end callback of a channel comes in the update pass, while the engine's lock is held. The loading thread also
 // needs this lock, so unloading must not wait for that thread.
-TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
+TEST(Waiting, ABankCanBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 {
     const HostBank file(bankWithTone().bytes());
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
@@ -140,17 +140,17 @@ TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
     runtime.renderBlocks(1);
     std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that the loading thread has begun to read
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
-    const auto unload =
+    const auto unloadAtEnd =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
     {
-        gResult = type == ZIRK_CHANNELCONTROL_CALLBACK_END ? bank->unload() : ZIRK_OK;
+        gCallResult = type == ZIRK_CHANNELCONTROL_CALLBACK_END ? bank->unload() : ZIRK_OK;
         return ZIRK_OK;
     };
-    EXPECT_EQ(channel->setCallback(unload), ZIRK_OK);
-    gResult = -1;
+    EXPECT_EQ(channel->setCallback(unloadAtEnd), ZIRK_OK);
+    gCallResult = -1;
     runtime.renderBlocks(4);
     HostFile::delayMs = 0;
-    EXPECT_EQ(gResult, ZIRK_OK);
+    EXPECT_EQ(gCallResult, ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
     EXPECT_FALSE(bank->isValid());
     EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -160,35 +160,35 @@ TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 // calls must continue.
 TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
 {
-    static std::string file;
-    static const std::string *const text = &file;
-    static std::atomic<bool> isStuck;
+    static std::string fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes;
+    static std::atomic<bool> isReadBlocked;
     EventBank content = bankWithTone();
     content.sound("Line", mono(constant(0.1f, 4800)));
-    file = content.bytes();
+    fileBytes = content.bytes();
     ZIRK_QUORIN_BANK_INFO info = {
-        sizeof(info),  const_cast<const std::string **>(&text), 0, HostFile::open, HostFile::close, nullptr,
+        sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, HostFile::open, HostFile::close, nullptr,
         HostFile::seek};
     info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
     {
-        for (int ms = 0; isStuck && ms < 3000; ++ms)
+        for (int ms = 0; isReadBlocked && ms < 3000; ++ms)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, read, data);
     };
-    for (const bool isReadByHost : {false, true}) // whether the host or the runtime has opened the sound
+    for (const bool isOpenedByHost : {false, true}) // whether the host or the runtime has opened the sound
     {
-        SCOPED_TRACE(isReadByHost);
-        isStuck = false;
+        SCOPED_TRACE(isOpenedByHost);
+        isReadBlocked = false;
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
         Quorin::Bank *bank = nullptr;
         ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
-        isStuck = true;
+        isReadBlocked = true;
         ZIRK_QUORIN_SOUND_INFO line;
         ZIRK::Sound *sound = nullptr;
         EXPECT_EQ(runtime->getSoundInfo("Line", &line), ZIRK_OK);
-        EXPECT_EQ(isReadByHost
+        EXPECT_EQ(isOpenedByHost
                       ? engine->createSound(line.name_or_data, line.mode | ZIRK_NONBLOCKING, &line.exinfo, &sound)
                       : bank->loadSampleData(),
                   ZIRK_OK);
@@ -199,7 +199,7 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
         runtime.renderBlocks(3);
         EXPECT_EQ(HostFile::opened, 1);
         EXPECT_TRUE(bank->isValid());
-        isStuck = false;
+        isReadBlocked = false;
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         EXPECT_EQ(HostFile::opened, 0);
         EXPECT_FALSE(bank->isValid());
@@ -212,7 +212,7 @@ TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
 {
     const HostBank file(bankWithTone().bytes());
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
-    const size_t block = runtime.renderBlocks(1).samples.size();
+    const size_t blockSampleCount = runtime.renderBlocks(1).samples.size();
     Quorin::Bank *bank = nullptr;
     HostFile::delayMs = 2;
     EXPECT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
@@ -220,32 +220,32 @@ TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     HostFile::delayMs = 0;
     EXPECT_EQ(file.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BANK_LOADED);
-    EXPECT_EQ(runtime.rendered().size(), 4 * block);
+    EXPECT_EQ(runtime.rendered().size(), 4 * blockSampleCount);
 }
 
 TEST(Waiting, ABankRequestedAfterUnloadAllIsLoaded)
 {
     EventRuntime runtime;
-    Quorin::Bank *before = runtime.load(bankWithTone());
+    Quorin::Bank *oldBank = runtime.load(bankWithTone());
     EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
-    Quorin::Bank *after = runtime.load(bankWithTone());
+    Quorin::Bank *newBank = runtime.load(bankWithTone());
     runtime.renderBlocks(2);
-    EXPECT_FALSE(before->isValid());
-    EXPECT_TRUE(after->isValid());
+    EXPECT_FALSE(oldBank->isValid());
+    EXPECT_TRUE(newBank->isValid());
 }
 
 TEST(OutputHandles, AreSetToNullWhenAnArgumentIsMissing)
 {
     EventRuntime runtime;
-    const auto isCleared = [](auto call)
+    const auto setsHandleToNull = [](auto call)
     {
         auto *handle = reinterpret_cast<Quorin::Bank *>(uintptr_t(0x1234));
         return call(handle) == ZIRK_ERR_BAD_ARGUMENT && !handle;
     };
-    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->loadBankFile(nullptr, 0, &bank); }));
-    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->loadBankCustom(nullptr, 0, &bank); }));
-    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
-    EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
+    EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->loadBankFile(nullptr, 0, &bank); }));
+    EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->loadBankCustom(nullptr, 0, &bank); }));
+    EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
+    EXPECT_TRUE(setsHandleToNull([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
 }
 
 // If the host could close the engine, the runtime would still accept all calls, but would stay silent.

@@ -40,21 +40,21 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
     const std::string file = chunk("NEW ", std::string("odd")) + list("MAP ") +
                              chunk("MAP ", id(7), array({longerPoint, longerPoint}), std::string("end")) +
                              chunk("LAST", 5u);
-    uint32_t last = 0;
+    uint32_t valueOfLastChunk = 0;
     EXPECT_EQ(readBytes(file,
                         [&](BankStream &s)
                         {
                             mapping.serialize(s);
                             const BankScope chunk{s, "LAST"};
-                            s.serialize(last);
+                            s.serialize(valueOfLastChunk);
                         }),
               ZIRK_OK);
     ASSERT_EQ(mapping.mPoints.count(), 2);
     EXPECT_EQ(mapping.mPoints[1].y, 2.0f);
-    EXPECT_EQ(last, 5u);
+    EXPECT_EQ(valueOfLastChunk, 5u);
 }
 
-TEST(BankStream, CountsLargerThanTheDataAreRefused)
+TEST(BankStream, DamagedOrMissingChunksAreRefused)
 {
     const std::string manyPoints = bytes(id(7), uint16_t(0xFFFF), uint16_t(0x7FFF), uint16_t(8), 0.0f, 0.0f);
     const struct
