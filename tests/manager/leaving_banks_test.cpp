@@ -12,9 +12,9 @@
 namespace
 {
 namespace Quorin = ZIRK::Quorin;
-constexpr uint32_t kEvent = 100, kBus = 50;
-constexpr float kTone = 0.4f;
-const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
+constexpr uint32_t kEvent = 100, kBus = 50; // model numbers
+constexpr float kTone = 0.4f;               // level of the tone, before it is panned
+const float kSide = std::sqrt(0.5f);        // gain of a mono sound in each stereo speaker
 
 // A bank with an event that plays an endless tone on a group bus.
 struct ToneBank
@@ -23,6 +23,7 @@ struct ToneBank
     EventItem event{.number = kEvent, .inputBus = 4};
     BusItem group{.number = kBus};
 
+    // Adds the bus and the event to the bank, and returns the content of the bank.
     BankBytes complete()
     {
         bank.inputBus(4, bank.groupBus("bus:/Group", group));
@@ -72,8 +73,8 @@ TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfTheUnloadedBank)
 {
     const struct
     {
-        const char *list;
-        long numKept; // items of this list that stay in the first bank
+        const char *list; // the list whose items are in the second bank
+        long numKept;     // items of this list that stay in the first bank
         std::function<void(ToneBank &)> addItem;
     } cases[] = {
         {"TLNS", 0, {}},
@@ -146,13 +147,14 @@ TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)
     Quorin::Bank *bankToUnload = nullptr;
     ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankToUnload), ZIRK_OK);
     HostFile::delayMs = 2;
-    HostFile::failing = UINT32_MAX; // the reads fail, but are still counted
+    HostFile::failing = UINT32_MAX; // no read fails, but HostFile counts the reads
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     const unsigned readsBefore = HostFile::reads;
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
     EXPECT_FALSE(bankToUnload->isValid());
+    // 48000 samples of 16 bits in reads of 2048 bytes, and at most 10 other reads
     constexpr unsigned kReadsOfOneSound = 48000 * 2 / 2048 + 10;
     EXPECT_LT(HostFile::reads - readsBefore, 2 * kReadsOfOneSound);
     HostFile::delayMs = 0;
@@ -160,7 +162,7 @@ TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)
 }
 
 // The host provides a sound that streams from a bank in memory. Then it unloads this bank, for example to change the
-// language. The event must return the sound.
+// language. The event must give the sound back to the host, in a RETURNSOUND callback.
 TEST(UnloadedBank, AHostSoundThatPlaysFromTheBankIsReturned)
 {
     EventBank bank, speechBank;
@@ -227,7 +229,7 @@ TEST(MixerBank, ControlsPlayingEventsAgainAfterAReload)
         renderAndCheck();
         load(runtime, mixerBank);
         renderAndCheck();
-        for (size_t i = 1024; i < out.size(); ++i) // after the start of the event
+        for (size_t i = 1024; i < out.size(); ++i) // skips the sudden start of the event
             ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
         const ZIRK_GUID id = guid(kBus);
         Quorin::Bus *bus = nullptr;
@@ -301,6 +303,7 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
     EventBank secondBank;
     secondBank.bankID = 2;
     secondBank.lists["IBSS"].clear();
+    // The second bank has a master bus with another ID.
     std::string &bus = secondBank.lists["MBSS"][0];
     bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
     EventRuntime runtime;
@@ -312,12 +315,13 @@ TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankContainsOne)
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
 }
 
-// A read callback blocks for as long as the test wants.
+// The bank is unloaded while the read callback of the host blocks. At that moment, the runtime is reading samples into
+// memory, or a stream.
 TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isBlocked, isReading;
     static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     constexpr uint32_t kStream = 200;
     ToneBank tone;
     EventItem streamedEvent{.number = kStream};
@@ -364,7 +368,7 @@ TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
     static std::atomic<bool> isBlocked, isReading;
     static std::atomic<int> readCount;
     static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     EventBank bank;
     bank.sound("line", mono(constant(kTone, 480)));
     fileBytes = bank.bytes();
@@ -398,7 +402,7 @@ TEST(UnloadedBank, IsNotReadAnyFurtherIfItWasStillLoading)
     EXPECT_EQ(readCount, 1);
 }
 
-// The entries of an audio table lie in the bank's memory, which the host may free after the unload.
+// The entries of an audio table are in the bank's memory, which the host may free after the unload.
 TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
 {
     for (const bool usesUnloadAll : {false, true})
@@ -414,12 +418,14 @@ TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
     }
 }
 
-// Two banks in memory, for two regions of a game, contain the same event of a river. Returns what is heard of it. If
-// `leaves` is true, the player leaves the first region: its bank is unloaded, and the game overwrites its memory.
+// Two banks in memory, for two regions of a game, contain the same event, the sound of a river. Returns what is heard
+// of this event. If `unloadsFirstBank` is true, the player moves to the second region: the first bank is unloaded, and
+// the game overwrites its memory.
 static Samples renderRiver(bool unloadsFirstBank, const SampleBank &sounds, uint32_t mode, int loopCount)
 {
     EventBank bank;
     EventItem river{.number = kEvent};
+    // The river plays the second sound of `sounds`, so the bank needs two waveforms.
     bank.waveform(constant(0, 1));
     const uint32_t waterWaveform = bank.waveform(constant(0, 1), mode);
     bank.sampleBanks[0] = sounds.bytes();

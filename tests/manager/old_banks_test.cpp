@@ -10,7 +10,7 @@ namespace
 {
 namespace Quorin = ZIRK::Quorin;
 const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
-constexpr float kTone = 0.5f;
+constexpr float kTone = 0.5f;        // level of the tone, before it is panned
 constexpr uint32_t kEvent = 100;
 
 // A runtime and a bank of an old version with one event.
@@ -18,6 +18,7 @@ struct OldBankRig
 {
     explicit OldBankRig(uint32_t version) : bank(version) {}
 
+    // Adds the event to the bank, and loads the bank.
     void load()
     {
         bank.add(event);
@@ -37,6 +38,7 @@ struct OldBankRig
     Quorin::Bank *loaded = nullptr;
 };
 
+// Loads a bank whose event has this parameter, and returns the flags that the host gets for the parameter.
 unsigned parameterFlags(OldBankRig &rig, const ParameterItem &parameter)
 {
     rig.event.parameters = {rig.bank.parameter(parameter)};
@@ -46,6 +48,7 @@ unsigned parameterFlags(OldBankRig &rig, const ParameterItem &parameter)
     return description.flags;
 }
 
+// Returns whether the unit of type `unitType` on this track is bypassed.
 bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE unitType)
 {
     int count = 0;
@@ -81,6 +84,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
     {
         const char *name;
         uint32_t since; // the first version that stores the setting
+        // Makes and loads a bank, and returns a value that depends on the setting.
         std::function<float(OldBankRig &)> measure;
         float before, after; // expected from a bank of the last version before `since`, and from one of version `since`
     } cases[] = {
@@ -208,7 +212,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              EXPECT_EQ(rig.runtime.create(kEvent)->start(), ZIRK_OK);
              return std::round(rig.runtime.renderBlocks(40).left().back() / (kTone * kSide));
          },
-         1, 2}, // the speech alone, as it ducks the music; or both
+         1, 2}, // gain of the speech alone, because it ducks the music; gain of both
         {"built-in parameters were always read-only", 114,
          [](OldBankRig &rig)
          { return float(parameterFlags(rig, {.name = "Distance", .kind = 1}) & ZIRK_QUORIN_PARAMETER_READONLY); },

@@ -12,33 +12,37 @@
 
 namespace
 {
+// kVolumeProperty is the index of the volume among a bus's properties. kParameterOffset is the difference between the
+// model numbers of an event and of its parameter.
 constexpr uint32_t kVolumeProperty = 0, kBusCount = 4, kEventCount = 3, kInstrumentCount = 3, kSnapshotCount = 2,
                    kParameterOffset = 900;
 
+// All volumes are in dB.
 struct Instrument
 {
     float volume;
-    uint32_t start;
+    uint32_t start;                      // where its clip begins on the timeline, in samples
     bool exists, hasTrack, hasCondition; // `hasTrack`: plays on the event's own track, not on the master track
 };
 struct Event
 {
-    uint32_t bus;
+    uint32_t bus; // index of the bus into which the event plays
     float volume;
-    bool hasCurve;
+    bool hasCurve; // whether a parameter changes the volume
     Instrument instruments[kInstrumentCount];
 };
 struct Bus
 {
-    uint32_t output; // index of a lower bus; its own index stands for the master bus
+    uint32_t output; // index of the bus into which this one plays; its own index: master bus
     float volume;
 };
 struct Snapshot
 {
     uint32_t priority;
-    std::array<float, kBusCount> levels;
+    std::array<float, kBusCount> levels; // the volumes to which the snapshot sets the buses
 };
 
+// The content of the banks that the sound designer makes. All its settings are random.
 struct Project
 {
     explicit Project(std::mt19937 &generator) : random(generator)
@@ -75,6 +79,7 @@ struct Project
             events[i] = other.events[i];
     }
 
+    // Model numbers: buses from 500, input buses from 600, events from 1000, events that start a snapshot from 2000.
     EventBank makeBank() const
     {
         EventBank bank;
@@ -139,6 +144,8 @@ private:
     Snapshot snapshots[kSnapshotCount];
 };
 
+// Sends a changed bank to the runtime as the authoring tool does, and waits until the runtime has read this bank. The
+// next update replaces the models.
 void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
 {
     const std::string path = testing::TempDir() + "random_update.bank";
@@ -152,13 +159,15 @@ void sendLiveUpdate(EventRuntime &runtime, const EventBank &bank)
 // What the host does in one frame.
 struct Step
 {
+    // `call`: 0 starts the instance, 1 sets its parameter, 2 sets its volume. `instance` is an index: first all events,
+    // then all snapshots. Snapshots are only started.
     uint32_t call, instance;
-    float value;
-    int blocks;
-    std::optional<EventBank> updateBank;
+    float value;                         // for the parameter or the volume
+    int blocks;                          // how many blocks are mixed after the call
+    std::optional<EventBank> updateBank; // a changed bank that arrives in this frame
 };
 
-// Returns the level after all steps.
+// Loads `bank`, performs all steps, and returns the level at the end. Without `withUpdates`, no changed bank arrives.
 float play(const EventBank &bank, const std::vector<Step> &steps, bool withUpdates)
 {
     EventRuntime runtime;

@@ -21,6 +21,7 @@ EventBank bankWithTone(uint32_t number = 1)
     return bank;
 }
 
+// For the callbacks, which can't capture variables. gCallResult is the result of the call that a callback makes.
 Quorin::System *gSystem;
 int gCallResult;
 Quorin::Bank *gBank;
@@ -49,9 +50,9 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gCallResult, ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(gBank, nullptr);
 
-    // The same is true for the file callbacks of a bank.
+    // File callbacks of a bank must not make such calls, either.
     static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     fileBytes = bankWithTone(2).bytes();
     ZIRK_QUORIN_BANK_INFO info = {
         sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, HostFile::open, HostFile::close, nullptr,
@@ -76,7 +77,7 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
     streamedEvent.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000), 2), streamedEvent), 0, 48000}};
     bank.add(streamedEvent);
     static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     fileBytes = bank.bytes();
     ZIRK_QUORIN_BANK_INFO info = {
         sizeof(info),  const_cast<const std::string **>(&fileBytesPointer), 0, nullptr, HostFile::close, HostFile::read,
@@ -90,7 +91,7 @@ TEST(Waiting, AFileCallbackGetsAnErrorInsteadOfADeadlock)
         return HostFile::open(name, size, handle, data);
     };
 
-    // The mixer waits for streams only on an offline output.
+    // The test needs an offline output: with any other one, the mixer does not wait for streams.
     Quorin::System *runtime = nullptr;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
@@ -161,7 +162,7 @@ TEST(Waiting, ABankCanBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
 {
     static std::string fileBytes;
-    static const std::string *const fileBytesPointer = &fileBytes;
+    static const std::string *const fileBytesPointer = &fileBytes; // HostFile::open needs the address of a pointer
     static std::atomic<bool> isReadBlocked;
     EventBank content = bankWithTone();
     content.sound("Line", mono(constant(0.1f, 4800)));
@@ -175,7 +176,7 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, read, data);
     };
-    for (const bool isOpenedByHost : {false, true}) // whether the host or the runtime has opened the sound
+    for (const bool isOpenedByHost : {false, true}) // whether the host or the runtime opens the sound
     {
         SCOPED_TRACE(isOpenedByHost);
         isReadBlocked = false;
@@ -220,6 +221,7 @@ TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     HostFile::delayMs = 0;
     EXPECT_EQ(file.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BANK_LOADED);
+    // the first block, and one for each of the two loads and for flushSampleLoading()
     EXPECT_EQ(runtime.rendered().size(), 4 * blockSampleCount);
 }
 

@@ -56,6 +56,7 @@ TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
 
 TEST(BankStream, DamagedOrMissingChunksAreRefused)
 {
+    // The array says that it has 0x3FFFFFFF points of 8 bytes, but contains only one.
     const std::string manyPoints = bytes(id(7), uint16_t(0xFFFF), uint16_t(0x7FFF), uint16_t(8), 0.0f, 0.0f);
     const struct
     {
@@ -74,7 +75,7 @@ TEST(BankStream, DamagedOrMissingChunksAreRefused)
     {
         MappingModel mapping;
         EXPECT_EQ(BankReader(each.file).read(mapping), each.expected) << &each - cases;
-        EXPECT_LE(mapping.mPoints.capacity(), 16);
+        EXPECT_LE(mapping.mPoints.capacity(), 16); // a wrong count must not reserve memory
     }
 }
 
@@ -84,7 +85,7 @@ TEST(Hash, GivesThePublishedResults)
     const struct
     {
         const char *text;
-        uint32_t c, b, expectedC, expectedB;
+        uint32_t c, b, expectedC, expectedB; // the two start values of the hash, and its two results
     } cases[] = {
         {"", 0, 0, 0xDEADBEEF, 0xDEADBEEF},
         {"", 0, 0xDEADBEEF, 0xBD5B7DDE, 0xDEADBEEF},
