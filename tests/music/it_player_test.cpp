@@ -13,7 +13,7 @@ namespace
 {
 constexpr uint32_t kTick = 960; // frames at 125 beats per minute
 
-struct Heard
+struct TickMeasurement
 {
     int volume = 0;       // 0 to 64: the volume of a single voice
     int pan = 0;          // 0 (left) to 63 (right)
@@ -42,30 +42,32 @@ public:
     }
 
     // Plays one tick and measures its last frames, where the ramps from the start of the tick are over.
-    Heard tick()
+    TickMeasurement playTick()
     {
         std::vector<float> out(2 * kTick);
-        uint32_t got = 0;
-        EXPECT_EQ(mCodec->read(out.data(), kTick, &got), ZIRK_OK);
-        const float *const end = &out[2 * kTick - 4];
-        const double left = end[2], right = end[3], power = left * left + right * right;
-        Heard heard;
-        heard.volume =
+        uint32_t framesRead = 0;
+        EXPECT_EQ(mCodec->read(out.data(), kTick, &framesRead), ZIRK_OK);
+        const float *const lastTwoFrames = &out[2 * kTick - 4];
+        const double left = lastTwoFrames[2], right = lastTwoFrames[3], squaredLevel = left * left + right * right;
+        TickMeasurement measured;
+        measured.volume =
             // One factor 2 for the sample, at half of full scale, one for the voice's gain of 0.5.
-            int(std::lround(std::sqrt(power) * 2 * 2 * 64));
-        heard.pan = power > 0 ? int(std::lround((right * right - left * left) / power * 31.5 + 31.5)) : 0;
-        constexpr int kSpan = 1600; // interleaved samples at the end of the tick, behind the ramp
-        const double gain = 0.5 * std::abs(left) / std::sqrt(power);
+            int(std::lround(std::sqrt(squaredLevel) * 2 * 2 * 64));
+        measured.pan =
+            squaredLevel > 0 ? int(std::lround((right * right - left * left) / squaredLevel * 31.5 + 31.5)) : 0;
+        constexpr int kSlopeSamples = 1600; // interleaved samples at the end of the tick, behind the ramp
+        const double gain = 0.5 * std::abs(left) / std::sqrt(squaredLevel);
         // Frames of the sample per output frame.
-        const double step = (end[2] - end[2 - kSpan]) / (kSpan / 2) * 32768 / gain;
-        heard.semitones = step > 0 ? 12 * std::log2(step * 48000 / 8363) : -100;
-        return heard;
+        const double sampleFramesPerFrame =
+            (lastTwoFrames[2] - lastTwoFrames[2 - kSlopeSamples]) / (kSlopeSamples / 2) * 32768 / gain;
+        measured.semitones = sampleFramesPerFrame > 0 ? 12 * std::log2(sampleFramesPerFrame * 48000 / 8363) : -100;
+        return measured;
     }
-    std::vector<int> volumes(int ticks)
+    std::vector<int> playTicks(int count)
     {
         std::vector<int> volumes;
-        for (int i = 0; i < ticks; ++i)
-            volumes.push_back(tick().volume);
+        for (int i = 0; i < count; ++i)
+            volumes.push_back(playTick().volume);
         return volumes;
     }
     uint32_t position(ZIRK_TIMEUNIT unit)
@@ -81,7 +83,7 @@ private:
 };
 
 // A song of one pattern, with six ticks per row.
-ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sample = constantSample())
+ITFile songOfOnePattern(const std::vector<std::string> &rows, const ITFile::Sample &sample = constantSample())
 {
     ITFile file;
     file.samples = {sample};
@@ -115,14 +117,14 @@ TEST(ITPlayer, CommandsChangeTheVolume)
         {{"C-5 1 32 R44"}, {32, 38, 43, 46, 47, 46}},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(Song(oneChannel(c.rows)).volumes(int(c.volumes.size())), c.volumes) << c.rows[0];
+        EXPECT_EQ(Song(songOfOnePattern(c.rows)).playTicks(int(c.volumes.size())), c.volumes) << c.rows[0];
 }
 
 // Linear periods have 64 steps per semitone. Those in units of the clock are compared with their formula.
 TEST(ITPlayer, CommandsChangeThePitch)
 {
     // Converts a period in units of the clock to semitones above middle C, whose period is 1712.
-    const auto clock = [](double period) { return 12 * std::log2(1712 / period); };
+    const auto semitonesOfPeriod = [](double period) { return 12 * std::log2(1712 / period); };
     const struct
     {
         std::vector<std::string> rows;
@@ -137,16 +139,18 @@ TEST(ITPlayer, CommandsChangeThePitch)
         {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
         {{"C-5 1"}, {0, 0}, 0},
-        {{"C-5 1 . F10", "C-6 1"}, {0, clock(1712 - 64), clock(1712 - 128), clock(1712 - 192)}, 0},
+        {{"C-5 1 . F10", "C-6 1"},
+         {0, semitonesOfPeriod(1712 - 64), semitonesOfPeriod(1712 - 128), semitonesOfPeriod(1712 - 192)},
+         0},
         {{"C-5 1 . J0C"}, {0, 0, 12}, 0},
     };
     for (const auto &c : cases)
     {
-        ITFile file = oneChannel(c.rows, risingSample());
+        ITFile file = songOfOnePattern(c.rows, risingSample());
         file.flags = c.flags;
         Song song(file);
         for (size_t i = 0; i < c.semitones.size(); ++i)
-            EXPECT_NEAR(song.tick().semitones, c.semitones[i], 0.02) << c.rows[0] << ", tick " << i;
+            EXPECT_NEAR(song.playTick().semitones, c.semitones[i], 0.02) << c.rows[0] << ", tick " << i;
     }
 }
 
@@ -162,47 +166,47 @@ TEST(ITPlayer, CommandsChangeThePan)
     };
     for (const auto &c : cases)
     {
-        Song song(oneChannel(c.rows));
+        Song song(songOfOnePattern(c.rows));
         for (size_t i = 0; i < c.pans.size(); ++i)
-            EXPECT_EQ(song.tick().pan, c.pans[i]) << c.rows[0] << ", tick " << i;
+            EXPECT_EQ(song.playTick().pan, c.pans[i]) << c.rows[0] << ", tick " << i;
     }
-    ITFile surround = oneChannel({"C-5 1"});
+    ITFile surround = songOfOnePattern({"C-5 1"});
     surround.pans = {{0, 100}};
-    EXPECT_EQ(Song(surround).tick().pan, 32);
+    EXPECT_EQ(Song(surround).playTick().pan, 32);
 }
 
 // The second row sets the offset to the silent half of the sample, but has no note: it must have no effect.
 TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
-    ITFile::Sample half = {.frames = std::vector<int16_t>(0x4000)};
-    std::fill_n(half.frames.begin(), 0x2000, int16_t(16384));
+    ITFile::Sample halfSilentSample = {.frames = std::vector<int16_t>(0x4000)};
+    std::fill_n(halfSilentSample.frames.begin(), 0x2000, int16_t(16384));
     for (const bool hasInstruments : {false, true})
     {
-        ITFile file = oneChannel({"C-5 1", ". . . O28", "C-5 1", "C-5 1 . O28"}, half);
+        ITFile file = songOfOnePattern({"C-5 1", ". . . O28", "C-5 1", "C-5 1 . O28"}, halfSilentSample);
         file.speed = 1;
         file.instruments.resize(hasInstruments);
-        EXPECT_EQ(Song(file).volumes(4), (std::vector<int>{64, 64, 64, 0}));
+        EXPECT_EQ(Song(file).playTicks(4), (std::vector<int>{64, 64, 64, 0}));
     }
 }
 
 // The first note ends while its pitch or pan is changed, and the second one takes over its voice.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
-    ITFile::Sample brief = risingSample();
-    brief.frames.resize(250);
-    for (const char *bent : {"C-5 1 . J0C", "C-5 1 . Y4F"})
+    ITFile::Sample shortSample = risingSample();
+    shortSample.frames.resize(250);
+    for (const char *firstRow : {"C-5 1 . J0C", "C-5 1 . Y4F"})
     {
-        ITFile file = oneChannel({bent, "C-5 1"}, brief);
+        ITFile file = songOfOnePattern({firstRow, "C-5 1"}, shortSample);
         Song song(file);
-        song.volumes(6);
-        const Heard heard = song.tick();
-        EXPECT_NEAR(heard.semitones, 0, 0.02) << bent;
-        EXPECT_EQ(heard.pan, 32) << bent;
+        song.playTicks(6);
+        const TickMeasurement measured = song.playTick();
+        EXPECT_NEAR(measured.semitones, 0, 0.02) << firstRow;
+        EXPECT_EQ(measured.pan, 32) << firstRow;
     }
 }
 
 // Each pattern has three rows of one tick each.
-TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
+TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
 {
     const struct
     {
@@ -226,7 +230,7 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
     };
     for (const auto &c : cases)
     {
-        ITFile file = oneChannel({});
+        ITFile file = songOfOnePattern({});
         file.speed = 1;
         file.orders = c.orders;
         file.patterns.assign(3, {"", "", ""});
@@ -237,7 +241,7 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
         std::vector<int> rows;
         for (size_t i = 0; i < c.rows.size(); ++i)
         {
-            song.tick();
+            song.playTick();
             rows.push_back(int(10 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW)));
         }
         EXPECT_EQ(rows, c.rows) << &c - cases;
@@ -246,23 +250,23 @@ TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
 
 TEST(ITPlayer, CommandsRepeatRows)
 {
-    ITFile file = oneChannel({". . . SB0", "", ". . . SB2"});
+    ITFile file = songOfOnePattern({". . . SB0", "", ". . . SB2"});
     file.speed = 1;
     Song song(file);
     EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTick);
 }
 
 // At 125 beats per minute a tick has 960 frames, at 120 it has 1000.
-TEST(ITPlayer, SlidesTheTempo)
+TEST(ITPlayer, CommandsSetOrSlideTheTempo)
 {
     const struct
     {
         const char *command;
-        uint32_t length;
+        uint32_t frames;
     } cases[] = {
         {"T78", 6000}, {"T05", 1000 + 1043 + 1090 + 1142 + 1200 + 1263}, {"T1F", 857 + 774 + 705 + 648 + 600 + 558}};
     for (const auto &c : cases)
-        EXPECT_EQ(Song(oneChannel({std::string(". . . ") + c.command})).codec().format.lengthpcm, c.length)
+        EXPECT_EQ(Song(songOfOnePattern({std::string(". . . ") + c.command})).codec().format.lengthpcm, c.frames)
             << c.command;
 }
 
@@ -273,7 +277,7 @@ namespace
 // Plays one note per row, all on one channel.
 ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
 {
-    ITFile file = oneChannel(rows);
+    ITFile file = songOfOnePattern(rows);
     file.instruments = instruments;
     file.speed = 3;
     return file;
@@ -292,8 +296,8 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     };
     const struct
     {
-        ITFile::Instrument first;
-        const char *next;
+        ITFile::Instrument instrument;
+        const char *secondRow;
         std::vector<int> volumes; // in each tick from the second note on
     } cases[] = {
         {{.newNote = CUT}, "D-5 1 0", {0, 0, 0}},
@@ -310,36 +314,36 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     };
     for (const auto &c : cases)
     {
-        Song song(songWithInstruments({c.first}, {"C-5 1", c.next, ". . . S70"}));
-        song.volumes(3);
-        EXPECT_EQ(song.volumes(int(c.volumes.size())), c.volumes) << c.next << " after " << c.first.newNote;
+        Song song(songWithInstruments({c.instrument}, {"C-5 1", c.secondRow, ". . . S70"}));
+        song.playTicks(3);
+        EXPECT_EQ(song.playTicks(int(c.volumes.size())), c.volumes) << c.secondRow << " after " << c.instrument.newNote;
     }
 }
 
-TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
+TEST(ITPlayer, ACommandEndsBackgroundNotes)
 {
     Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
-    EXPECT_EQ(song.volumes(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
+    EXPECT_EQ(song.playTicks(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
 }
 
 // A note cut ends the channel's current note, but not the earlier notes that still sound in the background.
-TEST(ITPlayer, ANoteCutLeavesBackgroundNotesPlaying)
+TEST(ITPlayer, ANoteCutDoesNotEndBackgroundNotes)
 {
     Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
-    EXPECT_EQ(song.volumes(15), std::vector<int>(15, 64));
+    EXPECT_EQ(song.playTicks(15), std::vector<int>(15, 64));
 }
 
-TEST(ITPlayer, ANewNoteStealsTheOldestBackgroundNote)
+TEST(ITPlayer, ANewNoteStealsABackgroundNoteWhenNoVoiceIsFree)
 {
     ITFile file = songWithInstruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
     file.patterns[0].back() = "C-5 1 1 | C-5 1 64";
     file.speed = 1;
     Song song(file);
-    song.volumes(99);
-    EXPECT_GT(song.tick().volume, 100);
+    song.playTicks(99);
+    EXPECT_GT(song.playTick().volume, 100);
 }
 
-TEST(ITPlayer, FollowsEnvelopes)
+TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
 {
     const struct
     {
@@ -361,11 +365,11 @@ TEST(ITPlayer, FollowsEnvelopes)
     {
         ITFile file = songWithInstruments({{.volumeEnvelope = c.envelope}}, {"C-5 1", c.secondRow});
         file.speed = 6;
-        EXPECT_EQ(Song(file).volumes(int(c.volumes.size())), c.volumes) << c.envelope.flags;
+        EXPECT_EQ(Song(file).playTicks(int(c.volumes.size())), c.volumes) << c.envelope.flags;
     }
 }
 
-TEST(ITPlayer, FollowsPitchAndPanEnvelopes)
+TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
 {
     ITFile file = songWithInstruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
                                         .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
@@ -377,9 +381,9 @@ TEST(ITPlayer, FollowsPitchAndPanEnvelopes)
         Song song(file);
         for (const auto &[pan, semitones] : {std::pair{32, 0}, {0, 12}, {0, 12}})
         {
-            const Heard heard = song.tick();
-            EXPECT_EQ(heard.pan, pan);
-            EXPECT_NEAR(heard.semitones, semitones, 0.02);
+            const TickMeasurement measured = song.playTick();
+            EXPECT_EQ(measured.pan, pan);
+            EXPECT_NEAR(measured.semitones, semitones, 0.02);
         }
     }
 }
@@ -391,55 +395,62 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
     ITFile::Sample tone = {.frames = std::vector<int16_t>(8 * kPeriod), .loopEnd = 8 * kPeriod, .rate = 48000};
     for (size_t i = 0; i < tone.frames.size(); ++i)
         tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriod));
-    const auto loudness = [&](const ITFile::Instrument &instrument, int flags)
+    const auto playAndMeasureLevel = [&](const ITFile::Instrument &instrument, int flags)
     {
         ITFile file = songWithInstruments({instrument}, {"C-5 1"});
         file.samples = {tone};
         file.flags = flags;
         Song song(file);
         std::vector<float> out(2 * 2 * kTick);
-        uint32_t got = 0;
-        song.codec()->read(out.data(), 2 * kTick, &got);
+        uint32_t framesRead = 0;
+        song.codec()->read(out.data(), 2 * kTick, &framesRead);
         return std::sqrt(std::inner_product(out.end() - kTick, out.end(), out.end() - kTick, 0.0));
     };
-    const double open = loudness({}, 8), frequency = 48000 / kPeriod;
+    const double unfilteredLevel = playAndMeasureLevel({}, 8), toneHz = 48000 / kPeriod;
     const struct
     {
         int cutoff;
         int flags;
-        double hz;
+        double cutoffHz;
     } cases[] = {{0xC0, 8, 110 * std::exp2(512 * 64 / 12288. + 0.25)},
                  {0xC0, 0x1008, 110 * std::exp2(512 * 64 / 10240. + 0.25)}};
     for (const auto &c : cases)
-        EXPECT_NEAR(20 * std::log10(loudness({.cutoff = c.cutoff}, c.flags) / open), 40 * std::log10(c.hz / frequency),
-                    2);
-    EXPECT_EQ(loudness({.cutoff = 0xFF}, 8), open); // a fully open filter is bypassed
+        EXPECT_NEAR(20 * std::log10(playAndMeasureLevel({.cutoff = c.cutoff}, c.flags) / unfilteredLevel),
+                    40 * std::log10(c.cutoffHz / toneHz), 2);
+    EXPECT_EQ(playAndMeasureLevel({.cutoff = 0xFF}, 8), unfilteredLevel); // a fully open filter is bypassed
     // Bit 7 turns the filter on; with a filter envelope it is on without that bit.
     for (const int cutoff : {0xFF, 0x7F, 0})
-        EXPECT_LT(loudness({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
-                  0.01 * open);
+        EXPECT_LT(
+            playAndMeasureLevel({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
+            0.01 * unfilteredLevel);
 }
 
 // After a seek forwards the output is the same as if the song had been played up to there. After a seek backwards it is
 // the same from the next note on.
 TEST(ITPlayer, SeeksToTheExactFrame)
 {
-    ITFile file = oneChannel({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, risingSample());
+    ITFile file = songOfOnePattern({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, risingSample());
     file.speed = 3;
-    constexpr uint32_t kLength = 20000, kTarget = 7777, kLastNote = 2 * 3 * kTick + 2 * 3 * 1250, kFadeout = 64;
+    constexpr uint32_t kSongFrames = 20000, kTargetFrame = 7777, kLastNoteFrame = 2 * 3 * kTick + 2 * 3 * 1250,
+                       kFadeFrames = 64;
     Song song(file);
-    const std::string all = song.codec().read(1000, kLength);
+    const std::string wholeSong = song.codec().read(1000, kSongFrames);
     const struct
     {
-        uint32_t from, identicalFrom;
-    } cases[] = {{0, kTarget}, {kTarget - 1, kTarget}, {kTarget, kTarget}, {kLength, kLastNote + kFadeout}};
+        uint32_t seekFrame, firstEqualFrame;
+    } cases[] = {{0, kTargetFrame},
+                 {kTargetFrame - 1, kTargetFrame},
+                 {kTargetFrame, kTargetFrame},
+                 {kSongFrames, kLastNoteFrame + kFadeFrames}};
     for (const auto &c : cases)
     {
-        Song other(file);
-        other.codec().read(1000, c.from);
-        EXPECT_EQ(other.codec()->setPosition(0, kTarget, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        const std::string rest = other.codec().read(1000, kLength - kTarget);
-        EXPECT_TRUE(rest.substr(8 * (c.identicalFrom - kTarget)) == all.substr(8 * c.identicalFrom)) << c.from;
+        Song seekingSong(file);
+        seekingSong.codec().read(1000, c.seekFrame);
+        EXPECT_EQ(seekingSong.codec()->setPosition(0, kTargetFrame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        const std::string framesAfterSeek = seekingSong.codec().read(1000, kSongFrames - kTargetFrame);
+        EXPECT_TRUE(framesAfterSeek.substr(8 * (c.firstEqualFrame - kTargetFrame)) ==
+                    wholeSong.substr(8 * c.firstEqualFrame))
+            << c.seekFrame;
     }
     EXPECT_EQ(song.codec()->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
 }
