@@ -1,6 +1,11 @@
 // What the commands of IT modules do, measured in each tick. A note plays either a constant sample, so that the level
 // of the output shows its volume and pan, or a sample that rises linearly, so that the slope of the output shows its
 // pitch.
+//
+// A row such as "C-5 1 40 D04" contains a note, the number of its sample or instrument, the volume column, and a
+// command (here D) with a parameter of two hexadecimal digits. A dot is an empty field, "===" releases a note, and
+// "^^^" cuts it. In the volume column, 0 to 64 set the volume and 128 to 192 the pan; the other numbers are commands. A
+// parameter of 0 repeats the last parameter of the same command.
 #include "codec/codec_test_support.h"
 #include "music/codec_it.h"
 #include "support/it_file.h"
@@ -11,20 +16,22 @@
 
 namespace
 {
-constexpr uint32_t kTick = 960; // frames at 125 beats per minute
+constexpr uint32_t kTick = 960; // frames per tick, at 125 beats per minute
 
+// What the output shows at the end of a tick.
 struct TickMeasurement
 {
-    int volume = 0;       // 0 to 64: the volume of a single voice
+    int volume = 0;       // 64: the full volume of one voice
     int pan = 0;          // 0 (left) to 63 (right)
     double semitones = 0; // relative to the sample's own pitch
 };
 
+// A constant signal at half of full scale. The sample loops.
 ITFile::Sample constantSample()
 {
     return {.frames = std::vector<int16_t>(1000, 16384), .loopEnd = 1000};
 }
-// A rising line that lasts for some seconds.
+// A sample that rises from the lowest value to the highest one for some seconds.
 ITFile::Sample risingSample()
 {
     ITFile::Sample sample = {.frames = std::vector<int16_t>(65535)};
@@ -32,6 +39,7 @@ ITFile::Sample risingSample()
     return sample;
 }
 
+// An open song that is played tick by tick.
 class Song
 {
 public:
@@ -41,7 +49,7 @@ public:
         EXPECT_EQ(mCodec.result, ZIRK_OK);
     }
 
-    // Plays one tick and measures its last frames, where the ramps from the start of the tick are over.
+    // Plays one tick. Measures the last frames of the tick, because the gain still changes in the first ones.
     TickMeasurement playTick()
     {
         std::vector<float> out(2 * kTick);
@@ -51,18 +59,22 @@ public:
         const double left = lastTwoFrames[2], right = lastTwoFrames[3], squaredLevel = left * left + right * right;
         TickMeasurement measured;
         measured.volume =
-            // One factor 2 for the sample, at half of full scale, one for the voice's gain of 0.5.
+            // The first factor 2 is there because the sample is at half of full scale, the second one because a voice
+            // has the gain 0.5.
             int(std::lround(std::sqrt(squaredLevel) * 2 * 2 * 64));
         measured.pan =
             squaredLevel > 0 ? int(std::lround((right * right - left * left) / squaredLevel * 31.5 + 31.5)) : 0;
-        constexpr int kSlopeSamples = 1600; // interleaved samples at the end of the tick, behind the ramp
+        // The slope is measured over the last samples of the tick, where the gain is constant. Left and right both
+        // count.
+        constexpr int kSlopeSamples = 1600;
         const double gain = 0.5 * std::abs(left) / std::sqrt(squaredLevel);
-        // Frames of the sample per output frame.
+        // How many frames of the sample are played in one frame of the output.
         const double sampleFramesPerFrame =
             (lastTwoFrames[2] - lastTwoFrames[2 - kSlopeSamples]) / (kSlopeSamples / 2) * 32768 / gain;
         measured.semitones = sampleFramesPerFrame > 0 ? 12 * std::log2(sampleFramesPerFrame * 48000 / 8363) : -100;
         return measured;
     }
+    // Returns the volume in each of the next `count` ticks.
     std::vector<int> playTicks(int count)
     {
         std::vector<int> volumes;
@@ -82,7 +94,7 @@ private:
     OpenCodec mCodec;
 };
 
-// A song of one pattern, with six ticks per row.
+// Each row lasts six ticks.
 ITFile songOfOnePattern(const std::vector<std::string> &rows, const ITFile::Sample &sample = constantSample())
 {
     ITFile file;
@@ -97,46 +109,66 @@ TEST(ITPlayer, CommandsChangeTheVolume)
     const struct
     {
         std::vector<std::string> rows;
-        std::vector<int> volumes; // in each tick
+        std::vector<int> volumes; // expected in each tick
     } cases[] = {
         {{"C-5 1"}, {64, 64, 64, 64, 64, 64}},
+        // The volume column changes the volume once: 65 adds 0, 68 adds 3, and 78 subtracts 3.
         {{"C-5 1 40", ". . 65", ". . 68", ". . 78"}, {40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, //
                                                       43, 43, 43, 43, 43, 43, 40, 40, 40, 40, 40, 40}},
+        // D slides the volume in each tick after the first: down by the second digit, or up by the first one. If the
+        // other digit is F, the volume changes only once, in the first tick of the row.
         {{"C-5 1 40 D04", ". . . D00"}, {40, 36, 32, 28, 24, 20, 20, 16, 12, 8, 4, 0}},
         {{"C-5 1 40 D40", ". . . DF4"}, {40, 44, 48, 52, 56, 60, 56, 56, 56, 56, 56, 56}},
+        // In the volume column, 97 slides the volume down by 2 in each tick after the first.
         {{"C-5 1 40", ". . . D4F", ". . 97"}, {40, 40, 40, 40, 40, 40, 44, 44, 44, 44, 44, 44, 44, 42, 40, 38, 36, 34}},
+        // M sets the volume of the channel (full: 0x40), N slides it.
         {{"C-5 1 32 M20", ". . . N0F"}, {16, 16, 16, 16, 16, 16, 16, 9, 1, 0, 0, 0}},
+        // V sets the global volume (full: 0x80), W slides it.
         {{"C-5 1 32 V40", ". . . WF8", ". . . W40"},
          {16, 16, 16, 16, 16, 16, 14, 14, 14, 14, 14, 14, //
           14, 15, 16, 17, 18, 19}},
+        // I: the note is heard for two ticks, then it is silent until the next row.
         {{"C-5 1 . I10", ". . . I00"}, {64, 64, 0, 0, 0, 0, 64, 64, 0, 0, 0, 0}},
+        // SC2 cuts the note after two ticks.
         {{"C-5 1 . SC2"}, {64, 64, 0, 0, 0, 0}},
         {{"C-5 1", "^^^"}, {64, 64, 64, 64, 64, 64, 0, 0, 0, 0, 0, 0}},
+        // SD3 starts the note three ticks late. SD9 would start it after the end of its row, so this note is never
+        // heard.
         {{"C-5 1 . SD3", "C-5 1 20 SD9"}, {0, 0, 0, 64, 64, 64, 64, 64, 64, 64, 64, 64}},
+        // Q52 starts the note again after every two ticks, each time with 16 less volume.
         {{"C-5 1 40 Q52", ". . . Q02"}, {40, 40, 24, 24, 8, 8, 8, 8, 8, 8, 8, 8}},
+        // R is a tremolo: speed 4, depth 4.
         {{"C-5 1 32 R44"}, {32, 38, 43, 46, 47, 46}},
     };
     for (const auto &c : cases)
         EXPECT_EQ(Song(songOfOnePattern(c.rows)).playTicks(int(c.volumes.size())), c.volumes) << c.rows[0];
 }
 
-// Linear periods have 64 steps per semitone. Those in units of the clock are compared with their formula.
+// With the flag 8, slides move the pitch in steps of 1/64 semitone. Without this flag they change the period of the
+// note, which is counted in ticks of a clock.
 TEST(ITPlayer, CommandsChangeThePitch)
 {
-    // Converts a period in units of the clock to semitones above middle C, whose period is 1712.
+    // Converts a period to semitones above middle C, whose period is 1712.
     const auto semitonesOfPeriod = [](double period) { return 12 * std::log2(1712 / period); };
     const struct
     {
         std::vector<std::string> rows;
-        std::vector<double> semitones;
+        std::vector<double> semitones; // expected in each tick
         int flags = 8;
     } cases[] = {
         {{"C-5 1", "E-5 1"}, {0, 0, 0, 0, 0, 0, 4, 4}},
+        // E slides the pitch down and F slides it up, by 4/64 semitone for each unit of the parameter. With F as the
+        // first digit, the pitch changes only once.
         {{"C-5 1 . E10", ". . . E00", ". . . FF4"}, {0, -1, -2, -3, -4, -5, -5, -6, -7, -8, -9, -10, -9.75, -9.75}},
+        // With E as the first digit, the pitch changes once, by 1/64 semitone for each unit.
         {{"C-5 1 . FE4"}, {0.0625, 0.0625}},
+        // G slides from the old note to the new one.
         {{"C-5 1", "E-5 . . G10", "C-5 . . G00"}, {0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 4, 4, 3, 2, 1, 0, 0}},
+        // J is an arpeggio: in turn the note itself, 4 semitones higher, and 7 semitones higher.
         {{"C-5 1 . J47"}, {0, 4, 7, 0, 4, 7}},
+        // The volume column slides the pitch up (117) or down (107).
         {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
+        // H is a vibrato: speed 8, depth 8.
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
         {{"C-5 1"}, {0, 0}, 0},
         {{"C-5 1 . F10", "C-6 1"},
@@ -159,9 +191,11 @@ TEST(ITPlayer, CommandsChangeThePan)
     const struct
     {
         std::vector<std::string> rows;
-        std::vector<int> pans;
+        std::vector<int> pans; // expected in each tick
     } cases[] = {
+        // The volume column sets the pan to the left (128), X sets it to the middle (80).
         {{"C-5 1", ". . 128", ". . . X80"}, {32, 32, 32, 32, 32, 32, 0, 0, 0, 0, 0, 0, 32}},
+        // S8 sets the pan. P slides it to the right by the second digit, or to the left by the first one.
         {{"C-5 1 . S84", ". . . P04", ". . . P20"}, {16, 16, 16, 16, 16, 16, 16, 20, 24, 28, 32, 36, 36, 34, 32}},
     };
     for (const auto &c : cases)
@@ -171,11 +205,12 @@ TEST(ITPlayer, CommandsChangeThePan)
             EXPECT_EQ(song.playTick().pan, c.pans[i]) << c.rows[0] << ", tick " << i;
     }
     ITFile surround = songOfOnePattern({"C-5 1"});
-    surround.pans = {{0, 100}};
+    surround.pans = {{0, 100}}; // 100 means surround, which is played in the middle
     EXPECT_EQ(Song(surround).playTick().pan, 32);
 }
 
-// The second row sets the offset to the silent half of the sample, but has no note: it must have no effect.
+// The second half of the sample is silent. The command O in the second row would start a note in that half, but this
+// row has no note. So the third row must play from the start of the sample.
 TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     ITFile::Sample halfSilentSample = {.frames = std::vector<int16_t>(0x4000)};
@@ -189,7 +224,8 @@ TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
     }
 }
 
-// The first note ends while its pitch or pan is changed, and the second one takes over its voice.
+// In the first row, a command moves the pitch or the pan away from the value of the note, and the short sample ends.
+// The second note uses the same voice. It must not begin with the moved pitch or pan.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
     ITFile::Sample shortSample = risingSample();
@@ -205,25 +241,32 @@ TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
     }
 }
 
-// Each pattern has three rows of one tick each.
+// The orders are the list of patterns that the song plays. Each of the three patterns has three rows of one tick.
 TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
 {
     const struct
     {
         std::vector<int> orders;
-        std::vector<std::pair<int, const char *>> firstRows; // patterns with another first row: number, row
-        std::vector<int> rows;                               // the rows that play: ten times the order, plus the row
+        std::vector<std::pair<int, const char *>> firstRows; // the number of a pattern, and what its first row contains
+        std::vector<int> rows;                               // expected, as 10 * order + row
     } cases[] = {
         {{0, 1}, {}, {0, 1, 2, 10, 11, 12}},
+        // The player skips the order 254, and the order 255 ends the song.
         {{0, 254, 1, 255, 255}, {}, {0, 1, 2, 20, 21, 22}},
+        // B jumps to an order. If the song does not have this order, B jumps to the first one. A jump backwards ends
+        // the song.
         {{0, 1, 2}, {{0, ". . . B02"}}, {0, 20, 21, 22}},
         {{0, 1, 2}, {{0, ". . . B99"}}, {0}},
+        // C continues at a row of the next order.
         {{0, 1}, {{0, ". . . C01"}}, {0, 11, 12}},
         {{0, 1}, {{0, ". . . C03"}}, {0, 10, 11, 12}}, // the target row doesn't exist
+        // Both commands in one row, on two channels: C sets the row only if B comes first.
         {{0, 1, 2}, {{0, ". . . B02 | . . . C01"}}, {0, 21, 22}},
         {{0, 1, 2}, {{0, ". . . C01 | . . . B02"}}, {0, 20, 21, 22}},
-        // A second song behind the end mark of the first.
+        // The order 255 is the end of the first song. The command B02 jumps to a second song after it.
         {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}},
+        // SE repeats the row, S6 makes it longer by some ticks, and A sets the number of ticks for all rows that
+        // follow.
         {{0}, {{0, ". . . SE2"}}, {0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . S63"}}, {0, 0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . A03"}}, {0, 0, 0, 1, 1, 1, 2, 2, 2}},
@@ -248,6 +291,7 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
     }
 }
 
+// SB0 marks the start of a loop, and SB2 jumps back to this mark twice. So the three rows are played three times.
 TEST(ITPlayer, CommandsRepeatRows)
 {
     ITFile file = songOfOnePattern({". . . SB0", "", ". . . SB2"});
@@ -256,13 +300,14 @@ TEST(ITPlayer, CommandsRepeatRows)
     EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTick);
 }
 
-// At 125 beats per minute a tick has 960 frames, at 120 it has 1000.
+// The command T sets the tempo in beats per minute. T0x slows the song down by x in each tick, T1x speeds it up. At 125
+// beats per minute a tick has 960 frames, at 120 it has 1000.
 TEST(ITPlayer, CommandsSetOrSlideTheTempo)
 {
     const struct
     {
         const char *command;
-        uint32_t frames;
+        uint32_t frames; // expected length of the song, which has one row of six ticks
     } cases[] = {
         {"T78", 6000}, {"T05", 1000 + 1043 + 1090 + 1142 + 1200 + 1263}, {"T1F", 857 + 774 + 705 + 648 + 600 + 558}};
     for (const auto &c : cases)
@@ -274,7 +319,7 @@ TEST(ITPlayer, CommandsSetOrSlideTheTempo)
 
 namespace
 {
-// Plays one note per row, all on one channel.
+// A song on one channel. Each row lasts three ticks.
 ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
 {
     ITFile file = songOfOnePattern(rows);
@@ -284,7 +329,8 @@ ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, c
 }
 } // namespace
 
-// The second note is silent, so the output is the first note alone.
+// An instrument decides what happens to its old note when the channel plays a new one. The new note has the volume 0,
+// so only the old note is heard.
 TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
 {
     enum
@@ -298,18 +344,21 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     {
         ITFile::Instrument instrument;
         const char *secondRow;
-        std::vector<int> volumes; // in each tick from the second note on
+        std::vector<int> volumes; // expected in each tick from the second row on
     } cases[] = {
         {{.newNote = CUT}, "D-5 1 0", {0, 0, 0}},
         {{.newNote = CONTINUE}, "D-5 1 0", {64, 64, 64}},
         {{.newNote = NOTE_OFF, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
         {{.newNote = FADE, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
+        // The instrument can end an old note that is a duplicate of the new one. `duplicate` tells what both must have
+        // in common: 1 the note, 2 the sample, 3 the instrument. `duplicateAction` is 0 to cut the old note, 1 to
+        // release it, and 2 to fade it out.
         {{.newNote = CONTINUE, .duplicate = 1}, "D-5 1 0", {64, 64, 64}},
         {{.newNote = CONTINUE, .duplicate = 1}, "C-5 1 0", {0, 0, 0}},
         {{.newNote = CONTINUE, .duplicate = 2, .duplicateAction = 2, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
         {{.newNote = CONTINUE, .duplicate = 3, .duplicateAction = 1, .fadeout = 512}, "D-5 1 0", {32, 0}},
-        {{.newNote = CUT}, "D-5 1 0 S74", {0, 0, 0}}, // sets the action for the next note
-        {{.newNote = CONTINUE}, "===", {64, 64}},     // without a fadeout
+        {{.newNote = CUT}, "D-5 1 0 S74", {0, 0, 0}}, // S74 sets the action of the second note, not of the first
+        {{.newNote = CONTINUE}, "===", {64, 64}}, // released, but an instrument without a fadeout continues to sound
         {{.fadeout = 512}, "===", {32, 0}},
     };
     for (const auto &c : cases)
@@ -320,19 +369,22 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     }
 }
 
+// A background note is an old note that continues while its channel plays a new one. The command S70 cuts it.
 TEST(ITPlayer, ACommandEndsBackgroundNotes)
 {
     Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", ". . . S70"}));
     EXPECT_EQ(song.playTicks(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
 }
 
-// A note cut ends the channel's current note, but not the earlier notes that still sound in the background.
+// The first note continues in the background when the second one starts. The note cut ends only the second one.
 TEST(ITPlayer, ANoteCutDoesNotEndBackgroundNotes)
 {
     Song song(songWithInstruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
     EXPECT_EQ(song.playTicks(15), std::vector<int>(15, 64));
 }
 
+// Notes of volume 1 continue in the background until no voice is free. The last row also plays a note of volume 64.
+// This note must be heard together with the quiet ones.
 TEST(ITPlayer, ANewNoteStealsABackgroundNoteWhenNoVoiceIsFree)
 {
     ITFile file = songWithInstruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
@@ -348,13 +400,15 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
     const struct
     {
         ITFile::Envelope envelope;
-        const char *secondRow; // the second row, after six ticks
-        std::vector<int> volumes;
+        const char *secondRow;    // played after six ticks
+        std::vector<int> volumes; // expected in each tick
     } cases[] = {
         {{.flags = 1, .nodes = {{0, 64}, {4, 0}}}, "", {64, 48, 32, 16, 0, 0}},
         {{.flags = 1, .nodes = {{0, 0}, {2, 32}, {2, 64}, {3, 16}}}, "", {0, 16, 64, 16, 16, 16}},
-        // The first round of a loop skips a node; all later ones play each of them.
+        // A loop between two nodes. Its first round ends one tick early, so the envelope does not reach 48 in that
+        // round.
         {{.flags = 3, .nodes = {{0, 16}, {2, 48}}, .loop = {0, 1}}, "", {16, 32, 16, 32, 48, 16}},
+        // The envelope waits at its second node until the second row releases the note.
         {{.flags = 5, .nodes = {{0, 64}, {1, 32}, {3, 0}}, .loop = {0, 0, 1, 1}},
          "===",
          {64, 32, 32, 32, 32, 32, 32, 16, 0, 0}},
@@ -375,7 +429,7 @@ TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
                                         .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
                                       {"C-5 1"});
     file.samples = {risingSample()};
-    for (const int flags : {8, 0})
+    for (const int flags : {8, 0}) // with linear pitch, and with periods
     {
         file.flags = flags;
         Song song(file);
@@ -388,13 +442,14 @@ TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
     }
 }
 
-// The filter must attenuate the tone like a two-pole lowpass: above the cutoff by the square of frequency / cutoff.
+// Above its cutoff, a two-pole lowpass attenuates a tone by the square of frequency / cutoff.
 TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
 {
     constexpr int kPeriod = 8; // frames
     ITFile::Sample tone = {.frames = std::vector<int16_t>(8 * kPeriod), .loopEnd = 8 * kPeriod, .rate = 48000};
     for (size_t i = 0; i < tone.frames.size(); ++i)
         tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriod));
+    // Returns the level of the second tick. Only ratios of these levels matter.
     const auto playAndMeasureLevel = [&](const ITFile::Instrument &instrument, int flags)
     {
         ITFile file = songWithInstruments({instrument}, {"C-5 1"});
@@ -409,8 +464,8 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
     const double unfilteredLevel = playAndMeasureLevel({}, 8), toneHz = 48000 / kPeriod;
     const struct
     {
-        int cutoff;
-        int flags;
+        int cutoff; // as the instrument stores it: 0 to 127, plus 128 to turn the filter on
+        int flags;  // 0x1000: the filter has a wider range
         double cutoffHz;
     } cases[] = {{0xC0, 8, 110 * std::exp2(512 * 64 / 12288. + 0.25)},
                  {0xC0, 0x1008, 110 * std::exp2(512 * 64 / 10240. + 0.25)}};
@@ -418,15 +473,15 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
         EXPECT_NEAR(20 * std::log10(playAndMeasureLevel({.cutoff = c.cutoff}, c.flags) / unfilteredLevel),
                     40 * std::log10(c.cutoffHz / toneHz), 2);
     EXPECT_EQ(playAndMeasureLevel({.cutoff = 0xFF}, 8), unfilteredLevel); // a fully open filter is bypassed
-    // Bit 7 turns the filter on; with a filter envelope it is on without that bit.
+    // An instrument with a filter envelope always uses the filter, even without the 128 in its cutoff.
     for (const int cutoff : {0xFF, 0x7F, 0})
         EXPECT_LT(
             playAndMeasureLevel({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
             0.01 * unfilteredLevel);
 }
 
-// After a seek forwards the output is the same as if the song had been played up to there. After a seek backwards it is
-// the same from the next note on.
+// After a seek forwards, the output must be the same as without the seek. A seek backwards does not restore the notes
+// that were sounding at the target, so the output is the same only from the next note on.
 TEST(ITPlayer, SeeksToTheExactFrame)
 {
     ITFile file = songOfOnePattern({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, risingSample());
