@@ -30,17 +30,17 @@ DlsWaveFile constantWave(float level = 0.5f)
 }
 
 // A bank whose only instrument is the default one: channels play it when they have chosen none.
-DlsFile bankWith(const DlsWaveFile &wave)
+DlsFile bankWithWave(const DlsWaveFile &wave)
 {
     DlsFile bank;
     bank.waves = {wave};
     return bank;
 }
 
-class MidiPlayer
+class MidiEngine
 {
 public:
-    explicit MidiPlayer(const DlsFile &bank = bankWith(constantWave())) : mBankPath(testing::TempDir() + "bank.dls")
+    explicit MidiEngine(const DlsFile &bank = bankWithWave(constantWave())) : mBankPath(testing::TempDir() + "bank.dls")
     {
         std::ofstream(mBankPath, std::ios::binary) << bank.bytes();
         info.dlsname = mBankPath.c_str();
@@ -52,10 +52,10 @@ public:
     }
     ZIRK_RESULT openBytes(const std::string &bytes, ZIRK_MODE mode, ZIRK::Sound **sound)
     {
-        mBytes.push_back(bytes); // a stream needs this memory until it is open
+        mSongs.push_back(bytes); // a stream needs this memory until it is open
         info.cbsize = sizeof(info);
         info.length = unsigned(bytes.size());
-        return engine->createSound(mBytes.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
+        return engine->createSound(mSongs.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
     }
     // Decodes the whole song into a sample.
     Signal render(const MidiFile &song)
@@ -78,7 +78,7 @@ public:
 
 private:
     const std::string mBankPath;
-    std::list<std::string> mBytes;
+    std::list<std::string> mSongs;
 };
 
 // The level near the end of a step, where the ramp to the step's new gain is over.
@@ -87,7 +87,7 @@ float levelInStep(const Samples &samples, int step)
     return samples.at(step * kStep + kStep - 1);
 }
 
-int firstAudibleFrame(const Samples &samples)
+int findFirstAudibleFrame(const Samples &samples)
 {
     return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
 }
@@ -103,18 +103,18 @@ TEST(Midi, NotesBeginWithTheNextStep)
 {
     MidiFile song;
     song.track().note(480, 480, 60).end(1920);
-    const Signal out = MidiPlayer().render(song);
-    EXPECT_EQ(firstAudibleFrame(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
+    const Signal out = MidiEngine().render(song);
+    EXPECT_EQ(findFirstAudibleFrame(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
     EXPECT_EQ(out.frames(), 1920 * kTick);
 }
 
-TEST(Midi, TempoAndDivisionSetTheTime)
+TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
 {
     struct
     {
         int division;
-        int tempo;   // of the second half, from tick 480 on; microseconds per quarter note
-        int samples; // expected length up to tick 960
+        int tempo;         // of the second half, from tick 480 on; microseconds per quarter note
+        int expectedFrame; // expected length up to tick 960
     } cases[] = {{480, 500000, kRate},
                  {480, 1000000, kRate * 3 / 2},
                  {960, 500000, kRate / 2},
@@ -124,18 +124,18 @@ TEST(Midi, TempoAndDivisionSetTheTime)
         MidiFile song(each.division);
         song.track().tempo(480, each.tempo).end(960 + 9600);
         song.track().note(960, 480, 60);
-        const int first = firstAudibleFrame(MidiPlayer().render(song).left());
-        EXPECT_GE(first, each.samples - kStep) << each.division;
-        EXPECT_LE(first, each.samples + 2 * kStep) << each.division;
+        const int noteFrame = findFirstAudibleFrame(MidiEngine().render(song).left());
+        EXPECT_GE(noteFrame, each.expectedFrame - kStep) << each.division;
+        EXPECT_LE(noteFrame, each.expectedFrame + 2 * kStep) << each.division;
     }
 }
 
 // A tick lasts 2000.2 samples: the fractions must not add up to an error.
-TEST(Midi, NotesKeepTimeWhereTicksAreLong)
+TEST(Midi, NotesStartOnTimeWhenTicksAreLong)
 {
     MidiFile song(24);
     song.track().tempo(0, 1000100).note(24 * 4, 24, 60).end(24 * 5);
-    EXPECT_NEAR(firstAudibleFrame(MidiPlayer().render(song).left()), 4 * 1.0001 * kRate, 1);
+    EXPECT_NEAR(findFirstAudibleFrame(MidiEngine().render(song).left()), 4 * 1.0001 * kRate, 1);
 }
 
 // The gain is the square of velocity, volume and expression, each relative to 127, as the DLS standard defines it.
@@ -151,13 +151,13 @@ TEST(Midi, LevelFollowsVelocityAndControllers)
                  {127, 127, 64, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
                  {127, 127, 127, 0, 1, 0},
                  {127, 127, 127, 96, 0.5f, 0.86603f}};
-    MidiPlayer music;
+    MidiEngine midi;
     for (const auto &each : cases)
     {
         MidiFile song;
         song.track().control(0, 7, each.volume).control(0, 11, each.expression).control(0, 10, each.pan);
         song.track().note(0, 480, 60, each.velocity).end(480);
-        const Signal out = music.render(song);
+        const Signal out = midi.render(song);
         EXPECT_NEAR(levelInStep(out.left(), 10), each.left / 2, 1e-4);
         EXPECT_NEAR(levelInStep(out.right(), 10), each.right / 2, 1e-4);
     }
@@ -168,46 +168,46 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     struct
     {
         int key;
-        int bend;     // -8192 to 8191
-        int range;    // in semitones
-        int fineTune; // in cents
-        double frequency;
+        int bend;      // -8192 to 8191
+        int bendRange; // in semitones
+        int fineTune;  // in cents
+        double expectedHz;
     } cases[] = {{69, 0, 2, 0, 1000},       {81, 0, 2, 0, 2000},     {57, 0, 2, 0, 500},
                  {69, 8191, 2, 0, 1122.46}, {69, -8192, 12, 0, 500}, {69, 0, 2, -50, 971.53}};
     for (const auto &each : cases)
     {
-        DlsFile bank = bankWith({.samples = sine(1000, 44100, 44100), .sample = {69, each.fineTune, 0, 0, 44100}});
+        DlsFile bank = bankWithWave({.samples = sine(1000, 44100, 44100), .sample = {69, each.fineTune, 0, 0, 44100}});
         MidiFile song;
         song.track()
             .control(0, 101, 0)
             .control(0, 100, 0)
-            .control(0, 6, each.range)
+            .control(0, 6, each.bendRange)
             .control(0, 99, 1)
             .control(0, 98, 8)
             .control(0, 6, 64) // a parameter of another kind (NRPN), which must not change the bend range
             .event(0, {0xE0, (each.bend + 8192) & 0x7F, (each.bend + 8192) >> 7})
             .note(0, 1920, each.key)
             .end(1920);
-        EXPECT_NEAR(periods(MidiPlayer(bank).render(song).left(0, kRate * 2)) / 2.0, each.frequency, 1);
+        EXPECT_NEAR(periods(MidiEngine(bank).render(song).left(0, kRate * 2)) / 2.0, each.expectedHz, 1);
     }
 }
 
 // The player rounds times to one of 128 steps: 1 s becomes 1225.16 ms, 4 s become 5103.77 ms.
-TEST(Midi, EnvelopesRiseFallAndHold)
+TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
 {
-    DlsFile bank = bankWith(constantWave());
+    DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].regions[0].articulation = {{0, 0, 0x206, timecents(1)},
                                                    {0, 0, 0x207, timecents(4)},
                                                    {0, 0, 0x209, timecents(4)},
                                                    {0, 0, 0x20A, 750 * 65536}}; // -24 dB
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 4800, 60).end(9600);
-    const Samples out = MidiPlayer(bank).render(song).left();
+    const Samples out = MidiEngine(bank).render(song).left();
     const auto gainAt = [&](double seconds)
     { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kCentreGain; };
-    const double step = double(kStep) / kRate;
-    EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, step);
-    EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, step);
+    const double secondsPerStep = double(kStep) / kRate;
+    EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, secondsPerStep);
+    EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, secondsPerStep);
     // The decay is computed in steps of 0.5 dB.
     EXPECT_NEAR(20 * std::log10(gainAt(1.8)), -96 * (1.8 - 1.22516) / 5.10377, 0.7);
     EXPECT_NEAR(20 * std::log10(gainAt(4)), -24, 0.01);
@@ -217,18 +217,18 @@ TEST(Midi, EnvelopesRiseFallAndHold)
 
 TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 {
-    DlsFile bank = bankWith(constantWave());
+    DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
                                         {1, 0x81, 1, 12 * 655360}}; // depth set by the modulation wheel
     MidiFile song;
     song.track().control(0, 7, 127).control(960, 1, 127).note(0, 4800, 60).end(4800);
-    const Samples out = MidiPlayer(bank).render(song).left();
-    const auto lowest = [&](int from, int to) { return *std::min_element(out.begin() + from, out.begin() + to); };
-    EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kCentreGain, 1e-4);
-    EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kCentreGain * 0.2538f, 0.01); // -11.9 dB
+    const Samples out = MidiEngine(bank).render(song).left();
+    const auto lowestLevel = [&](int from, int to) { return *std::min_element(out.begin() + from, out.begin() + to); };
+    EXPECT_NEAR(lowestLevel(kRate / 2, kRate), 0.5f * kCentreGain, 1e-4);
+    EXPECT_NEAR(lowestLevel(2 * kRate, 3 * kRate), 0.5f * kCentreGain * 0.2538f, 0.01); // -11.9 dB
 
     bank.instruments[0].articulation[1].scale = INT32_MIN; // as a damaged bank may have it
-    EXPECT_LE(peak(MidiPlayer(bank).render(song).left()), 0.5f);
+    EXPECT_LE(peak(MidiEngine(bank).render(song).left()), 0.5f);
 }
 
 // The wave of instrument n has the level n / 10, so the output shows which instrument plays.
@@ -236,19 +236,19 @@ TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
     bank.instruments.clear();
-    const auto add = [&](uint32_t number, uint32_t program)
+    const auto addInstrument = [&](uint32_t bankNumber, uint32_t program)
     {
-        bank.instruments.push_back({.bank = number, .program = program, .regions = {{int(bank.waves.size())}}});
+        bank.instruments.push_back({.bank = bankNumber, .program = program, .regions = {{int(bank.waves.size())}}});
         bank.waves.push_back(constantWave(float(bank.waves.size() + 1) / 10));
     };
-    add(0, 5);
-    add(0x101, 5);
-    add(0x80000000, 0);
-    add(0x80000000, 8);
+    addInstrument(0, 5);
+    addInstrument(0x101, 5);
+    addInstrument(0x80000000, 0);
+    addInstrument(0x80000000, 8);
     struct
     {
-        int channel, high, low, program;
-        float wave;
+        int channel, bankHigh, bankLow, program;
+        float expectedInstrument;
         // Variation 2 is missing: the standard instrument plays.
     } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, {0, 0, 0, 6, 0},
                  {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}}; // drum kit 7 is missing: the standard kit plays
@@ -257,98 +257,100 @@ TEST(Midi, ChannelsChooseTheirInstruments)
         MidiFile song;
         song.track()
             .control(0, 7, 127, each.channel)
-            .control(0, 0, each.high, each.channel)
-            .control(0, 32, each.low, each.channel)
+            .control(0, 0, each.bankHigh, each.channel)
+            .control(0, 32, each.bankLow, each.channel)
             .program(0, each.program, each.channel)
             .note(0, 480, 60, 127, each.channel)
             .end(480);
-        EXPECT_NEAR(levelInStep(MidiPlayer(bank).render(song).left(), 10), each.wave / 10 * kCentreGain, 1e-4)
-            << each.channel << " " << each.high << " " << each.program;
+        EXPECT_NEAR(levelInStep(MidiEngine(bank).render(song).left(), 10), each.expectedInstrument / 10 * kCentreGain,
+                    1e-4)
+            << each.channel << " " << each.bankHigh << " " << each.program;
     }
 }
 
-TEST(Midi, NotesEndAtANoteOffUnlessThePedalHoldsThem)
+TEST(Midi, NotesEndAtANoteOffUnlessThePedalIsDown)
 {
-    DlsFile bank = bankWith(constantWave());
+    DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].regions = {{.keyLow = 0, .keyHigh = 59, .keyGroup = 1}, {.keyLow = 60}};
-    const auto countNotesAt = [&](MidiTrack track, double seconds)
+    const auto countAudibleNotes = [&](MidiTrack notes, double seconds)
     {
         MidiFile song;
-        song.track() = track.control(0, 7, 127).end(1920);
-        return levelInStep(MidiPlayer(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kCentreGain;
+        song.track() = notes.control(0, 7, 127).end(1920);
+        return levelInStep(MidiEngine(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kCentreGain;
     };
-    const auto note = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3)
+    const auto startNote = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3)
         << "a note with velocity 0 is a note-off";
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
-    EXPECT_NEAR(countNotesAt(note(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
-    EXPECT_NEAR(countNotesAt(note(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3) << "a note of the same key group";
-    const MidiTrack withPedal = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
-    EXPECT_NEAR(countNotesAt(withPedal, 0.9), 1, 1e-3);
-    EXPECT_NEAR(countNotesAt(withPedal, 1.1), 0, 1e-3);
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
+    EXPECT_NEAR(countAudibleNotes(startNote(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3)
+        << "a note of the same key group";
+    const MidiTrack withPedal = startNote(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
+    EXPECT_NEAR(countAudibleNotes(withPedal, 0.9), 1, 1e-3);
+    EXPECT_NEAR(countAudibleNotes(withPedal, 1.1), 0, 1e-3);
     // A drum whose note-off follows at once still sounds.
     bank.instruments[0].regions[1].articulation = {{0, 0, 0x206, timecents(0.001)}, {0, 0, 0x209, timecents(2)}};
-    EXPECT_GT(countNotesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
+    EXPECT_GT(countAudibleNotes(startNote(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
 // All notes share a key group, so each cuts the one before. The second and the third note start at the same time. The
 // first note must still fade out without a click.
 TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
 {
-    DlsFile bank = bankWith(constantWave());
+    DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].regions[0].keyGroup = 1;
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(480, 480, 62, 1).note(480, 480, 64, 1).end(960);
-    const Samples out = MidiPlayer(bank).render(song).left();
+    const Samples out = MidiEngine(bank).render(song).left();
     EXPECT_NEAR(levelInStep(out, 10), 0.5f * kCentreGain, 1e-4);
     EXPECT_NEAR(levelInStep(out, 60), 0, 1e-4);
     for (size_t i = 1; i < out.size(); ++i)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
 }
 
-TEST(Midi, TheQuietestNoteIsStolen)
+TEST(Midi, ANewNoteStealsTheQuietestNote)
 {
-    MidiPlayer music;
-    music.info.maxpolyphony = 2;
+    MidiEngine midi;
+    midi.info.maxpolyphony = 2;
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60, 127).note(0, 960, 62, 64).note(480, 480, 64, 90).end(960);
-    const Samples out = music.render(song).left();
+    const Samples out = midi.render(song).left();
     const auto levelOf = [](float velocity) { return velocity * velocity / 127 / 127 * 0.5f * kCentreGain; };
     EXPECT_NEAR(levelInStep(out, 10), levelOf(127) + levelOf(64), 1e-4);
     EXPECT_NEAR(levelInStep(out, 60), levelOf(127) + levelOf(90), 1e-4);
 }
 
 // The new notes are still in their attack, so they are quiet. They must not be taken for the quietest ones and stolen.
-TEST(Midi, ANoteInItsAttackIsNotStolenAsTheQuietest)
+TEST(Midi, ANoteIsNotStolenDuringItsAttack)
 {
-    DlsFile bank = bankWith(constantWave(0.1f));
+    DlsFile bank = bankWithWave(constantWave(0.1f));
     bank.instruments[0].articulation = {{0, 0, 0x206, timecents(0.5)}};
-    MidiPlayer music(bank);
-    music.info.maxpolyphony = 4;
+    MidiEngine midi(bank);
+    midi.info.maxpolyphony = 4;
     MidiFile song;
     song.track().control(0, 7, 127);
     for (int i = 0; i < 4; ++i)
         song.track().note(0, 1900, 40 + i, 20).note(960, 900, 60 + i, 127);
     song.track().end(1920);
-    EXPECT_NEAR(levelInStep(music.render(song).left(), 160), 4 * 0.1f * kCentreGain, 0.01);
+    EXPECT_NEAR(levelInStep(midi.render(song).left(), 160), 4 * 0.1f * kCentreGain, 0.01);
 }
 
 // At half speed the song takes twice the time until it loops, without a gap.
-TEST(Midi, LoopsAtItsEndAtAnySpeed)
+TEST(Midi, ASongLoopsAtItsEndAtAnySpeed)
 {
     for (const float speed : {1.0f, 2.0f, 0.5f})
     {
         SCOPED_TRACE(speed);
-        MidiPlayer music;
+        MidiEngine midi;
         MidiFile song(24);
         song.track().note(0, 12, 60).end(24); // half a second
         ZIRK::Sound *stream = nullptr;
-        ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
+        ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
         EXPECT_EQ(stream->setMusicSpeed(speed), ZIRK_OK);
-        music.engine.play(stream);
-        const Samples out = music.engine.renderBlocks(500).left();
+        midi.engine.play(stream);
+        const Samples out = midi.engine.renderBlocks(500).left();
         const int loopFrames = int(24000 / speed);
         for (int i = 0; i < 4; ++i)
         {
@@ -359,25 +361,25 @@ TEST(Midi, LoopsAtItsEndAtAnySpeed)
     }
 }
 
-TEST(Midi, AHeldNoteContinuesAcrossALoopWithoutAClick)
+TEST(Midi, ASongLoopsWithoutAClickInTheMiddleOfANote)
 {
-    MidiPlayer music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
+    MidiEngine midi(bankWithWave({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 4700, 61).end(4800);
     ZIRK::Sound *stream = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
     EXPECT_EQ(stream->setLoopPoints(20000, ZIRK_TIMEUNIT_PCM, 60049, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    music.engine.play(stream);
-    const Samples out = music.engine.renderBlocks(300).left();
+    midi.engine.play(stream);
+    const Samples out = midi.engine.renderBlocks(300).left();
     for (size_t i = 1; i < out.size(); ++i)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.05f) << i;
     stream->release();
 }
 
 // After a seek the song sounds as if it had been played up to there. Only drum notes from before are left out.
-TEST(Midi, ASeekSoundsAsIfTheSongHadPlayed)
+TEST(Midi, TheSongSoundsTheSameAfterASeek)
 {
-    DlsFile bank = bankWith({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
+    DlsFile bank = bankWithWave({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
     bank.instruments[0].articulation = {{0, 0, 0x207, timecents(1)},
                                         {0, 0, 0x20A, 0}, // the sustain level is 0, so the note decays to silence
                                         {0, 0, 0x104, 0},
@@ -389,19 +391,19 @@ TEST(Midi, ASeekSoundsAsIfTheSongHadPlayed)
             .event(i * 90, {0xE0, 0, i * 3})
             .tempo(i * 95, 400000 + 9000 * i);
     track.end(5000);
-    MidiPlayer music(bank);
-    const Signal whole = music.render(song);
+    MidiEngine midi(bank);
+    const Signal wholeSong = midi.render(song);
 
     ZIRK::Sound *stream = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
-    for (int position : {100000, 100001, 150000, 777, 0, 60 * kStep, whole.frames() - 1000})
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    for (int position : {100000, 100001, 150000, 777, 0, 60 * kStep, wholeSong.frames() - 1000})
     {
-        Signal heard;
-        heard.samples.resize(2000);
-        unsigned int got = 0;
+        Signal afterSeek;
+        afterSeek.samples.resize(2000);
+        unsigned int framesRead = 0;
         ASSERT_EQ(stream->seekData(unsigned(position)), ZIRK_OK);
-        ASSERT_EQ(stream->readData(heard.samples.data(), 8000, &got), ZIRK_OK);
-        EXPECT_LT(difference(heard.left(), whole.left(position, position + 1000)), 1e-6) << position;
+        ASSERT_EQ(stream->readData(afterSeek.samples.data(), 8000, &framesRead), ZIRK_OK);
+        EXPECT_LT(difference(afterSeek.left(), wholeSong.left(position, position + 1000)), 1e-6) << position;
     }
     stream->release();
 }
@@ -411,24 +413,24 @@ TEST(Midi, TextsOfTheFileBecomeTags)
     MidiFile song;
     song.track().text(0, 3, "Piano").text(0, 1, "Hello").text(1440, 1, "There").note(0, 480, 60, 90, 3).end(1920);
     song.track().text(0, 3, "Drums").text(0, 2, "Nobody").note(0, 480, 40, 90, 9);
-    MidiPlayer music;
+    MidiEngine midi;
     ZIRK::Sound *sound = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &sound), ZIRK_OK);
-    const auto tag = [&](const char *name, int index)
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &sound), ZIRK_OK);
+    const auto getTag = [&](const char *name, int index)
     {
         ZIRK_TAG found = {};
         EXPECT_EQ(sound->getTag(name, index, &found), ZIRK_OK) << name;
         return found;
     };
-    const auto number = [&](const char *name, int index) { return *static_cast<int *>(tag(name, index).data); };
-    EXPECT_STREQ(static_cast<char *>(tag("Track 0 Name", 0).data), "Piano");
-    EXPECT_STREQ(static_cast<char *>(tag("Track 1 Name", 0).data), "Drums");
-    EXPECT_STREQ(static_cast<char *>(tag("Copyright", 0).data), "Nobody");
-    EXPECT_STREQ(static_cast<char *>(tag("Text", 1).data), "There");
-    EXPECT_EQ(tag("Text", 1).type, ZIRK_TAGTYPE_MIDI);
-    EXPECT_EQ(number("Text (Time Ms)", 1), 1500);
-    EXPECT_EQ(number("Number of channels", 0), 2);
-    EXPECT_EQ(number("Channel mask", 0), 1 << 3 | 1 << 9);
+    const auto getNumber = [&](const char *name, int index) { return *static_cast<int *>(getTag(name, index).data); };
+    EXPECT_STREQ(static_cast<char *>(getTag("Track 0 Name", 0).data), "Piano");
+    EXPECT_STREQ(static_cast<char *>(getTag("Track 1 Name", 0).data), "Drums");
+    EXPECT_STREQ(static_cast<char *>(getTag("Copyright", 0).data), "Nobody");
+    EXPECT_STREQ(static_cast<char *>(getTag("Text", 1).data), "There");
+    EXPECT_EQ(getTag("Text", 1).type, ZIRK_TAGTYPE_MIDI);
+    EXPECT_EQ(getNumber("Text (Time Ms)", 1), 1500);
+    EXPECT_EQ(getNumber("Number of channels", 0), 2);
+    EXPECT_EQ(getNumber("Channel mask", 0), 1 << 3 | 1 << 9);
     int channels = 0;
     EXPECT_EQ(sound->getMusicNumChannels(&channels), ZIRK_OK);
     EXPECT_EQ(channels, 2);
@@ -439,18 +441,18 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
 {
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 1920, 60).control(0, 7, 127, 1).note(960, 960, 60, 127, 1).end(1920);
-    MidiPlayer music;
+    MidiEngine midi;
     ZIRK::Sound *stream = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
     EXPECT_EQ(stream->setMusicSpeed(2), ZIRK_OK);
     EXPECT_EQ(stream->setMusicChannelVolume(0, 0.5f), ZIRK_OK);
     EXPECT_EQ(stream->setMusicChannelVolume(16, 0.5f), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(stream->setMusicChannelVolume(0, 1.5f), ZIRK_ERR_BAD_ARGUMENT);
     Signal heard;
     heard.samples.resize(2 * kRate);
-    unsigned int got = 0;
+    unsigned int framesRead = 0;
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
-    ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
+    ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &framesRead), ZIRK_OK);
     EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kCentreGain, 1e-4);
     // The second channel has started, after half a second.
     EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kCentreGain, 1e-4);
@@ -459,38 +461,38 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
 
 TEST(Midi, ReleasedNotesAreHeardAgainAfterAMuteByTheHost)
 {
-    DlsFile bank = bankWith(constantWave());
+    DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].articulation = {{0, 0, 0x209, timecents(8)}};
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 480, 60).end(1920);
-    MidiPlayer music(bank);
+    MidiEngine midi(bank);
     ZIRK::Sound *stream = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
     Signal heard;
     heard.samples.resize(kRate); // half a second in stereo
     for (const float volume : {1.0f, 0.0f, 1.0f})
     {
         EXPECT_EQ(stream->setMusicChannelVolume(0, volume), ZIRK_OK);
-        unsigned int got = 0;
-        ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
+        unsigned int framesRead = 0;
+        ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &framesRead), ZIRK_OK);
         EXPECT_EQ(heard.left().back() > 0.1f, volume > 0);
     }
     stream->release();
 }
 
-TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
+TEST(Midi, SongsShareABankUntilTheLastOneIsReleased)
 {
-    MidiPlayer music;
+    MidiEngine midi;
     MidiFile song;
     song.track().note(0, 480, 60).end(480);
     ZIRK::Sound *first = nullptr, *second = nullptr, *third = nullptr;
-    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &first), ZIRK_OK);
-    std::remove(music.info.dlsname);
-    EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &second), ZIRK_OK);
+    ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &first), ZIRK_OK);
+    std::remove(midi.info.dlsname);
+    EXPECT_EQ(midi.open(song, ZIRK_CREATESTREAM, &second), ZIRK_OK);
     first->release();
     second->release();
-    EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &third), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+    EXPECT_EQ(midi.open(song, ZIRK_CREATESTREAM, &third), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
 }
 
 TEST(Midi, NaNSamplesAreSilent)
@@ -502,38 +504,38 @@ TEST(Midi, NaNSamplesAreSilent)
     wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f);
     MidiFile song;
     song.track().note(0, 480, 60).end(960);
-    const Signal out = MidiPlayer(bankWith(wave)).render(song);
+    const Signal out = MidiEngine(bankWithWave(wave)).render(song);
     EXPECT_EQ(out.left(), silence(out.frames()));
 }
 
-TEST(Midi, DamagedSongsAreRefusedOrPlayWhatTheyHave)
+TEST(Midi, ADamagedSongIsRefusedOrPlayedAsFarAsPossible)
 {
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(960, 960, 60).end(1920);
-    const std::string good = song.bytes();
-    const auto goodFileWith = [&](size_t at, const std::string &bytes)
-    { return std::string(good).replace(at, bytes.size(), bytes); };
+    const std::string goodFile = song.bytes();
+    const auto replaceBytes = [&](size_t offset, const std::string &bytes)
+    { return std::string(goodFile).replace(offset, bytes.size(), bytes); };
     struct
     {
         const char *fault;
         std::string bytes;
         ZIRK_RESULT result;
-    } cases[] = {{"another kind of file", goodFileWith(3, "x"), ZIRK_ERR_FORMAT},
-                 {"ticks without a length", goodFileWith(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
-                 {"no track", good.substr(0, 14), ZIRK_ERR_FORMAT},
-                 {"cut off", good.substr(0, good.size() - 9), ZIRK_OK},
-                 {"a track longer than the file", goodFileWith(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
-                 {"more tracks than it says", goodFileWith(10, std::string(2, 0)), ZIRK_OK}};
-    MidiPlayer music;
+    } cases[] = {{"another kind of file", replaceBytes(3, "x"), ZIRK_ERR_FORMAT},
+                 {"ticks without a length", replaceBytes(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
+                 {"no track", goodFile.substr(0, 14), ZIRK_ERR_FORMAT},
+                 {"cut off", goodFile.substr(0, goodFile.size() - 9), ZIRK_OK},
+                 {"a track longer than the file", replaceBytes(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
+                 {"more tracks than it says", replaceBytes(10, std::string(2, 0)), ZIRK_OK}};
+    MidiEngine midi;
     for (const auto &each : cases)
     {
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(music.openBytes(each.bytes, ZIRK_CREATESAMPLE, &sound), each.result) << each.fault;
+        EXPECT_EQ(midi.openBytes(each.bytes, ZIRK_CREATESAMPLE, &sound), each.result) << each.fault;
         if (sound)
             sound->release();
     }
     unsetenv("windir");
-    music.info.dlsname = nullptr;
+    midi.info.dlsname = nullptr;
     ZIRK::Sound *sound = nullptr;
-    EXPECT_EQ(music.open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
+    EXPECT_EQ(midi.open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
 }

@@ -15,10 +15,11 @@
 
 namespace
 {
-constexpr int kStep = 512, kRamp = 64; // in frames: the step in which events are handled, and the ramp to a new gain
-constexpr int kTick = 48;              // frames: a tick is a millisecond
-constexpr int kTicks = 3000;           // length of a song
-constexpr int kPeriod = 200;           // frames per period of the wave, a sine
+constexpr int kStepFrames = 512,
+              kRampFrames = 64;    // in frames: the step in which events are handled, and the ramp to a new gain
+constexpr int kTickFrames = 48;    // frames: a tick is a millisecond
+constexpr int kSongTicks = 3000;   // length of a song
+constexpr int kPeriodFrames = 200; // frames per period of the wave, a sine
 // The release time: the player has 128 possible times, and this is the nearest one to a second.
 constexpr double kReleaseMs = 1225.159;
 
@@ -50,57 +51,57 @@ struct Note
     double phase = 0, pitch = 1;
     // For left and right. -1: the note is new, and its first step sets the gain without a ramp.
     double gains[2] = {-1, -1}, targets[2] = {};
-    int ramp = 0;
+    int rampFramesLeft = 0;
 
     void mix(float *out, int frames)
     {
-        for (int i = 0; i<frames; ++i, phase += pitch / kPeriod, ramp -= ramp> 0)
+        for (int i = 0; i<frames; ++i, phase += pitch / kPeriodFrames, rampFramesLeft -= rampFramesLeft> 0)
             for (int side : {0, 1})
             {
-                gains[side] += ramp ? (targets[side] - gains[side]) / ramp : 0;
+                gains[side] += rampFramesLeft ? (targets[side] - gains[side]) / rampFramesLeft : 0;
                 if (out)
                     out[2 * i + side] += float(gains[side] * std::sin(2 * M_PI * phase));
             }
     }
 };
 
-struct Player
+struct ModelPlayer
 {
     std::vector<Event> events;
     float speed = 1, volumes[3] = {1, 1, 1}; // set by the host
 
     int position() const { return int(float(mStepEnd) / speed) - mFramesLeft; }
-    int length() const { return int(float(kTicks * kTick) / speed); }
+    int length() const { return int(float(kSongTicks * kTickFrames) / speed); }
     // Plays `frames` frames; a null `out` skips them.
     void play(float *out, int frames)
     {
         for (int count; frames > 0; frames -= count, mFramesLeft -= count)
         {
             if (!mFramesLeft)
-                step();
+                startStep();
             count = std::min(frames, mFramesLeft);
             for (Note &note : mNotes)
                 note.mix(out, count);
             out = out ? out + 2 * count : nullptr;
         }
     }
-    void seek(int to)
+    void seekTo(int target)
     {
-        if (to < position())
+        if (target < position())
             *this = {.events = events, .speed = speed, .volumes = {volumes[0], volumes[1], volumes[2]}};
-        play(nullptr, to - position());
+        play(nullptr, target - position());
         mNotes.remove_if([](const Note &note) { return note.isOver; });
     }
 
-    void step()
+    void startStep()
     {
-        for (; mNextEvent < events.size() && events[mNextEvent].tick * kTick <= mStepEnd; ++mNextEvent)
+        for (; mNextEvent < events.size() && events[mNextEvent].tick * kTickFrames <= mStepEnd; ++mNextEvent)
             handleEvent(events[mNextEvent]);
         mNotes.remove_if([](const Note &note) { return note.isOver; });
         for (Note &note : mNotes)
             updateGains(note);
-        mStepEnd += int(kStep * speed);
-        mFramesLeft = kStep;
+        mStepEnd += int(kStepFrames * speed);
+        mFramesLeft = kStepFrames;
     }
     void handleEvent(const Event &event)
     {
@@ -120,18 +121,18 @@ struct Player
         if (note.isKeyUp && !controls[PEDAL] && note.releaseMs < 0)
             note.releaseMs = 0;
         // In dB, in steps of 0.5 dB.
-        const double fallDb = std::trunc(2 * 96 * std::max(note.releaseMs, 0.0) / kReleaseMs) / 2;
+        const double releaseDb = std::trunc(2 * 96 * std::max(note.releaseMs, 0.0) / kReleaseMs) / 2;
         const double amplitude = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
-        const double level = amplitude * amplitude * std::pow(10, -fallDb / 20), pan = controls[PAN] / 128.0;
+        const double level = amplitude * amplitude * std::pow(10, -releaseDb / 20), pan = controls[PAN] / 128.0;
         note.isOver = note.releaseMs >= 0 && level < 1 / 1024.0;
         for (int side : {0, 1})
         {
             note.targets[side] = note.isOver ? 0 : level * volumes[note.channel] * std::sqrt(side ? pan : 1 - pan);
             note.gains[side] = note.gains[side] < 0 ? note.targets[side] : note.gains[side];
         }
-        note.ramp = kRamp;
+        note.rampFramesLeft = kRampFrames;
         note.pitch = std::exp2((note.key - 69 + bend / 4096.0) / 12);
-        note.releaseMs += note.releaseMs >= 0 ? kStep / 48.0 : 0;
+        note.releaseMs += note.releaseMs >= 0 ? kStepFrames / 48.0 : 0;
     }
 
     size_t mNextEvent = 0;
@@ -145,8 +146,8 @@ struct Player
 TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 {
     DlsFile bank;
-    const DlsSample loop = {.unityNote = 69, .loopLength = 10 * kPeriod};
-    bank.waves = {{.samples = sine(1, kPeriod, 10 * kPeriod), .rate = 48000, .sample = loop}};
+    const DlsSample loopedSample = {.unityNote = 69, .loopLength = 10 * kPeriodFrames};
+    bank.waves = {{.samples = sine(1, kPeriodFrames, 10 * kPeriodFrames), .rate = 48000, .sample = loopedSample}};
     bank.instruments[0].articulation = {{0, 0, 0x209, 0}}; // a release of one second
     const std::string path = testing::TempDir() + "random.dls";
     std::ofstream(path, std::ios::binary) << bank.bytes();
@@ -155,26 +156,26 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
     {
         std::mt19937 random(static_cast<uint32_t>(seed));
         const auto randomBelow = [&](int end) { return int(random() % uint32_t(end)); };
-        Player player;
+        ModelPlayer model;
         for (int i = 10 + randomBelow(50); i > 0; --i)
         {
-            const int tick = randomBelow(kTicks), channel = randomBelow(3), key = 50 + randomBelow(24),
+            const int tick = randomBelow(kSongTicks), channel = randomBelow(3), key = 50 + randomBelow(24),
                       value = randomBelow(128), kind = randomBelow(8);
             constexpr int kControls[] = {VOLUME, PAN, EXPRESSION, PEDAL};
             if (kind < 4)
-                player.events.push_back({tick, (kind ? 0xB0 : 0xE0) | channel, kind ? kControls[value % 4] : 0, value});
+                model.events.push_back({tick, (kind ? 0xB0 : 0xE0) | channel, kind ? kControls[value % 4] : 0, value});
             else
-                player.events.push_back({tick, 0x90 | channel, key, 40 + value / 2});
+                model.events.push_back({tick, 0x90 | channel, key, 40 + value / 2});
             if (kind >= 4)
-                player.events.push_back({std::min(tick + 1 + randomBelow(800), kTicks), 0x80 | channel, key, 0});
+                model.events.push_back({std::min(tick + 1 + randomBelow(800), kSongTicks), 0x80 | channel, key, 0});
         }
-        std::stable_sort(player.events.begin(), player.events.end(),
+        std::stable_sort(model.events.begin(), model.events.end(),
                          [](const Event &a, const Event &b) { return a.tick < b.tick; });
         MidiFile song(500); // 500 ticks per quarter note of half a second: a tick is a millisecond
         MidiTrack &track = song.track();
-        for (const Event &each : player.events)
-            track.event(each.tick, {each.status, each.data1, each.data2});
-        track.end(kTicks);
+        for (const Event &event : model.events)
+            track.event(event.tick, {event.status, event.data1, event.data2});
+        track.end(kSongTicks);
         const std::string bytes = song.bytes();
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof(info);
@@ -186,32 +187,32 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 
         while (!testing::Test::HasFailure())
         {
-            const int action = randomBelow(6), channel = randomBelow(3), target = randomBelow(player.length() * 3 / 4),
+            const int action = randomBelow(6), channel = randomBelow(3), target = randomBelow(model.length() * 3 / 4),
                       frames = 1 + randomBelow(20000);
             const float volume = float(randomBelow(3)) / 2, speed = float(1 << randomBelow(3)) / 2;
             if (action == 0)
             {
                 EXPECT_EQ(sound->setMusicChannelVolume(channel, volume), ZIRK_OK);
-                player.volumes[channel] = volume;
+                model.volumes[channel] = volume;
             }
-            else if (action == 1 && player.position() > 4 * kStep)
+            else if (action == 1 && model.position() > 4 * kStepFrames)
             {
                 EXPECT_EQ(sound->setMusicSpeed(speed), ZIRK_OK);
-                player.speed = speed;
+                model.speed = speed;
             }
             else if (action == 2)
             {
                 EXPECT_EQ(sound->seekData(unsigned(target)), ZIRK_OK);
-                player.seek(target);
+                model.seekTo(target);
             }
-            const int position = player.position();
-            if (position + frames > player.length())
+            const int position = model.position();
+            if (position + frames > model.length())
                 break;
-            Signal heard = {.samples = Samples(size_t(2 * frames))}, expected = heard;
-            unsigned int got = 0;
-            EXPECT_EQ(sound->readData(heard.samples.data(), unsigned(8 * frames), &got), ZIRK_OK);
-            player.play(expected.samples.data(), frames);
-            EXPECT_LT(difference(heard.samples, expected.samples), 0.005)
+            Signal output = {.samples = Samples(size_t(2 * frames))}, expected = output;
+            unsigned int framesRead = 0;
+            EXPECT_EQ(sound->readData(output.samples.data(), unsigned(8 * frames), &framesRead), ZIRK_OK);
+            model.play(expected.samples.data(), frames);
+            EXPECT_LT(difference(output.samples, expected.samples), 0.005)
                 << "seed " << seed << ", " << frames << " frames from " << position;
         }
         sound->release();
