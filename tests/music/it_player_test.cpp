@@ -64,8 +64,7 @@ public:
             int(std::lround(std::sqrt(squaredLevel) * 2 * 2 * 64));
         measured.pan =
             squaredLevel > 0 ? int(std::lround((right * right - left * left) / squaredLevel * 31.5 + 31.5)) : 0;
-        // The slope is measured over the last samples of the tick, where the gain is constant. Left and right both
-        // count.
+        // The slope is measured over the last 800 frames (1600 samples) of the tick, where the gain is constant.
         constexpr int kSlopeSamples = 1600;
         const double gain = 0.5 * std::abs(left) / std::sqrt(squaredLevel);
         // How many frames of the sample are played in one frame of the output.

@@ -29,7 +29,8 @@ DlsWaveFile constantWave(float level = 0.5f)
     return {.samples = constant(level, 100), .rate = kRate, .sample = {.loopLength = 100}};
 }
 
-// A bank whose only instrument is the default one: channels play it when they have chosen none.
+// Returns a bank with one instrument, which plays `wave`. Channels play this instrument unless the song chooses another
+// one.
 DlsFile bankWithWave(const DlsWaveFile &wave)
 {
     DlsFile bank;
@@ -37,6 +38,7 @@ DlsFile bankWithWave(const DlsWaveFile &wave)
     return bank;
 }
 
+// An engine that opens MIDI songs with a given bank.
 class MidiEngine
 {
 public:
@@ -52,12 +54,12 @@ public:
     }
     ZIRK_RESULT openBytes(const std::string &bytes, ZIRK_MODE mode, ZIRK::Sound **sound)
     {
-        mSongs.push_back(bytes); // a stream needs this memory until it is open
+        mSongs.push_back(bytes); // The engine reads this memory until the song is open.
         info.cbsize = sizeof(info);
         info.length = unsigned(bytes.size());
         return engine->createSound(mSongs.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
     }
-    // Decodes the whole song into a sample.
+    // Returns the output of the whole song.
     Signal render(const MidiFile &song)
     {
         ZIRK::Sound *sound = nullptr;
@@ -81,7 +83,7 @@ private:
     std::list<std::string> mSongs;
 };
 
-// The level near the end of a step, where the ramp to the step's new gain is over.
+// Returns the level of the last frame of a step. The ramp to the gain of this step has ended there.
 float levelInStep(const Samples &samples, int step)
 {
     return samples.at(step * kStep + kStep - 1);
@@ -99,6 +101,7 @@ int32_t timecents(double seconds)
 }
 } // namespace
 
+// The note is at tick 480, in the middle of a step, so the note is heard from the next step on.
 TEST(Midi, NotesBeginWithTheNextStep)
 {
     MidiFile song;
@@ -118,7 +121,7 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
     } cases[] = {{480, 500000, kRate},
                  {480, 1000000, kRate * 3 / 2},
                  {960, 500000, kRate / 2},
-                 {0xE728, 250000, kRate * 960 / 1000}}; // 25 frames of 40 ticks per second: the tempo has no effect
+                 {0xE728, 250000, kRate * 960 / 1000}}; // 25 * 40 ticks per second at any tempo
     for (const auto &each : cases)
     {
         MidiFile song(each.division);
@@ -130,7 +133,7 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
     }
 }
 
-// A tick lasts 2000.2 samples: the fractions must not add up to an error.
+// A tick lasts 2000.2 frames. If the player rounded each tick, the fifth beat would start too early.
 TEST(Midi, NotesStartOnTimeWhenTicksAreLong)
 {
     MidiFile song(24);
@@ -184,7 +187,7 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
             .control(0, 6, each.bendRange)
             .control(0, 99, 1)
             .control(0, 98, 8)
-            .control(0, 6, 64) // a parameter of another kind (NRPN), which must not change the bend range
+            .control(0, 6, 64) // sets another parameter (an NRPN); this must not change the bend range
             .event(0, {0xE0, (each.bend + 8192) & 0x7F, (each.bend + 8192) >> 7})
             .note(0, 1920, each.key)
             .end(1920);
@@ -192,7 +195,8 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     }
 }
 
-// The player rounds times to one of 128 steps: 1 s becomes 1225.16 ms, 4 s become 5103.77 ms.
+// The player knows 128 different times. It uses 1225.16 ms for one second, and 5103.77 ms for four seconds. In its
+// decay and its release, an envelope falls by 96 dB in the time that is set.
 TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -203,6 +207,7 @@ TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 4800, 60).end(9600);
     const Samples out = MidiEngine(bank).render(song).left();
+    // Returns the gain of the envelope. The note is released after 5 seconds.
     const auto gainAt = [&](double seconds)
     { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kCentreGain; };
     const double secondsPerStep = double(kStep) / kRate;
@@ -215,11 +220,13 @@ TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
     EXPECT_NEAR(20 * std::log10(gainAt(6)), -24 - 96 * (6 - 5) / 5.10377, 0.7);
 }
 
+// The wheel is at 0 until the first second, and then at its maximum.
 TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 {
     DlsFile bank = bankWithWave(constantWave());
-    bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
-                                        {1, 0x81, 1, 12 * 655360}}; // depth set by the modulation wheel
+    bank.instruments[0].articulation = {
+        {0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
+        {1, 0x81, 1, 12 * 655360}}; // The LFO changes the gain by up to 12 dB; the wheel sets how much.
     MidiFile song;
     song.track().control(0, 7, 127).control(960, 1, 127).note(0, 4800, 60).end(4800);
     const Samples out = MidiEngine(bank).render(song).left();
@@ -227,11 +234,12 @@ TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
     EXPECT_NEAR(lowestLevel(kRate / 2, kRate), 0.5f * kCentreGain, 1e-4);
     EXPECT_NEAR(lowestLevel(2 * kRate, 3 * kRate), 0.5f * kCentreGain * 0.2538f, 0.01); // -11.9 dB
 
-    bank.instruments[0].articulation[1].scale = INT32_MIN; // as a damaged bank may have it
+    bank.instruments[0].articulation[1].scale = INT32_MIN; // a value that only a damaged bank has
     EXPECT_LE(peak(MidiEngine(bank).render(song).left()), 0.5f);
 }
 
-// The wave of instrument n has the level n / 10, so the output shows which instrument plays.
+// The wave of the first instrument has the level 0.1, that of the second one 0.2, and so on. So the output shows which
+// instrument plays.
 TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
@@ -243,15 +251,15 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     };
     addInstrument(0, 5);
     addInstrument(0x101, 5);
-    addInstrument(0x80000000, 0);
+    addInstrument(0x80000000, 0); // bit 31: a drum kit, for channel 9
     addInstrument(0x80000000, 8);
     struct
     {
         int channel, bankHigh, bankLow, program;
-        float expectedInstrument;
-        // Variation 2 is missing: the standard instrument plays.
+        float expectedInstrument; // counted from 1; 0: silence
+        // If the bank number of a channel doesn't exist, the instrument of bank 0 with the same program plays.
     } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, {0, 0, 0, 6, 0},
-                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}}; // drum kit 7 is missing: the standard kit plays
+                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}}; // Drum kit 7 doesn't exist, so kit 0 plays.
     for (const auto &each : cases)
     {
         MidiFile song;
@@ -272,6 +280,8 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalIsDown)
 {
     DlsFile bank = bankWithWave(constantWave());
     bank.instruments[0].regions = {{.keyLow = 0, .keyHigh = 59, .keyGroup = 1}, {.keyLow = 60}};
+    // Plays `notes`, and returns how many of them are heard after `seconds`: the level in units of one note. Tick 480
+    // is at 0.5 seconds.
     const auto countAudibleNotes = [&](MidiTrack notes, double seconds)
     {
         MidiFile song;
@@ -290,13 +300,13 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalIsDown)
     const MidiTrack withPedal = startNote(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
     EXPECT_NEAR(countAudibleNotes(withPedal, 0.9), 1, 1e-3);
     EXPECT_NEAR(countAudibleNotes(withPedal, 1.1), 0, 1e-3);
-    // A drum whose note-off follows at once still sounds.
+    // A note-off directly after the start of a note doesn't end the note before it is heard. Songs use this for drums.
     bank.instruments[0].regions[1].articulation = {{0, 0, 0x206, timecents(0.001)}, {0, 0, 0x209, timecents(2)}};
     EXPECT_GT(countAudibleNotes(startNote(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
-// All notes share a key group, so each cuts the one before. The second and the third note start at the same time. The
-// first note must still fade out without a click.
+// All notes are in the same key group, so a new note cuts the old one. Two new notes start at the same time, which must
+// not disturb the fade-out of the old note.
 TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -310,6 +320,7 @@ TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
 }
 
+// The song may play two notes at a time. The third note replaces the quieter one of the first two.
 TEST(Midi, ANewNoteStealsTheQuietestNote)
 {
     MidiEngine midi;
@@ -322,7 +333,8 @@ TEST(Midi, ANewNoteStealsTheQuietestNote)
     EXPECT_NEAR(levelInStep(out, 60), levelOf(127) + levelOf(90), 1e-4);
 }
 
-// The new notes are still in their attack, so they are quiet. They must not be taken for the quietest ones and stolen.
+// Four quiet notes play. Then four loud notes start, which are still quieter because of their slow attack. The loud
+// notes must replace the quiet ones, and not each other.
 TEST(Midi, ANoteIsNotStolenDuringItsAttack)
 {
     DlsFile bank = bankWithWave(constantWave(0.1f));
@@ -337,7 +349,8 @@ TEST(Midi, ANoteIsNotStolenDuringItsAttack)
     EXPECT_NEAR(levelInStep(midi.render(song).left(), 160), 4 * 0.1f * kCentreGain, 0.01);
 }
 
-// At half speed the song takes twice the time until it loops, without a gap.
+// The song has a note in its first half, and silence in its second half. At half speed, each round of the loop takes
+// twice the time.
 TEST(Midi, ASongLoopsAtItsEndAtAnySpeed)
 {
     for (const float speed : {1.0f, 2.0f, 0.5f})
@@ -361,6 +374,7 @@ TEST(Midi, ASongLoopsAtItsEndAtAnySpeed)
     }
 }
 
+// The note plays when the song jumps back, and it must continue.
 TEST(Midi, ASongLoopsWithoutAClickInTheMiddleOfANote)
 {
     MidiEngine midi(bankWithWave({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
@@ -376,7 +390,8 @@ TEST(Midi, ASongLoopsWithoutAClickInTheMiddleOfANote)
     stream->release();
 }
 
-// After a seek the song sounds as if it had been played up to there. Only drum notes from before are left out.
+// After a seek, the output must be the same as if the song had been played up to the new position. This includes notes
+// that started before that position, except for drum notes.
 TEST(Midi, TheSongSoundsTheSameAfterASeek)
 {
     DlsFile bank = bankWithWave({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
@@ -408,6 +423,7 @@ TEST(Midi, TheSongSoundsTheSameAfterASeek)
     stream->release();
 }
 
+// The types of text in MIDI files: 1 any text, 2 copyright, 3 name of the track.
 TEST(Midi, TextsOfTheFileBecomeTags)
 {
     MidiFile song;
@@ -454,11 +470,12 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
     ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &framesRead), ZIRK_OK);
     EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kCentreGain, 1e-4);
-    // The second channel has started, after half a second.
+    // The second channel starts after one second of the song, which is half a second at double speed.
     EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kCentreGain, 1e-4);
     stream->release();
 }
 
+// The note is in its long release when the host sets the volume of its channel to 0 and back to 1.
 TEST(Midi, ReleasedNotesAreHeardAgainAfterAMuteByTheHost)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -488,7 +505,7 @@ TEST(Midi, SongsShareABankUntilTheLastOneIsReleased)
     song.track().note(0, 480, 60).end(480);
     ZIRK::Sound *first = nullptr, *second = nullptr, *third = nullptr;
     ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &first), ZIRK_OK);
-    std::remove(midi.info.dlsname);
+    std::remove(midi.info.dlsname); // from here on, songs can only use the bank that is already loaded
     EXPECT_EQ(midi.open(song, ZIRK_CREATESTREAM, &second), ZIRK_OK);
     first->release();
     second->release();
@@ -513,6 +530,7 @@ TEST(Midi, ADamagedSongIsRefusedOrPlayedAsFarAsPossible)
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(960, 960, 60).end(1920);
     const std::string goodFile = song.bytes();
+    // Returns `goodFile` with other bytes at `offset`.
     const auto replaceBytes = [&](size_t offset, const std::string &bytes)
     { return std::string(goodFile).replace(offset, bytes.size(), bytes); };
     struct
@@ -534,7 +552,7 @@ TEST(Midi, ADamagedSongIsRefusedOrPlayedAsFarAsPossible)
         if (sound)
             sound->release();
     }
-    unsetenv("windir");
+    unsetenv("windir"); // Without `dlsname`, the engine looks for a bank in this folder.
     midi.info.dlsname = nullptr;
     ZIRK::Sound *sound = nullptr;
     EXPECT_EQ(midi.open(song, ZIRK_CREATESAMPLE, &sound), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);

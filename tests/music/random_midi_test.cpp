@@ -16,13 +16,14 @@
 namespace
 {
 constexpr int kStepFrames = 512,
-              kRampFrames = 64;    // in frames: the step in which events are handled, and the ramp to a new gain
-constexpr int kTickFrames = 48;    // frames: a tick is a millisecond
+              kRampFrames = 64;    // events are handled once per step; a ramp leads to each new gain
+constexpr int kTickFrames = 48;    // a tick is a millisecond
 constexpr int kSongTicks = 3000;   // length of a song
-constexpr int kPeriodFrames = 200; // frames per period of the wave, a sine
-// The release time: the player has 128 possible times, and this is the nearest one to a second.
+constexpr int kPeriodFrames = 200; // of the sine that all notes play
+// The time that the player uses for a release of one second. It knows 128 different times.
 constexpr double kReleaseMs = 1225.159;
 
+// The numbers of the controllers in MIDI files.
 enum Control
 {
     VOLUME = 7,
@@ -36,23 +37,27 @@ struct Event
     int tick, status, data1, data2;
 };
 
+// The state of a MIDI channel.
 struct Channel
 {
+    // The value of each controller. At first, the volume is 100, the pan 64 (the middle) and the expression 127.
     int controls[128] = {0, 0, 0, 0, 0, 0, 0, 100, 0, 0, 64, 127};
-    int bend = 0;
+    int bend = 0; // pitch bend: -8192 to 8191, for two semitones down or up
 };
 
 struct Note
 {
     int channel, key, velocity;
-    bool isKeyUp = false;  // its key has been released
-    bool isOver = false;   // it has faded out
-    double releaseMs = -1; // ms since the release began; -1 while the note is held
-    double phase = 0, pitch = 1;
-    // For left and right. -1: the note is new, and its first step sets the gain without a ramp.
+    bool isKeyUp = false;        // its key has been released
+    bool isOver = false;         // it has faded out
+    double releaseMs = -1;       // ms since the release began; -1 while the note is held
+    double phase = 0, pitch = 1; // in periods of the sine; relative to the sine's own pitch
+    // Current gains and the gains at the end of the ramp, for left and right. -1: the note is new, and its first step
+    // sets the gain without a ramp.
     double gains[2] = {-1, -1}, targets[2] = {};
     int rampFramesLeft = 0;
 
+    // Adds the next frames to `out`. If `out` is null, the note only advances.
     void mix(float *out, int frames)
     {
         for (int i = 0; i<frames; ++i, phase += pitch / kPeriodFrames, rampFramesLeft -= rampFramesLeft> 0)
@@ -65,11 +70,13 @@ struct Note
     }
 };
 
+// A simple player, which computes what the engine must play.
 struct ModelPlayer
 {
     std::vector<Event> events;
     float speed = 1, volumes[3] = {1, 1, 1}; // set by the host
 
+    // Position and length in frames, as if the whole song were played at the current speed.
     int position() const { return int(float(mStepEnd) / speed) - mFramesLeft; }
     int length() const { return int(float(kSongTicks * kTickFrames) / speed); }
     // Plays `frames` frames; a null `out` skips them.
@@ -93,6 +100,7 @@ struct ModelPlayer
         mNotes.remove_if([](const Note &note) { return note.isOver; });
     }
 
+    // Handles the events up to the start of the next step, and sets the gains for that step.
     void startStep()
     {
         for (; mNextEvent < events.size() && events[mNextEvent].tick * kTickFrames <= mStepEnd; ++mNextEvent)
@@ -120,7 +128,7 @@ struct ModelPlayer
         const auto &[controls, bend] = mChannels[note.channel];
         if (note.isKeyUp && !controls[PEDAL] && note.releaseMs < 0)
             note.releaseMs = 0;
-        // In dB, in steps of 0.5 dB.
+        // How far the release has reduced the level. It does so in steps of 0.5 dB.
         const double releaseDb = std::trunc(2 * 96 * std::max(note.releaseMs, 0.0) / kReleaseMs) / 2;
         const double amplitude = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
         const double level = amplitude * amplitude * std::pow(10, -releaseDb / 20), pan = controls[PAN] / 128.0;
@@ -136,7 +144,8 @@ struct ModelPlayer
     }
 
     size_t mNextEvent = 0;
-    // In frames: where the current step ends at the song's own speed, and how much of the step is left to play.
+    // mStepEnd: the frame at which the current step ends, counted at normal speed. mFramesLeft: how many frames of the
+    // step have not been played yet.
     int mStepEnd = 0, mFramesLeft = 0;
     Channel mChannels[3] = {};
     std::list<Note> mNotes = {};
@@ -195,6 +204,7 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
                 EXPECT_EQ(sound->setMusicChannelVolume(channel, volume), ZIRK_OK);
                 model.volumes[channel] = volume;
             }
+            // Near the start of the song, a higher speed would make the position of the model negative.
             else if (action == 1 && model.position() > 4 * kStepFrames)
             {
                 EXPECT_EQ(sound->setMusicSpeed(speed), ZIRK_OK);
