@@ -292,8 +292,10 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalIsDown)
     EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
     EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 60, 0}), 0.6), 0, 1e-3)
         << "a note with velocity 0 is a note-off";
-    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3) << "another key";
-    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3) << "struck again";
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 61, 0}), 0.6), 1, 1e-3)
+        << "a note-off for another key";
+    EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 60, 127}), 0.6), 1, 1e-3)
+        << "the same key is struck again";
     EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x90, 62, 127}), 0.6), 2, 1e-3);
     EXPECT_NEAR(countAudibleNotes(startNote(50).event(480, {0x90, 52, 127}), 0.6), 1, 1e-3)
         << "a note of the same key group";
@@ -539,11 +541,11 @@ TEST(Midi, ADamagedSongIsRefusedOrPlayedAsFarAsPossible)
         std::string bytes;
         ZIRK_RESULT result;
     } cases[] = {{"another kind of file", replaceBytes(3, "x"), ZIRK_ERR_FORMAT},
-                 {"ticks without a length", replaceBytes(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
+                 {"a header with 0 ticks per quarter note", replaceBytes(12, std::string(2, 0)), ZIRK_ERR_FORMAT},
                  {"no track", goodFile.substr(0, 14), ZIRK_ERR_FORMAT},
-                 {"cut off", goodFile.substr(0, goodFile.size() - 9), ZIRK_OK},
+                 {"cut off in its last track", goodFile.substr(0, goodFile.size() - 9), ZIRK_OK},
                  {"a track longer than the file", replaceBytes(18, "\xFF\xFF\xFF\xFF"), ZIRK_OK},
-                 {"more tracks than it says", replaceBytes(10, std::string(2, 0)), ZIRK_OK}};
+                 {"more tracks than the header says", replaceBytes(10, std::string(2, 0)), ZIRK_OK}};
     MidiEngine midi;
     for (const auto &each : cases)
     {
