@@ -196,11 +196,11 @@ TEST(Pause, BeginsAndEndsWithoutAClick)
         {"plain", false, Nowhere},
         {"a reverb on the event", false, OnEvent},
         {"a reverb on its bus", false, OnBus},
-        {"a reverb behind the bus's fader", false, OnBusAfterFader},
+        {"a reverb after the bus's fader", false, OnBusAfterFader},
         {"the engine's own reverb", false, InEngine},
         {"a send on the event", true, OnEvent},
         {"a send on its bus", true, OnBus},
-        {"a send behind the bus's fader", true, OnBusAfterFader},
+        {"a send after the bus's fader", true, OnBusAfterFader},
     };
     for (const auto &[what, isSend, effectPlace] : cases)
         for (const char *pausedPath : {"event", "bus:/Group", "bus:/"})
@@ -289,11 +289,11 @@ TEST(Pause, ASeekDuringAPauseSetsWherePlaybackResumes)
         {"event paused, seek in the frame of the pause", {{kPause, 0, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}}},
         {"event paused, seek before the pause in the same frame",
          {{kSeekTo500Ms, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}}},
-        {"event paused, and delayed as for streams: silent at first",
+        {"event paused, and its sounds start later so that streams can load: silent at first",
          {{kPause, 4, 0}, {kSeekTo500Ms, 4, 0}, {kResume, 0, 0}},
          2,
          0},
-        {"event paused, and delayed as for streams, seek before the pause",
+        {"event paused, and its sounds start later so that streams can load, seek before the pause",
          {{kSeekTo500Ms, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}},
          2,
          0},
