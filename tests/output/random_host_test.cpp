@@ -14,7 +14,7 @@
 
 namespace
 {
-constexpr int kSlots = 5;
+constexpr int kObjectsOfEachType = 5;
 constexpr int kMaxChannels = 12;
 constexpr int kMaxFrames = 4096;
 
@@ -94,7 +94,7 @@ public:
             d.openport = openPort;
             d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
             {
-                EXPECT_TRUE(of(state)->mPorts[id].exchange(false));
+                EXPECT_TRUE(of(state)->mIsPortOpen[id].exchange(false));
                 return ZIRK_OK;
             };
             d.object3dgetinfo = [](ZIRK_OUTPUT_STATE *, int *count)
@@ -125,7 +125,8 @@ private:
     static HostOutput *of(ZIRK_OUTPUT_STATE *state) { return static_cast<HostOutput *>(state->plugindata); }
 
     static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
-                            int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *additional, void *)
+                            int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *additionalBlocks,
+                            void *)
     {
         EXPECT_FALSE(state->plugindata);
         state->plugindata = new HostOutput;
@@ -136,18 +137,18 @@ private:
         *channels = *channels && randomBelow(3) ? *channels : pickAny({1, 2, 6, 7});
         *mode = speakerModeFromChannels(*channels);
         *format = ZIRK_SOUND_FORMAT(1 + randomBelow(5));
-        *additional = randomBelow(3);
+        *additionalBlocks = randomBelow(3);
         return ZIRK_OK;
     }
     static ZIRK_RESULT openPort(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
                                 ZIRK_SOUND_FORMAT *format)
     {
-        auto &ports = of(state)->mPorts;
-        const auto free = std::find(std::begin(ports), std::end(ports), false);
-        if (free == std::end(ports) || rarely())
+        auto &isPortOpen = of(state)->mIsPortOpen;
+        const auto closedPort = std::find(std::begin(isPortOpen), std::end(isPortOpen), false);
+        if (closedPort == std::end(isPortOpen) || rarely())
             return ZIRK_ERR_DEVICE_IN_USE;
-        *free = true;
-        *id = int(free - ports);
+        *closedPort = true;
+        *id = int(closedPort - isPortOpen);
         *rate = pickAny({48000, 44100, 24000});
         *channels = 1 + randomBelow(kMaxChannels);
         *format = ZIRK_SOUND_FORMAT(1 + randomBelow(5));
@@ -157,8 +158,8 @@ private:
     ZIRK_RESULT play(ZIRK_OUTPUT_STATE *state)
     {
         const ZIRK_RESULT result = state->readfrommixer(state, mBuffer, unsigned(mBlockLength));
-        for (int port = 0; port < int(std::size(mPorts)); ++port)
-            if (mPorts[port])
+        for (int port = 0; port < int(std::size(mIsPortOpen)); ++port)
+            if (mIsPortOpen[port])
                 state->copyport(state, port, mBuffer, unsigned(mBlockLength));
         if (rarely() && rarely())
             state->requestreset(state);
@@ -167,30 +168,30 @@ private:
 
     alignas(16) float mBuffer[kMaxFrames * kMaxChannels];
     int mBlockLength = 0;
-    std::atomic<bool> mPorts[3] = {};
+    std::atomic<bool> mIsPortOpen[3] = {};
     std::thread mThread;
     std::atomic<bool> mMustStop = false;
 };
 
 // Objects that any thread may use or replace. Some of them may be released already.
-template <class T> class Slots
+template <class T> class SharedObjects
 {
 public:
-    T *anyObject() const { return mAll[randomBelow(kSlots)]; }
+    T *anyObject() const { return mObjects[randomBelow(kObjectsOfEachType)]; }
     void replaceAny(T *created)
     {
-        if (T *old = mAll[randomBelow(kSlots)].exchange(created))
+        if (T *old = mObjects[randomBelow(kObjectsOfEachType)].exchange(created))
             old->release();
     }
     void clear()
     {
-        for (auto &each : mAll)
-            if (T *old = each.exchange(nullptr))
-                old->release();
+        for (auto &object : mObjects)
+            if (T *released = object.exchange(nullptr))
+                released->release();
     }
 
 private:
-    std::atomic<T *> mAll[kSlots] = {};
+    std::atomic<T *> mObjects[kObjectsOfEachType] = {};
 };
 
 class RandomHost
@@ -229,7 +230,7 @@ public:
 
     void finish()
     {
-        mActsInCallbacks = false;
+        mMakesCallsInCallbacks = false;
         // Also waits for the last callbacks on a mixer thread.
         while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK)
             EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
@@ -240,7 +241,7 @@ public:
     }
     ~RandomHost()
     {
-        mMustEnd = true;
+        mMustStopClock = true;
         mDeviceClock.join();
     }
 
@@ -259,9 +260,9 @@ private:
     {
         for (int i = 0; i < 4; ++i)
             EXPECT_EQ(mSystem->setReverbProperties(i, nullptr), ZIRK_OK);
-        ZIRK::ChannelGroup *all = nullptr;
-        EXPECT_EQ(mSystem->getMasterChannelGroup(&all), ZIRK_OK);
-        EXPECT_EQ(all->stop(), ZIRK_OK);
+        ZIRK::ChannelGroup *master = nullptr;
+        EXPECT_EQ(mSystem->getMasterChannelGroup(&master), ZIRK_OK);
+        EXPECT_EQ(master->stop(), ZIRK_OK);
         FakeDevice &speakers = mAudio.plug({.id = "good", .format = {48000, 2}});
         for (FakeDevice *device : mDevices)
             mAudio.unplug(*device);
@@ -275,8 +276,8 @@ private:
             {
                 mSystem->update();
                 mAudio.change([&] { heard = speakers.signal.left(); });
-                const auto [low, high] = std::minmax_element(heard.begin(), heard.end());
-                return !heard.empty() && *low > 0.1f && *high < 1.01f * *low;
+                const auto [lowest, highest] = std::minmax_element(heard.begin(), heard.end());
+                return !heard.empty() && *lowest > 0.1f && *highest < 1.01f * *lowest;
             }));
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
@@ -291,21 +292,21 @@ private:
                                                  1 + randomBelow(kMaxChannels)),
                       ZIRK_OK);
             EXPECT_EQ(mSystem->setDSPBufferSize(pickAny({64u, 100u, 480u, 512u, 1024u}), 2 + randomBelow(4)), ZIRK_OK);
-            EXPECT_EQ(mSystem->setCallback(onSystem, gRandom()), ZIRK_OK);
+            EXPECT_EQ(mSystem->setCallback(onSystemCallback, gRandom()), ZIRK_OK);
             for (int kind = 0; kind < HostOutput::KINDS; ++kind)
             {
                 const ZIRK_OUTPUT_DESCRIPTION output = HostOutput::describe(kind);
-                EXPECT_EQ(mSystem->registerOutput(&output, &mOutputs[kind]), ZIRK_OK);
+                EXPECT_EQ(mSystem->registerOutput(&output, &mOutputPlugins[kind]), ZIRK_OK);
             }
             chooseOutput();
             const ZIRK_INITFLAGS flags =
                 pickAny({ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE, ZIRK_INIT_CLIP_OUTPUT});
-            if (mSystem->init(1 + randomBelow(20), flags, mFile.data()) == ZIRK_OK)
+            if (mSystem->init(1 + randomBelow(20), flags, mWavFile.data()) == ZIRK_OK)
                 break;
             ASSERT_LT(tries, 1000);
             mSystem->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT);
         }
-        for (int i = 0; i < kSlots; ++i)
+        for (int i = 0; i < kObjectsOfEachType; ++i)
         {
             mSounds.replaceAny(createSound());
             mGroups.replaceAny(createGroup());
@@ -315,7 +316,8 @@ private:
     void chooseOutput()
     {
         if (randomBelow(3) == 0)
-            mSystem->setOutputByPlugin(pickAny({mOutputs[0], mOutputs[1], mOutputs[2], mOutputs[3]}));
+            mSystem->setOutputByPlugin(
+                pickAny({mOutputPlugins[0], mOutputPlugins[1], mOutputPlugins[2], mOutputPlugins[3]}));
         else
             mSystem->setOutput(
                 pickAny({ZIRK_OUTPUTTYPE_AUTODETECT, ZIRK_OUTPUTTYPE_PLUGIN, ZIRK_OUTPUTTYPE_NOSOUND,
@@ -324,32 +326,32 @@ private:
                          ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC}));
     }
 
-    static ZIRK_RESULT onSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    static ZIRK_RESULT onSystemCallback(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        static thread_local int depth = 0;
-        if (system && sHost->mActsInCallbacks && depth < 2 && rarely())
+        static thread_local int callbackDepth = 0;
+        if (system && sHost->mMakesCallsInCallbacks && callbackDepth < 2 && rarely())
         {
-            ++depth;
+            ++callbackDepth;
             sHost->makeRandomCall();
-            const ZIRK_RESULT refused = system->close();
+            const ZIRK_RESULT closeResult = system->close();
             // The system may be closing already.
-            EXPECT_TRUE(refused == ZIRK_ERR_WRONG_THREAD || refused == ZIRK_ERR_NOT_INITIALISED) << refused;
-            --depth;
+            EXPECT_TRUE(closeResult == ZIRK_ERR_WRONG_THREAD || closeResult == ZIRK_ERR_NOT_INITIALISED) << closeResult;
+            --callbackDepth;
         }
         return ZIRK_OK;
     }
 
-    static ZIRK_RESULT onChannel(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE,
-                                 void *, void *)
+    static ZIRK_RESULT onChannelCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
+                                         ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
     {
-        return onSystem(sHost->mSystem, 0, nullptr, nullptr, nullptr);
+        return onSystemCallback(sHost->mSystem, 0, nullptr, nullptr, nullptr);
     }
 
     void play(bool paused)
     {
         ZIRK::Channel *channel = nullptr;
         if (mSystem->playSound(mSounds.anyObject(), mGroups.anyObject(), paused, &channel) == ZIRK_OK)
-            channel->setCallback(onChannel);
+            channel->setCallback(onChannelCallback);
     }
 
     void changeDevice()
@@ -449,32 +451,32 @@ private:
                 h.mUnits.replaceAny(unit);
             },
         };
-        const bool isMain = std::this_thread::get_id() == mMain;
+        const bool isMain = std::this_thread::get_id() == mMainThread;
         calls[randomBelow(int(std::size(calls)) - (isMain ? 0 : 3))](*this, *mSystem);
     }
 
     static inline RandomHost *sHost = nullptr;
 
-    const std::thread::id mMain = std::this_thread::get_id();
-    std::string mFile = testing::TempDir() + "mix.wav";
+    const std::thread::id mMainThread = std::this_thread::get_id();
+    std::string mWavFile = testing::TempDir() + "mix.wav";
     FakeAudio mAudio;
     FakeDevice *mDevices[kDevices];
     ZIRK::System *mSystem = nullptr;
-    unsigned int mOutputs[HostOutput::KINDS] = {};
-    Slots<ZIRK::Sound> mSounds;
-    Slots<ZIRK::ChannelGroup> mGroups;
-    Slots<ZIRK::DSP> mUnits;
-    std::atomic<bool> mActsInCallbacks = true;
-    std::atomic<bool> mMustEnd = false;
+    unsigned int mOutputPlugins[HostOutput::KINDS] = {};
+    SharedObjects<ZIRK::Sound> mSounds;
+    SharedObjects<ZIRK::ChannelGroup> mGroups;
+    SharedObjects<ZIRK::DSP> mUnits;
+    std::atomic<bool> mMakesCallsInCallbacks = true;
+    std::atomic<bool> mMustStopClock = false;
     std::thread mDeviceClock{[this]
                              {
-                                 for (; !mMustEnd; ZIRK_OS_Time_Sleep(1))
+                                 for (; !mMustStopClock; ZIRK_OS_Time_Sleep(1))
                                      mAudio.runFreely(randomBelow(2000));
                              }};
 };
 } // namespace
 
-TEST(Outputs, MayChangeAtAnyMoment)
+TEST(Outputs, CanBeChangedAtAnyMoment)
 {
     std::filesystem::current_path(testing::TempDir()); // some outputs write files that the host has not named
     for (const int seed : Seeds(10))
@@ -488,14 +490,14 @@ TEST(Outputs, MayChangeAtAnyMoment)
             host.finish();
         }
         EXPECT_EQ(memoryInUse(), memoryBefore);
-        const auto count = [log = quiet.text()](const std::string &part)
+        const auto countInLog = [log = quiet.text()](const std::string &part)
         {
-            int found = 0;
-            for (size_t at = 0; (at = log.find(part, at)) != std::string::npos; ++at)
-                ++found;
-            return found;
+            int occurrences = 0;
+            for (size_t position = 0; (position = log.find(part, position)) != std::string::npos; ++position)
+                ++occurrences;
+            return occurrences;
         };
         // The only assertion that may fail here is the one that refuses a callback inside another callback.
-        EXPECT_EQ(count("assertion"), count("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
+        EXPECT_EQ(countInLog("assertion"), countInLog("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
     }
 }

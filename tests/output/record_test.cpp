@@ -6,7 +6,7 @@
 namespace
 {
 // A signal in which each frame has another value, exact in floats.
-Signal numbered(int frames)
+Signal numberedFrames(int frames)
 {
     Samples values;
     for (int i = 1; i <= frames; ++i)
@@ -17,15 +17,15 @@ Signal numbered(int frames)
 class RecordTest : public DeviceTest
 {
 protected:
-    Samples contents(ZIRK::Sound *sound, int samples)
+    Samples firstSamples(ZIRK::Sound *sound, int count)
     {
         void *part1, *part2;
         unsigned int length1, length2;
-        EXPECT_EQ(sound->lock(0, samples * 4, &part1, &part2, &length1, &length2), ZIRK_OK);
+        EXPECT_EQ(sound->lock(0, count * 4, &part1, &part2, &length1, &length2), ZIRK_OK);
         const auto *data = static_cast<float *>(part1);
-        const Samples out(data, data + samples);
+        const Samples values(data, data + count);
         EXPECT_EQ(sound->unlock(part1, part2, length1, length2), ZIRK_OK);
-        return out;
+        return values;
     }
 };
 } // namespace
@@ -33,11 +33,11 @@ protected:
 TEST_F(RecordTest, FillsASoundToItsEndAndStops)
 {
     LogCapture log;
-    device.input = numbered(20000);
+    device.input = numberedFrames(20000);
     start();
-    int count = 0, connected = 0;
-    ASSERT_EQ(system->getRecordNumDrivers(&count, &connected), ZIRK_OK);
-    ASSERT_EQ(count, 1);
+    int driverCount = 0, connectedCount = 0;
+    ASSERT_EQ(system->getRecordNumDrivers(&driverCount, &connectedCount), ZIRK_OK);
+    ASSERT_EQ(driverCount, 1);
     ZIRK::Sound *target = sound(mono(silence(7000)));
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
     update(10);
@@ -45,25 +45,25 @@ TEST_F(RecordTest, FillsASoundToItsEndAndStops)
     EXPECT_EQ(system->getRecordPosition(0, &position), ZIRK_OK);
     EXPECT_EQ(position, 5120u);
     update(10);
-    bool recording = true;
-    EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
-    EXPECT_FALSE(recording);
-    EXPECT_EQ(contents(target, 7000), numbered(7000).left());
+    bool isStillRecording = true;
+    EXPECT_EQ(system->isRecording(0, &isStillRecording), ZIRK_OK);
+    EXPECT_FALSE(isStillRecording);
+    EXPECT_EQ(firstSamples(target, 7000), numberedFrames(7000).left());
 }
 
-TEST_F(RecordTest, RecordsAgainFromTheStartOfALoopingSound)
+TEST_F(RecordTest, ContinuesAtTheStartOfALoopingSoundThatIsFull)
 {
     LogCapture log;
-    device.input = numbered(5120);
+    device.input = numberedFrames(5120);
     start();
     ZIRK::Sound *target = sound(mono(silence(3000)));
     ASSERT_EQ(system->recordStart(0, target, true), ZIRK_OK);
     update(10);
     // The sound of 3000 frames is full once, and its first 2120 frames have been recorded again.
-    Samples expected = numbered(5120).left(3000);
-    const Samples firstRound = numbered(3000).left(2120);
-    expected.insert(expected.end(), firstRound.begin(), firstRound.end());
-    EXPECT_EQ(contents(target, 3000), expected);
+    Samples expected = numberedFrames(5120).left(3000);
+    const Samples restOfFirstRound = numberedFrames(3000).left(2120);
+    expected.insert(expected.end(), restOfFirstRound.begin(), restOfFirstRound.end());
+    EXPECT_EQ(firstSamples(target, 3000), expected);
     EXPECT_EQ(system->recordStop(0), ZIRK_OK);
 }
 
@@ -79,14 +79,14 @@ TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
     EXPECT_TRUE(log.contains("Recording device only supports 44100 sample rate, a resampler will be used"));
     update(60);
-    const Signal heard = mono(contents(target, 24000));
-    EXPECT_NEAR(periods(heard.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
+    const Signal recorded = mono(firstSamples(target, 24000));
+    EXPECT_NEAR(periods(recorded.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
-TEST_F(RecordTest, ContinuesToRecordWhenTheFrequencyOfTheSoundChanges)
+TEST_F(RecordTest, KeepsItsRateWhenTheSoundsFrequencyChangesAndTheDeviceRestarts)
 {
     LogCapture log;
-    device.input = numbered(20000);
+    device.input = numberedFrames(20000);
     start();
     ZIRK::Sound *target = sound(mono(silence(5000)));
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
@@ -95,10 +95,10 @@ TEST_F(RecordTest, ContinuesToRecordWhenTheFrequencyOfTheSoundChanges)
     update(2);
     core->mOutput->mRestartRequested = true; // the device restarts, and its input begins with the first frame again
     update(10);
-    const Samples recorded = contents(target, 5000);
+    const Samples recorded = firstSamples(target, 5000);
     const int framesBeforeRestart = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
-    Samples expected = numbered(framesBeforeRestart).left();
-    const Samples framesAfterRestart = numbered(5000 - framesBeforeRestart).left();
+    Samples expected = numberedFrames(framesBeforeRestart).left();
+    const Samples framesAfterRestart = numberedFrames(5000 - framesBeforeRestart).left();
     expected.insert(expected.end(), framesAfterRestart.begin(), framesAfterRestart.end());
     EXPECT_GE(framesBeforeRestart, 4 * 512);
     EXPECT_EQ(recorded, expected);
@@ -107,7 +107,7 @@ TEST_F(RecordTest, ContinuesToRecordWhenTheFrequencyOfTheSoundChanges)
 TEST_F(RecordTest, InvalidDriversAndSoundsAreRefused)
 {
     LogCapture log;
-    device.input = numbered(100);
+    device.input = numberedFrames(100);
     start();
     EXPECT_EQ(system->recordStart(1, sound(mono(silence(10))), false), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(log.contains("SystemI::recordStart: Invalid driver ID.\n"));

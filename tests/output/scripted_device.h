@@ -42,7 +42,7 @@ struct ScriptedDevice
     // The device has one input. `input` is the signal of its microphone from the start of a recording on.
     int inputRate = 48000;
     Signal input;
-    int framesPerUpdate = 512;
+    int recordedFramesPerUpdate = 512;
     int recordedFrames = 0;  // frames recorded so far
     std::vector<float> ring; // the buffer from which the engine reads the recording; empty while nothing is recorded
 
@@ -50,7 +50,7 @@ struct ScriptedDevice
     int maxObjects = 0;
     std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
     std::map<void *, Samples> objectSounds;
-    char objectNames[8] = {};
+    char objectHandles[8] = {};
 
     // For buffered devices: how many frames the mixer has written at least, and how many the device has read.
     std::atomic<int> mixedFrames = 2048 - 512;
@@ -59,10 +59,10 @@ struct ScriptedDevice
     // Plays if the mixer has enough frames ready. Resamplers read whole blocks, and a little ahead.
     void playIfReady(ZIRK_OUTPUT_STATE *state)
     {
-        int needed = readFrames + framesPerRead;
+        int neededFrames = readFrames + framesPerRead;
         if (rate)
-            needed = (int(int64_t(needed) * 48000 / rate) + 8 + 511) / 512 * 512;
-        if (mixedFrames < needed)
+            neededFrames = (int(int64_t(neededFrames) * 48000 / rate) + 8 + 511) / 512 * 512;
+        if (mixedFrames < neededFrames)
             return void(ZIRK_OS_Time_Sleep(1));
         play(state);
         readFrames += framesPerRead;
@@ -70,26 +70,26 @@ struct ScriptedDevice
 
     void play(ZIRK_OUTPUT_STATE *state)
     {
-        const size_t before = played.samples.size();
-        played.samples.resize(before + size_t(framesPerRead) * played.channels);
-        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), expectedResult);
+        const size_t oldMixLength = played.samples.size();
+        played.samples.resize(oldMixLength + size_t(framesPerRead) * played.channels);
+        EXPECT_EQ(state->readfrommixer(state, played.samples.data() + oldMixLength, framesPerRead), expectedResult);
         if (beforePortIsRead)
             beforePortIsRead();
         if (isPortOpen)
         {
             if (port.samples.empty())
-                portStart = int(before) / played.channels;
-            const size_t start = port.samples.size();
+                portStart = int(oldMixLength) / played.channels;
+            const size_t oldPortLength = port.samples.size();
             const int frames = portFramesPerRead ? portFramesPerRead : framesPerRead;
-            port.samples.resize(start + size_t(frames) * port.channels);
-            EXPECT_EQ(state->copyport(state, 7, port.samples.data() + start, frames), ZIRK_OK);
+            port.samples.resize(oldPortLength + size_t(frames) * port.channels);
+            EXPECT_EQ(state->copyport(state, 7, port.samples.data() + oldPortLength, frames), ZIRK_OK);
         }
     }
 
     void recordInput()
     {
         const int ringFrames = int(ring.size()) / input.channels;
-        for (int i = 0; i < framesPerUpdate && recordedFrames < input.frames(); ++i, ++recordedFrames)
+        for (int i = 0; i < recordedFramesPerUpdate && recordedFrames < input.frames(); ++i, ++recordedFrames)
             std::copy_n(&input.samples[size_t(recordedFrames) * input.channels], input.channels,
                         &ring[size_t(recordedFrames % ringFrames) * input.channels]);
     }
@@ -105,25 +105,25 @@ protected:
     {
         sDevice = &device;
         ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
-        SystemI *inside = nullptr;
-        ASSERT_EQ(SystemI::validate(system, &inside, nullptr), ZIRK_OK);
-        core = inside;
-        int plugins = 0;
+        SystemI *implementation = nullptr;
+        ASSERT_EQ(SystemI::validate(system, &implementation, nullptr), ZIRK_OK);
+        core = implementation;
+        int pluginCount = 0;
         // This call creates the plugin factory.
-        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &plugins), ZIRK_OK);
+        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &pluginCount), ZIRK_OK);
         const OutputDescription description = describe();
         unsigned int handle = 0;
         ASSERT_EQ(core->mPluginFactory->registerOutput(&description, &handle), ZIRK_OK);
         ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
         ASSERT_EQ(system->setSoftwareFormat(48000, mode, 0), ZIRK_OK);
         ASSERT_EQ(system->setDSPBufferSize(512, 4), ZIRK_OK);
-        const auto countBlocks = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *device)
+        const auto countMixedFrames = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *device)
         {
             static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
             return ZIRK_OK;
         };
         ASSERT_EQ(system->setUserData(&device), ZIRK_OK);
-        ASSERT_EQ(system->setCallback(countBlocks, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
+        ASSERT_EQ(system->setCallback(countMixedFrames, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
         ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK);
     }
     void TearDown() override
@@ -134,9 +134,9 @@ protected:
         EXPECT_EQ(memoryInUse(), memoryBefore) << "memory has leaked";
     }
 
-    void update(int count)
+    void update(int updates)
     {
-        for (int i = 0; i < count; ++i)
+        for (int i = 0; i < updates; ++i)
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
 
@@ -215,10 +215,10 @@ private:
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-            const int wanted = of(state).readFrames + of(state).framesWhilePortOpens;
-            for (int ms = 0; of(state).readFrames < wanted && ms < 2000; ++ms)
+            const int readFramesAfterOpening = of(state).readFrames + of(state).framesWhilePortOpens;
+            for (int ms = 0; of(state).readFrames < readFramesAfterOpening && ms < 2000; ++ms)
                 ZIRK_OS_Time_Sleep(1);
-            EXPECT_GE(of(state).readFrames, wanted) << "the main mix stops while a port opens";
+            EXPECT_GE(of(state).readFrames, readFramesAfterOpening) << "the main mix stops while a port opens";
             of(state).isPortOpen = of(state).portOpenResult == ZIRK_OK;
             if (of(state).whilePortOpens)
                 of(state).whilePortOpens(state, *id);
@@ -291,11 +291,11 @@ private:
         };
         d.object3dalloc = [](ZIRK_OUTPUT_STATE *state, void **object)
         {
-            for (char &name : of(state).objectNames)
-                if (!of(state).objects.count(&name))
+            for (char &handle : of(state).objectHandles)
+                if (!of(state).objects.count(&handle))
                 {
-                    *object = &name;
-                    of(state).objects[&name] = {};
+                    *object = &handle;
+                    of(state).objects[&handle] = {};
                     return ZIRK_OK;
                 }
             return ZIRK_ERR_NO_MEMORY;

@@ -5,17 +5,17 @@
 #include <gtest/gtest.h>
 #include <sstream>
 
-static std::string headerOf(ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t length)
+static std::string headerOf(ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t dataBytes)
 {
     const std::string name = testing::TempDir() + "zirk_header_test.wav";
     ZIRK_OS_FILE *file = nullptr;
-    unsigned int size;
-    EXPECT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_WRITE, &size, &file), ZIRK_OK);
-    EXPECT_EQ(WriteWavHeader(file, format, channels, rate, length), ZIRK_OK);
+    unsigned int fileSize;
+    EXPECT_EQ(ZIRK_OS_File_Open(name.c_str(), ZIRK_OS_FILE_WRITE, &fileSize, &file), ZIRK_OK);
+    EXPECT_EQ(WriteWavHeader(file, format, channels, rate, dataBytes), ZIRK_OK);
     ZIRK_OS_File_Close(file);
-    std::stringstream text;
-    text << std::ifstream(name).rdbuf();
-    return text.str();
+    std::stringstream content;
+    content << std::ifstream(name).rdbuf();
+    return content.str();
 }
 
 // Each field as the WAVE format defines it.
@@ -41,7 +41,7 @@ TEST(WavHeader, NamesTheSpeakersOf7Point1WithHeights)
 }
 
 // The sizes in the header have 32 bits. If the data are longer, the header contains the largest possible size.
-TEST(WavHeader, KeepsTheLargestSizeWhenTheDataIsLarger)
+TEST(WavHeader, WritesTheLargestSizeIfTheDataNeedsMoreThan32Bits)
 {
     const std::string header = headerOf(ZIRK_SOUND_FORMAT_PCM16, 1, 8000, 5'000'000'000);
     EXPECT_EQ(header.substr(4, 4), "\xFF\xFF\xFF\xFF");
