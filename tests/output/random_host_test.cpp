@@ -14,9 +14,9 @@
 
 namespace
 {
-constexpr int kObjectsOfEachType = 5;
-constexpr int kMaxChannels = 12;
-constexpr int kMaxFrames = 4096;
+constexpr int kObjectsOfEachType = 5; // sounds, groups and units that the host has at the same time
+constexpr int kMaxChannels = 12;      // channels of an output or port
+constexpr int kMaxFrames = 4096;      // frames that an output reads in one call
 
 // Each thread has its own random numbers.
 std::atomic<unsigned> gNextSeed;
@@ -35,10 +35,12 @@ template <class T> T pickAny(std::initializer_list<T> values)
     return values.begin()[randomBelow(int(values.size()))];
 }
 
-// An output plugin of the host.
+// An output plugin of the host. It chooses its format at random, and fails at random.
 class HostOutput
 {
 public:
+    // Which thread reads from the mixer: the one that calls System::update, a thread of the engine (directly, or from
+    // the mixer's ring buffer), or a thread that the plugin has started.
     enum Kind
     {
         IN_UPDATE,
@@ -173,7 +175,8 @@ private:
     std::atomic<bool> mMustStop = false;
 };
 
-// Objects that any thread may use or replace. Some of them may be released already.
+// Some objects of one type, which all threads use and replace. anyObject() returns null, or an object that another
+// thread may release at any moment: the library must refuse a released object.
 template <class T> class SharedObjects
 {
 public:
@@ -231,7 +234,7 @@ public:
     void finish()
     {
         mMakesCallsInCallbacks = false;
-        // Also waits for the last callbacks on a mixer thread.
+        // setOutput also waits for the last callbacks on a mixer thread. It fails while the mixer is suspended.
         while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK)
             EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
         EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
@@ -282,7 +285,7 @@ private:
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 
-    // Starts the system again, with other settings.
+    // Starts the system with random settings. Tries again until an output can be opened.
     void start()
     {
         for (int tries = 0;; ++tries)
@@ -326,6 +329,8 @@ private:
                          ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC, ZIRK_OUTPUTTYPE_WINSONIC}));
     }
 
+    // Sometimes makes a random call inside a callback, and inside the callbacks that this call causes. A callback must
+    // never be able to close the system.
     static ZIRK_RESULT onSystemCallback(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         static thread_local int callbackDepth = 0;
@@ -334,7 +339,7 @@ private:
             ++callbackDepth;
             sHost->makeRandomCall();
             const ZIRK_RESULT closeResult = system->close();
-            // The system may be closing already.
+            // If the system is being closed already, it is no longer initialised.
             EXPECT_TRUE(closeResult == ZIRK_ERR_WRONG_THREAD || closeResult == ZIRK_ERR_NOT_INITIALISED) << closeResult;
             --callbackDepth;
         }
@@ -366,9 +371,10 @@ private:
             mAudio.unplug(device);
             break;
         case 2:
-            ZIRK_OS_DeviceListChanged(2000); // as if the last change was 2 s ago
+            ZIRK_OS_DeviceListChanged(
+                2000); // the engine reacts a second after the last change: pretend that 2 s have passed
             break;
-        default: // perhaps replaced by another device
+        default: // plug the device in again, perhaps with another format
             mAudio.unplug(device);
             mAudio.change(
                 [&]
@@ -401,6 +407,7 @@ private:
         return group;
     }
 
+    // Makes one call that changes or reads the outputs, or what plays on them.
     void makeRandomCall()
     {
         static constexpr void (*calls[])(RandomHost &, ZIRK::System &) = {
@@ -439,7 +446,7 @@ private:
                 const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
                 s.setReverbProperties(randomBelow(4), randomBelow(3) ? &hall : nullptr);
             },
-            // The calls from here on are only made on the main thread: they release objects of the host.
+            // Only the main thread makes the last three calls, because they release objects of the host.
             [](RandomHost &h, ZIRK::System &) { h.mSounds.replaceAny(h.createSound()); },
             [](RandomHost &h, ZIRK::System &) { h.mGroups.replaceAny(h.createGroup()); },
             [](RandomHost &h, ZIRK::System &s)
@@ -458,16 +465,18 @@ private:
     static inline RandomHost *sHost = nullptr;
 
     const std::thread::id mMainThread = std::this_thread::get_id();
-    std::string mWavFile = testing::TempDir() + "mix.wav";
+    std::string mWavFile = testing::TempDir() + "mix.wav"; // for outputs that write a file
     FakeAudio mAudio;
     FakeDevice *mDevices[kDevices];
     ZIRK::System *mSystem = nullptr;
+    // The handle of each HostOutput::Kind.
     unsigned int mOutputPlugins[HostOutput::KINDS] = {};
     SharedObjects<ZIRK::Sound> mSounds;
     SharedObjects<ZIRK::ChannelGroup> mGroups;
     SharedObjects<ZIRK::DSP> mUnits;
-    std::atomic<bool> mMakesCallsInCallbacks = true;
+    std::atomic<bool> mMakesCallsInCallbacks = true; // callbacks make random calls, too
     std::atomic<bool> mMustStopClock = false;
+    // Lets the fake devices play and record.
     std::thread mDeviceClock{[this]
                              {
                                  for (; !mMustStopClock; ZIRK_OS_Time_Sleep(1))

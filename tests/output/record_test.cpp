@@ -5,7 +5,7 @@
 
 namespace
 {
-// A signal in which each frame has another value, exact in floats.
+// A signal in which each frame has a value of its own, which floats store exactly.
 Signal numberedFrames(int frames)
 {
     Samples values;
@@ -59,7 +59,8 @@ TEST_F(RecordTest, ContinuesAtTheStartOfALoopingSoundThatIsFull)
     ZIRK::Sound *target = sound(mono(silence(3000)));
     ASSERT_EQ(system->recordStart(0, target, true), ZIRK_OK);
     update(10);
-    // The sound of 3000 frames is full once, and its first 2120 frames have been recorded again.
+    // 5120 frames were recorded into a sound of 3000 frames. The last 2120 of them have replaced the start of the
+    // sound.
     Samples expected = numberedFrames(5120).left(3000);
     const Samples restOfFirstRound = numberedFrames(3000).left(2120);
     expected.insert(expected.end(), restOfFirstRound.begin(), restOfFirstRound.end());
@@ -80,9 +81,12 @@ TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
     EXPECT_TRUE(log.contains("Recording device only supports 44100 sample rate, a resampler will be used"));
     update(60);
     const Signal recorded = mono(firstSamples(target, 24000));
+    // The last 19200 frames of the sound last 0.4 seconds.
     EXPECT_NEAR(periods(recorded.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
+// A recording has the sample rate that the sound had when the recording started. Here this is the device's rate, so the
+// samples must stay exactly the same.
 TEST_F(RecordTest, KeepsItsRateWhenTheSoundsFrequencyChangesAndTheDeviceRestarts)
 {
     LogCapture log;
@@ -93,9 +97,10 @@ TEST_F(RecordTest, KeepsItsRateWhenTheSoundsFrequencyChangesAndTheDeviceRestarts
     update(2);
     ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
     update(2);
-    core->mOutput->mRestartRequested = true; // the device restarts, and its input begins with the first frame again
+    core->mOutput->mRestartRequested = true; // the device restarts, and its input starts again with frame 1
     update(10);
     const Samples recorded = firstSamples(target, 5000);
+    // The recorded values rise up to the restart.
     const int framesBeforeRestart = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
     Samples expected = numberedFrames(framesBeforeRestart).left();
     const Samples framesAfterRestart = numberedFrames(5000 - framesBeforeRestart).left();

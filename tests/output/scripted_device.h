@@ -1,5 +1,6 @@
-// An output device for tests, which choose its format, ports, inputs and spatial objects. It plays in each update and
-// keeps what it has played. A buffered device has its own thread.
+// An output device for tests, which choose its format, ports, inputs and spatial objects. The device keeps what it has
+// played. It plays one piece in each System::update. With ZIRK_OUTPUT_METHOD_BUFFERED, it plays all the time, in a
+// thread of its own.
 #pragma once
 #include "output/output_description.h"
 #include "support/make_sound.h"
@@ -17,7 +18,7 @@
 
 struct ScriptedDevice
 {
-    // The device's format; 0: the one that the mixer offers.
+    // The device's sample rate and number of channels; 0: those of the mixer.
     int rate = 0;
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
@@ -25,38 +26,44 @@ struct ScriptedDevice
     int additionalBlocks = 0;             // blocks by which the ring buffer may grow
     ZIRK_RESULT expectedResult = ZIRK_OK; // of reading from the mixer
 
-    Signal played;
+    Signal played; // what the device has played of the main mix
 
-    // The device has one port, which is read after the main mix.
+    // The device has one port, for example the speaker of a game controller. The device reads the port after the main
+    // mix.
     int portRate = 48000;
     int portFramesPerRead = 0; // 0: the same as framesPerRead
     Signal port;               // what the port has played
     int portStart = 0;         // frame of `played` at which the port begins
     ZIRK_RESULT portOpenResult = ZIRK_OK;
     ZIRK_RESULT portCloseResult = ZIRK_OK;
-    bool readsPortToItsEnd = false;         // a buffered device reads the port to its end before closing it
-    int framesWhilePortOpens = 0;           // frames that a buffered device plays meanwhile
+    bool readsPortToItsEnd = false; // a buffered device continues to read a port that is closed, until it is silent
+    int framesWhilePortOpens = 0;   // frames that a buffered device plays until the port is open
     std::function<void()> beforePortIsRead; // called after the main mix was read
+    // Called when the device has opened the port, but the engine does not know yet. `id` is the number that the device
+    // has given to the port.
     std::function<void(ZIRK_OUTPUT_STATE *, int id)> whilePortOpens;
 
-    // The device has one input. `input` is the signal of its microphone from the start of a recording on.
+    // The device has one input, a microphone. Each recording gets the signal `input` from its first frame on.
     int inputRate = 48000;
     Signal input;
     int recordedFramesPerUpdate = 512;
-    int recordedFrames = 0;  // frames recorded so far
+    int recordedFrames = 0;  // frames of `input` that the current recording has got
     std::vector<float> ring; // the buffer from which the engine reads the recording; empty while nothing is recorded
 
-    // Spatial objects: the last update of each one, and all that it has played.
+    // Spatial objects, by their handles: the last update of each object, and all that it has played.
     int maxObjects = 0;
     std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
     std::map<void *, Samples> objectSounds;
-    char objectHandles[8] = {};
+    char objectHandles[8] = {}; // the address of each element is the handle of one object
 
-    // For buffered devices: how many frames the mixer has written at least, and how many the device has read.
+    // For buffered devices: how many frames the mixer has written into its ring buffer, and how many the device has
+    // read. The ring buffer is full of silence at first (4 blocks of 512 frames). One block is subtracted, because the
+    // mixer counts each block shortly before the device can read it.
     std::atomic<int> mixedFrames = 2048 - 512;
     std::atomic<int> readFrames = 0;
 
-    // Plays if the mixer has enough frames ready. Resamplers read whole blocks, and a little ahead.
+    // Plays if the mixer has enough frames ready. Otherwise waits for 1 ms. If the device has a rate of its own, a
+    // resampler reads the mix in whole blocks, and up to 8 frames ahead.
     void playIfReady(ZIRK_OUTPUT_STATE *state)
     {
         int neededFrames = readFrames + framesPerRead;
@@ -68,6 +75,7 @@ struct ScriptedDevice
         readFrames += framesPerRead;
     }
 
+    // Reads the next frames of the main mix, and then those of the port if it is open.
     void play(ZIRK_OUTPUT_STATE *state)
     {
         const size_t oldMixLength = played.samples.size();
@@ -86,6 +94,7 @@ struct ScriptedDevice
         }
     }
 
+    // Writes the next frames of `input` into the ring buffer of the recording.
     void recordInput()
     {
         const int ringFrames = int(ring.size()) / input.channels;
@@ -97,7 +106,8 @@ struct ScriptedDevice
     std::atomic<bool> isPortOpen = false;
 };
 
-// An engine with such a device. The mixer runs at 48000 Hz in blocks of 512 frames.
+// An engine that plays on a ScriptedDevice. The mixer runs at 48000 Hz in blocks of 512 frames. Tests set the fields of
+// `device` before they call start().
 class DeviceTest : public testing::Test
 {
 protected:
@@ -140,14 +150,14 @@ protected:
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
 
-    // Lets a buffered device continue to play, until the engine has mixed `frames` more frames for it.
+    // Waits until the engine has mixed `frames` more frames for a buffered device.
     void waitForMixedFrames(int frames)
     {
         for (const int end = device.mixedFrames + frames; device.mixedFrames < end;)
             ZIRK_OS_Time_Sleep(1);
     }
 
-    // Creates a sample from floats.
+    // Creates a sound with exactly these samples. TearDown releases it.
     ZIRK::Sound *sound(const Signal &signal, int rate = 48000)
     {
         sounds.push_back(makeSound(system, signal, ZIRK_DEFAULT, rate));
@@ -211,6 +221,7 @@ private:
         d.openport = [](ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t index, int *id, int *rate, int *channels,
                         ZIRK_SOUND_FORMAT *format)
         {
+            // The tests open the ports with the indices 3 and 4, so the IDs are 7 and 8.
             *id = 4 + int(index);
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
@@ -257,7 +268,7 @@ private:
             info->rate = device.inputRate;
             info->channels = device.input.channels;
             info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-            info->length = 5000;
+            info->length = 5000; // frames in the ring buffer
             device.ring.assign(size_t(info->length) * info->channels, 0);
             device.recordedFrames = 0;
             return ZIRK_OK;
