@@ -371,8 +371,8 @@ private:
             mAudio.unplug(device);
             break;
         case 2:
-            ZIRK_OS_DeviceListChanged(
-                2000); // the engine reacts a second after the last change: pretend that 2 s have passed
+            // The engine reacts one second after the last change. Pretend that the last change was 2000 ms ago.
+            ZIRK_OS_DeviceListChanged(2000);
             break;
         default: // plug the device in again, perhaps with another format
             mAudio.unplug(device);
@@ -469,8 +469,7 @@ private:
     FakeAudio mAudio;
     FakeDevice *mDevices[kDevices];
     ZIRK::System *mSystem = nullptr;
-    // The handle of each HostOutput::Kind.
-    unsigned int mOutputPlugins[HostOutput::KINDS] = {};
+    unsigned int mOutputPlugins[HostOutput::KINDS] = {}; // handles
     SharedObjects<ZIRK::Sound> mSounds;
     SharedObjects<ZIRK::ChannelGroup> mGroups;
     SharedObjects<ZIRK::DSP> mUnits;

@@ -74,7 +74,7 @@ TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
     const Samples tone = sine(441, 44100, 44100, 0.5f);
     device.input = stereo(tone, tone);
     device.inputRate = 44100;
-    device.framesPerUpdate = 441;
+    device.recordedFramesPerUpdate = 441;
     start();
     ZIRK::Sound *target = sound(mono(silence(24000)));
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);

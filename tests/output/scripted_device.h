@@ -36,7 +36,7 @@ struct ScriptedDevice
     int portStart = 0;         // frame of `played` at which the port begins
     ZIRK_RESULT portOpenResult = ZIRK_OK;
     ZIRK_RESULT portCloseResult = ZIRK_OK;
-    bool readsPortToItsEnd = false; // a buffered device continues to read a port that is closed, until it is silent
+    bool readsPortToItsEnd = false; // while a port is being closed, a buffered device reads 4096 more frames of it
     int framesWhilePortOpens = 0;   // frames that a buffered device plays until the port is open
     std::function<void()> beforePortIsRead; // called after the main mix was read
     // Called when the device has opened the port, but the engine does not know yet. `id` is the number that the device

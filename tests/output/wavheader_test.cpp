@@ -22,17 +22,14 @@ static std::string headerOf(ZIRK_SOUND_FORMAT format, int channels, int rate, ui
 TEST(WavHeader, DescribesPlainAndExtensibleFormats)
 {
     using namespace std::string_literals;
-    EXPECT_EQ(
-        headerOf(ZIRK_SOUND_FORMAT_PCM16, 2, 48000, 1000),
-        "RIFF\x0E\x04\0\0WAVEfmt \x12\0\0\0"s + // sizes of the rest of the file (1038) and of "fmt " (18)
-            "\x01\0\x02\0\x80\xBB\0\0\0\xEE\x02\0\x04\0\x10\0\0\0"s + // format 1 (integers), 192000 bytes per second
-            "data\xE8\x03\0\0"s);
+    EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCM16, 2, 48000, 1000),
+              "RIFF\x0E\x04\0\0WAVEfmt \x12\0\0\0"s + // sizes of the rest of the file (1038) and of "fmt " (18)
+                  "\x01\0\x02\0\x80\xBB\0\0\0\xEE\x02\0\x04\0\x10\0\0\0"s + // integers, 192000 bytes per second
+                  "data\xE8\x03\0\0"s);
     EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCMFLOAT, 6, 48000, 0),
               "RIFF\x3C\0\0\0WAVEfmt \x28\0\0\0"s +
-                  "\xFE\xFF\x06\0\x80\xBB\0\0\0\x94\x11\0\x18\0\x20\0\x16\0"s + // "extensible" format, 1152000 bytes
-                                                                                // per second
-                  "\x20\0\x3F\0\0\0\x03\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71"s + // speakers of 5.1; the ID of the
-                                                                                      // float format
+                  "\xFE\xFF\x06\0\x80\xBB\0\0\0\x94\x11\0\x18\0\x20\0\x16\0"s +       // "extensible"
+                  "\x20\0\x3F\0\0\0\x03\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71"s + // 5.1 speakers, floats
                   "data\0\0\0\0"s);
 }
 
