@@ -8,112 +8,112 @@ using Calls = Host;
 
 TEST_F(Calls, NullAndReleasedObjectsAreRefused)
 {
-    init();
-    ZIRK::Sound *released = sound();
-    ZIRK::SoundGroup *soundGroup = nullptr;
-    ZIRK::ChannelGroup *group = nullptr;
-    ZIRK::DSP *dsp = nullptr;
+    initSystem();
+    ZIRK::Sound *releasedSound = createConstantSound();
+    ZIRK::SoundGroup *releasedSoundGroup = nullptr;
+    ZIRK::ChannelGroup *releasedGroup = nullptr;
+    ZIRK::DSP *releasedUnit = nullptr;
     ZIRK::DSP *echo = nullptr;
     ZIRK::DSPConnection *connection = nullptr;
-    ZIRK::Channel *channel = nullptr;
-    ASSERT_EQ(system->createSoundGroup("group", &soundGroup), ZIRK_OK);
-    ASSERT_EQ(system->createChannelGroup("group", &group), ZIRK_OK);
-    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &dsp), ZIRK_OK);
+    ZIRK::Channel *stoppedChannel = nullptr;
+    ASSERT_EQ(system->createSoundGroup("group", &releasedSoundGroup), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("group", &releasedGroup), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &releasedUnit), ZIRK_OK);
     ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
-    ASSERT_EQ(echo->addInput(dsp, &connection), ZIRK_OK);
-    ASSERT_EQ(system->playSound(released, group, true, &channel), ZIRK_OK);
-    ASSERT_EQ(released->release(), ZIRK_OK);
-    ASSERT_EQ(soundGroup->release(), ZIRK_OK);
-    ASSERT_EQ(group->release(), ZIRK_OK);
-    ASSERT_EQ(dsp->release(), ZIRK_OK);
+    ASSERT_EQ(echo->addInput(releasedUnit, &connection), ZIRK_OK);
+    ASSERT_EQ(system->playSound(releasedSound, releasedGroup, true, &stoppedChannel), ZIRK_OK);
+    ASSERT_EQ(releasedSound->release(), ZIRK_OK);
+    ASSERT_EQ(releasedSoundGroup->release(), ZIRK_OK);
+    ASSERT_EQ(releasedGroup->release(), ZIRK_OK);
+    ASSERT_EQ(releasedUnit->release(), ZIRK_OK);
 
-    for (const bool null : {false, true})
+    for (const bool isNull : {false, true})
     {
         float volume = 1;
         int count = 0;
-        bool playing = true;
-        EXPECT_EQ((null ? nullptr : released)->getNumTags(&count, nullptr), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : released)->release(), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : soundGroup)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : group)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : dsp)->getNumParameters(&count), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ((null ? nullptr : channel)->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_FALSE(playing);
+        bool isPlaying = true;
+        EXPECT_EQ((isNull ? nullptr : releasedSound)->getNumTags(&count, nullptr), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((isNull ? nullptr : releasedSound)->release(), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((isNull ? nullptr : releasedSoundGroup)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((isNull ? nullptr : releasedGroup)->getVolume(&volume), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((isNull ? nullptr : releasedUnit)->getNumParameters(&count), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ((isNull ? nullptr : stoppedChannel)->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_FALSE(isPlaying);
     }
     // Released objects are refused as arguments, too. Null has a meaning of its own there.
-    EXPECT_EQ(system->playSound(released, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
-    ZIRK::Sound *alive = sound();
-    EXPECT_EQ(system->playSound(alive, group, false, nullptr), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(alive->setSoundGroup(soundGroup), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(alive->setSoundGroup(nullptr), ZIRK_OK);
-    int inputs = -1;
-    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // releasing the other unit has removed the connection
-    EXPECT_EQ(inputs, 0);
+    EXPECT_EQ(system->playSound(releasedSound, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
+    ZIRK::Sound *validSound = createConstantSound();
+    EXPECT_EQ(system->playSound(validSound, releasedGroup, false, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(validSound->setSoundGroup(releasedSoundGroup), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(validSound->setSoundGroup(nullptr), ZIRK_OK);
+    int inputCount = -1;
+    EXPECT_EQ(echo->getNumInputs(&inputCount), ZIRK_OK); // releasing the other unit has removed the connection
+    EXPECT_EQ(inputCount, 0);
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(echo->release(), ZIRK_OK);
-    alive->release();
+    validSound->release();
 }
 
 TEST_F(Calls, ObjectsOfAnotherSystemAreRefused)
 {
-    init();
-    ZIRK::System *other = nullptr;
-    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
-    ASSERT_EQ(other->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-    ASSERT_EQ(other->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    ZIRK::Sound *const tone = sound();
-    ZIRK::ChannelGroup *mine = nullptr;
-    ZIRK::ChannelGroup *theirs = nullptr;
-    ZIRK::SoundGroup *theirSounds = nullptr;
-    ZIRK::DSP *unit = nullptr;
-    ZIRK::DSP *echo = nullptr;
-    ASSERT_EQ(system->createChannelGroup("mine", &mine), ZIRK_OK);
-    ASSERT_EQ(other->createChannelGroup("theirs", &theirs), ZIRK_OK);
-    ASSERT_EQ(other->createSoundGroup("theirs", &theirSounds), ZIRK_OK);
-    ASSERT_EQ(other->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &unit), ZIRK_OK);
-    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+    initSystem();
+    ZIRK::System *otherSystem = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&otherSystem, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(otherSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    ASSERT_EQ(otherSystem->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::Sound *const ownSound = createConstantSound();
+    ZIRK::ChannelGroup *ownGroup = nullptr;
+    ZIRK::ChannelGroup *otherGroup = nullptr;
+    ZIRK::SoundGroup *otherSoundGroup = nullptr;
+    ZIRK::DSP *otherUnit = nullptr;
+    ZIRK::DSP *ownEcho = nullptr;
+    ASSERT_EQ(system->createChannelGroup("mine", &ownGroup), ZIRK_OK);
+    ASSERT_EQ(otherSystem->createChannelGroup("theirs", &otherGroup), ZIRK_OK);
+    ASSERT_EQ(otherSystem->createSoundGroup("theirs", &otherSoundGroup), ZIRK_OK);
+    ASSERT_EQ(otherSystem->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &otherUnit), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &ownEcho), ZIRK_OK);
 
-    EXPECT_EQ(other->playSound(tone, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(system->playSound(tone, theirs, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(system->playDSP(unit, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(mine->addGroup(theirs), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(mine->addDSP(0, unit), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(echo->addInput(unit), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(tone->setSoundGroup(theirSounds), ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK::DSPConnection *connection = nullptr;
-    EXPECT_EQ(other->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_STANDARD, &connection), ZIRK_OK);
-    EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(otherSystem->playSound(ownSound, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->playSound(ownSound, otherGroup, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(system->playDSP(otherUnit, nullptr, false, nullptr), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(ownGroup->addGroup(otherGroup), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(ownGroup->addDSP(0, otherUnit), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(ownEcho->addInput(otherUnit), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(ownSound->setSoundGroup(otherSoundGroup), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK::DSPConnection *otherConnection = nullptr;
+    EXPECT_EQ(otherSystem->createDSPConnection(ZIRK_DSPCONNECTION_TYPE_STANDARD, &otherConnection), ZIRK_OK);
+    EXPECT_EQ(ownEcho->addInputPreallocated(ownEcho, &otherConnection), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
-    info.initialsoundgroup = theirSounds;
+    info.initialsoundgroup = otherSoundGroup;
     ZIRK::Sound *created = nullptr;
     EXPECT_EQ(system->createSound("any.wav", ZIRK_DEFAULT, &info, &created), ZIRK_ERR_BAD_ARGUMENT);
 
-    EXPECT_EQ(unit->release(), ZIRK_OK);
-    EXPECT_EQ(theirSounds->release(), ZIRK_OK);
-    EXPECT_EQ(other->release(), ZIRK_OK);
-    EXPECT_EQ(echo->release(), ZIRK_OK);
-    EXPECT_EQ(tone->release(), ZIRK_OK);
+    EXPECT_EQ(otherUnit->release(), ZIRK_OK);
+    EXPECT_EQ(otherSoundGroup->release(), ZIRK_OK);
+    EXPECT_EQ(otherSystem->release(), ZIRK_OK);
+    EXPECT_EQ(ownEcho->release(), ZIRK_OK);
+    EXPECT_EQ(ownSound->release(), ZIRK_OK);
 }
 
 TEST_F(Calls, AReleasedSystemIsRefused)
 {
-    ZIRK::System *other = nullptr;
-    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
-    ASSERT_EQ(other->release(), ZIRK_OK);
-    EXPECT_EQ(other->update(), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(other->release(), ZIRK_ERR_BAD_HANDLE);
+    ZIRK::System *releasedSystem = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&releasedSystem, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(releasedSystem->release(), ZIRK_OK);
+    EXPECT_EQ(releasedSystem->update(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(releasedSystem->release(), ZIRK_ERR_BAD_HANDLE);
 }
 
 TEST_F(Calls, AFailureIsReportedWithItsArguments)
 {
-    init();
+    initSystem();
     ZIRK::Channel *channel = nullptr;
     reports.clear();
     EXPECT_EQ(system->playSound(nullptr, nullptr, true, &channel), ZIRK_ERR_BAD_ARGUMENT);
     ASSERT_EQ(reports.size(), 1u); // the call that fails inside the callback isn't reported
     EXPECT_EQ(reports[0].result, ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(reports[0].type, ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM);
+    EXPECT_EQ(reports[0].instanceType, ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM);
     EXPECT_EQ(reports[0].instance, system);
     EXPECT_EQ(reports[0].function, "System::playSound");
     char expected[256];
@@ -135,59 +135,59 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
 // with this system.
 TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
-    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
+    const auto countReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
     {
         ++*static_cast<int *>(userdata);
         return ZIRK_OK;
     };
     int otherReports = 0;
-    const auto expectReports = [&](int first, int second, const char *when)
+    const auto expectReports = [&](int expectedOwn, int expectedOther, const char *situation)
     {
         reports.clear();
         otherReports = 0;
         EXPECT_EQ(system->getOutput(nullptr), ZIRK_ERR_BAD_ARGUMENT);
-        EXPECT_EQ(int(reports.size()), first) << when;
-        EXPECT_EQ(otherReports, second) << when;
+        EXPECT_EQ(int(reports.size()), expectedOwn) << situation;
+        EXPECT_EQ(otherReports, expectedOther) << situation;
     };
-    ZIRK::System *other = nullptr;
-    ASSERT_EQ(ZIRK_System_Create(&other, ZIRK_VERSION), ZIRK_OK);
-    EXPECT_EQ(other->setUserData(&otherReports), ZIRK_OK);
+    ZIRK::System *otherSystem = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&otherSystem, ZIRK_VERSION), ZIRK_OK);
+    EXPECT_EQ(otherSystem->setUserData(&otherReports), ZIRK_OK);
     expectReports(1, 0, "the other system has no callback");
-    EXPECT_EQ(other->setCallback(count, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    EXPECT_EQ(otherSystem->setCallback(countReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     expectReports(0, 1, "the other system has set its callback last");
-    EXPECT_EQ(other->setCallback(nullptr), ZIRK_OK);
+    EXPECT_EQ(otherSystem->setCallback(nullptr), ZIRK_OK);
     expectReports(1, 0, "the other system has removed its callback");
-    EXPECT_EQ(other->setCallback(count), ZIRK_OK);
-    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(otherSystem->setCallback(countReport), ZIRK_OK);
+    EXPECT_EQ(otherSystem->release(), ZIRK_OK);
     expectReports(1, 0, "the other system is released");
 }
 
 TEST_F(Calls, QueryingAStoppedChannelIsNotReportedAsAnError)
 {
-    init();
-    ZIRK::Channel *ended = nullptr, *alive = nullptr;
-    ZIRK::ChannelGroup *gone = nullptr;
-    ZIRK::Sound *played = sound();
-    ASSERT_EQ(system->createChannelGroup("gone", &gone), ZIRK_OK);
-    ASSERT_EQ(gone->release(), ZIRK_OK);
-    ASSERT_EQ(system->playSound(played, nullptr, true, &ended), ZIRK_OK);
-    ASSERT_EQ(ended->stop(), ZIRK_OK);
-    ASSERT_EQ(system->playSound(played, nullptr, true, &alive), ZIRK_OK);
+    initSystem();
+    ZIRK::Channel *stoppedChannel = nullptr, *playingChannel = nullptr;
+    ZIRK::ChannelGroup *releasedGroup = nullptr;
+    ZIRK::Sound *sound = createConstantSound();
+    ASSERT_EQ(system->createChannelGroup("gone", &releasedGroup), ZIRK_OK);
+    ASSERT_EQ(releasedGroup->release(), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound, nullptr, true, &stoppedChannel), ZIRK_OK);
+    ASSERT_EQ(stoppedChannel->stop(), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound, nullptr, true, &playingChannel), ZIRK_OK);
     reports.clear();
-    bool playing = true;
+    bool isPlaying = true;
     int index = 0;
-    EXPECT_EQ(ended->isPlaying(&playing), ZIRK_ERR_CHANNEL_REUSED);
-    EXPECT_EQ(ended->getIndex(&index), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(stoppedChannel->isPlaying(&isPlaying), ZIRK_ERR_CHANNEL_REUSED);
+    EXPECT_EQ(stoppedChannel->getIndex(&index), ZIRK_ERR_CHANNEL_REUSED);
     EXPECT_TRUE(reports.empty());
-    EXPECT_EQ(alive->setChannelGroup(gone), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(gone->stop(), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(playingChannel->setChannelGroup(releasedGroup), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(releasedGroup->stop(), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(reports.size(), 2u);
-    EXPECT_EQ(played->release(), ZIRK_OK);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 TEST_F(Calls, ReportsContainNeitherPasswordsNorSoundData)
 {
-    init();
+    initSystem();
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     const char bytes[3] = {'a', 'b', 'c'}; // no terminator
@@ -199,11 +199,11 @@ TEST_F(Calls, ReportsContainNeitherPasswordsNorSoundData)
 
 TEST_F(Calls, InvalidGeometryHandlesAreNotReported)
 {
-    bool active = false;
-    ZIRK::Geometry *none = nullptr;
-    EXPECT_NE(system->createGeometry(0, 0, &none), ZIRK_OK);
+    bool isActive = false;
+    ZIRK::Geometry *invalidGeometry = nullptr;
+    EXPECT_NE(system->createGeometry(0, 0, &invalidGeometry), ZIRK_OK);
     reports.clear();
-    EXPECT_EQ(none->getActive(&active), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(invalidGeometry->getActive(&isActive), ZIRK_ERR_BAD_HANDLE);
     EXPECT_TRUE(reports.empty());
 }
 
@@ -215,7 +215,7 @@ TEST_F(Calls, CallsInTheWrongOrderAreRefused)
     EXPECT_EQ(system->createSound("any.wav", ZIRK_DEFAULT, nullptr, &created), ZIRK_ERR_NOT_INITIALISED);
     EXPECT_EQ(system->getMasterChannelGroup(&group), ZIRK_ERR_NOT_INITIALISED);
     EXPECT_NE(system->getChannel(0, &channel), ZIRK_OK);
-    init();
+    initSystem();
     EXPECT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_AFTER_INIT);
     EXPECT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_ERR_AFTER_INIT);
     EXPECT_EQ(system->setDSPBufferSize(512, 4), ZIRK_ERR_AFTER_INIT);
@@ -224,26 +224,26 @@ TEST_F(Calls, CallsInTheWrongOrderAreRefused)
 
 TEST_F(Calls, NaNAndInfinityAreRefused)
 {
-    init();
-    ZIRK::Sound *created = sound();
+    initSystem();
+    ZIRK::Sound *sound = createConstantSound();
     ZIRK::Channel *channel = nullptr;
-    ASSERT_EQ(system->playSound(created, nullptr, true, &channel), ZIRK_OK);
+    ASSERT_EQ(system->playSound(sound, nullptr, true, &channel), ZIRK_OK);
     const ZIRK_VECTOR up = {0, NAN, 0};
-    for (const float bad : {NAN, INFINITY})
+    for (const float invalidValue : {NAN, INFINITY})
     {
-        EXPECT_EQ(channel->setVolume(bad), ZIRK_ERR_BAD_FLOAT);
-        EXPECT_EQ(channel->setPan(bad), ZIRK_ERR_BAD_FLOAT);
-        EXPECT_EQ(channel->setFrequency(bad), ZIRK_ERR_BAD_FLOAT);
-        EXPECT_EQ(system->set3DSettings(1, bad, 1), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(channel->setVolume(invalidValue), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(channel->setPan(invalidValue), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(channel->setFrequency(invalidValue), ZIRK_ERR_BAD_FLOAT);
+        EXPECT_EQ(system->set3DSettings(1, invalidValue, 1), ZIRK_ERR_BAD_FLOAT);
     }
     EXPECT_EQ(system->set3DListenerAttributes(0, nullptr, nullptr, nullptr, &up), ZIRK_ERR_BAD_FLOAT);
     float volume = 0;
     EXPECT_EQ(channel->getVolume(&volume), ZIRK_OK);
     EXPECT_EQ(volume, 1.0f);
-    created->release();
+    sound->release();
 }
 
-TEST_F(Calls, EightSystemsMayExistAtTheSameTime)
+TEST_F(Calls, EightSystemsCanExistAtTheSameTime)
 {
     ZIRK::System *systems[8] = {system};
     for (int i = 1; i < 8; ++i)
@@ -258,7 +258,7 @@ TEST_F(Calls, EightSystemsMayExistAtTheSameTime)
 
 TEST_F(Calls, TheCInterfaceConvertsBoolsToIntsAndBack)
 {
-    init();
+    initSystem();
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(system->createChannelGroup(nullptr, &group), ZIRK_OK);
     int flag = 5;

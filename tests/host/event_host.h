@@ -11,14 +11,14 @@
 // plays the bell as an inner event.
 struct TowerBank : EventBank
 {
-    static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kStrings = 4;
+    static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kInputBus = 4;
 
     explicit TowerBank(uint32_t number = 1)
     {
         bankID = number;
         all = vca("vca:/All");
         music = groupBus("bus:/Music", kMasterBus, 0, {}, {all});
-        inputBus(kStrings, music);
+        inputBus(kInputBus, music);
         wind = parameter({.name = "Wind", .maximum = 10});
         season = parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
         weather = parameter({.name = "Weather", .maximum = 10, .flags = 1});
@@ -28,7 +28,7 @@ struct TowerBank : EventBank
         bell.markers = {{next(), 480, "stroke"}};
         bell.tempos = {{0, 600}};
         bell.parameters = {wind, season, weather};
-        bell.inputBus = kStrings;
+        bell.inputBus = kInputBus;
         add(bell);
         EventItem drone{.number = kDrone};
         drone.triggered = {{instrument(waveform(constant(0.25f, 48000)), drone), 0, 48000}};
@@ -40,10 +40,10 @@ struct TowerBank : EventBank
         names["event:/Bell"] = kBell;
     }
 
-    ZIRK_QUORIN_PARAMETER_ID parameterID(uint32_t layout) const
+    ZIRK_QUORIN_PARAMETER_ID parameterID(uint32_t parameterLayout) const
     {
         ZIRK_QUORIN_PARAMETER_ID id;
-        std::memcpy(&id, publicId(parameterOf(layout)).data(), sizeof(id));
+        std::memcpy(&id, publicId(parameterOf(parameterLayout)).data(), sizeof(id));
         return id;
     }
 
@@ -70,9 +70,9 @@ inline ZIRK_QUORIN_SYSTEM *createRuntime(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITF
     return system;
 }
 
-inline ZIRK_RESULT loadBank(ZIRK_QUORIN_SYSTEM *system, const std::string &file, ZIRK_QUORIN_BANK **bank,
+inline ZIRK_RESULT loadBank(ZIRK_QUORIN_SYSTEM *system, const std::string &content, ZIRK_QUORIN_BANK **bank,
                             ZIRK_QUORIN_LOAD_BANK_FLAGS flags = ZIRK_QUORIN_LOAD_BANK_NORMAL)
 {
-    return ZIRK_Quorin_System_LoadBankMemory(system, file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY, flags,
-                                             bank);
+    return ZIRK_Quorin_System_LoadBankMemory(system, content.data(), int(content.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                             flags, bank);
 }

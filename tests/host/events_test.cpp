@@ -29,17 +29,17 @@ protected:
         EXPECT_EQ(loadBank(system, bank.bytes(), &loaded), expected);
         return loaded;
     }
-    ZIRK_QUORIN_EVENTDESCRIPTION *event(uint32_t number, ZIRK_RESULT expected = ZIRK_OK)
+    ZIRK_QUORIN_EVENTDESCRIPTION *getEvent(uint32_t number, ZIRK_RESULT expected = ZIRK_OK)
     {
         const ZIRK_GUID id = guid(number);
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
         EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(system, &id, &event), expected);
         return event;
     }
-    ZIRK_QUORIN_EVENTINSTANCE *create(uint32_t number)
+    ZIRK_QUORIN_EVENTINSTANCE *createInstance(uint32_t number)
     {
         ZIRK_QUORIN_EVENTINSTANCE *instance = nullptr;
-        EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event(number), &instance), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(getEvent(number), &instance), ZIRK_OK);
         return instance;
     }
     void flushCommands() { EXPECT_EQ(ZIRK_Quorin_System_FlushCommands(system), ZIRK_OK); }
@@ -57,8 +57,8 @@ template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, V
 }
 template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *, Value *), Object *object)
 {
-    Value value = {}, final = {};
-    EXPECT_EQ(getter(object, &value, &final), ZIRK_OK);
+    Value value = {}, finalValue = {};
+    EXPECT_EQ(getter(object, &value, &finalValue), ZIRK_OK);
     return value;
 }
 } // namespace
@@ -67,7 +67,7 @@ TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
 {
     const TowerBank bank;
     load(bank);
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     ZIRK_QUORIN_BUS *bus = nullptr;
     ZIRK_QUORIN_VCA *vca = nullptr;
     ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &bus), ZIRK_OK);
@@ -99,7 +99,7 @@ TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
     for (const bool isUpdated : {false, true})
     {
         SCOPED_TRACE(isUpdated);
-        float value = 0, final = 0;
+        float value = 0, finalValue = 0;
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetVolume, bell), 0.5f);
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPitch, bell), 2);
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPaused, bell), 1);
@@ -109,7 +109,7 @@ TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, &value), ZIRK_OK);
         EXPECT_EQ(value, 3);
         EXPECT_EQ(get(ZIRK_Quorin_EventInstance_Get3DAttributes, bell).velocity.z, 6);
-        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Wind", &value, &final), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Wind", &value, &finalValue), ZIRK_OK);
         EXPECT_EQ(value, 10);
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Season", &value, nullptr), ZIRK_OK);
         EXPECT_EQ(value, 1);
@@ -131,16 +131,17 @@ TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
 
 TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 {
-    const std::string whole = TowerBank().bytes();
+    const std::string validBank = TowerBank().bytes();
     // The process's ID makes the name unique.
     const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank";
-    std::string newer = whole;
-    newer[20] = newer[24] = 127; // the file's version, and the oldest version that can read it
-    const std::pair<std::string, ZIRK_RESULT> files[] = {{whole.substr(0, whole.size() / 2), ZIRK_ERR_FILE_LOAD},
-                                                         {std::string(4096, 'x'), ZIRK_ERR_FORMAT},
-                                                         {"", ZIRK_ERR_FILE_LOAD},
-                                                         {whole, ZIRK_OK},
-                                                         {whole, ZIRK_ERR_BANK_LOADED}};
+    std::string newerBank = validBank;
+    newerBank[20] = newerBank[24] = 127; // the file's version, and the oldest version that can read it
+    const std::pair<std::string, ZIRK_RESULT> files[] = {
+        {validBank.substr(0, validBank.size() / 2), ZIRK_ERR_FILE_LOAD},
+        {std::string(4096, 'x'), ZIRK_ERR_FORMAT},
+        {"", ZIRK_ERR_FILE_LOAD},
+        {validBank, ZIRK_OK},
+        {validBank, ZIRK_ERR_BANK_LOADED}};
     ZIRK_QUORIN_BANK *bank = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", 0, &bank), ZIRK_ERR_FILE_MISSING);
     for (const auto &[bytes, expected] : files)
@@ -165,12 +166,12 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 
 TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
 {
-    const HostBank file(TowerBank().bytes());
-    for (unsigned way = 0; way < HostBank::kWays; ++way)
+    const HostBank hostBank(TowerBank().bytes());
+    for (unsigned loadMethod = 0; loadMethod < HostBank::kWays; ++loadMethod)
     {
-        SCOPED_TRACE(way);
+        SCOPED_TRACE(loadMethod);
         ZIRK_QUORIN_BANK *bank = nullptr;
-        ASSERT_EQ(file.load(system, way, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+        ASSERT_EQ(hostBank.load(system, loadMethod, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
         EXPECT_EQ(ZIRK_Quorin_Bank_LoadSampleData(bank), ZIRK_OK);
         EXPECT_EQ(ZIRK_Quorin_System_FlushSampleLoading(system), ZIRK_OK);
         EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
@@ -181,11 +182,11 @@ TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
 }
 
 // The data of a bank in memory is not text and has no terminating zero, so error reports must not contain it.
-TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
+TEST_P(Events, ErrorReportsDoNotContainBankData)
 {
     ZIRK_SYSTEM *engine = nullptr;
     std::vector<std::string> reports;
-    const auto collect = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
+    const auto storeReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *report, void *, void *reports)
     {
         static_cast<std::vector<std::string> *>(reports)->push_back(
             static_cast<ZIRK_ERROR_REPORT *>(report)->functionparams);
@@ -193,7 +194,7 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
     };
     ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
-    ASSERT_EQ(ZIRK_System_SetCallback(engine, collect, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    ASSERT_EQ(ZIRK_System_SetCallback(engine, storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     const char bytes[3] = {'x', 'y', 'z'}; // letters that no address in a report can have
     ZIRK_QUORIN_BANK *bank = nullptr;
     for (const int length : {3, -1}) // the update pass refuses 3, the call itself refuses -1
@@ -207,97 +208,98 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
 TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
     // The third bank fails when a part of its content is already loaded.
-    TowerBank faulty(3);
-    EventItem twice{.number = 400};
-    twice.parameters = {faulty.wind, faulty.wind};
-    faulty.add(twice);
-    ZIRK_QUORIN_BANK *first = load(TowerBank(1)), *second = load(TowerBank(2));
-    load(faulty, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_QUORIN_EVENTINSTANCE *drone = create(TowerBank::kDrone);
+    TowerBank faultyBank(3);
+    EventItem faultyEvent{.number = 400};
+    faultyEvent.parameters = {faultyBank.wind, faultyBank.wind};
+    faultyBank.add(faultyEvent);
+    ZIRK_QUORIN_BANK *firstBank = load(TowerBank(1)), *secondBank = load(TowerBank(2));
+    load(faultyBank, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_QUORIN_EVENTINSTANCE *drone = createInstance(TowerBank::kDrone);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(drone), ZIRK_OK);
     flushCommands();
-    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(first), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(firstBank), ZIRK_OK);
     flushCommands();
     EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(drone));
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(TowerBank::kTower)), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(createInstance(TowerBank::kTower)), ZIRK_OK);
     flushCommands();
-    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(second), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(secondBank), ZIRK_OK);
     flushCommands();
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(drone));
-    event(TowerBank::kDrone, ZIRK_ERR_NOT_FOUND);
+    getEvent(TowerBank::kDrone, ZIRK_ERR_NOT_FOUND);
 }
 
 TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 {
     load(TowerBank());
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     ZIRK_RESULT result = ZIRK_OK;
-    int calls = 0;
-    for (; result == ZIRK_OK && calls < 20'000'000; ++calls)
+    int callCount = 0;
+    for (; result == ZIRK_OK && callCount < 20'000'000; ++callCount)
         result = ZIRK_Quorin_EventInstance_SetVolume(bell, 0.5f);
-    EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << calls;
+    EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << callCount;
     flushCommands();
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetVolume(bell, 0.25f), ZIRK_OK);
     flushCommands();
-    float volume = 0, final = 0;
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_GetVolume(bell, &volume, &final), ZIRK_OK);
-    EXPECT_EQ(final, 0.25f);
+    float volume = 0, finalValue = 0;
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_GetVolume(bell, &volume, &finalValue), ZIRK_OK);
+    EXPECT_EQ(finalValue, 0.25f);
 }
 
 namespace
 {
 // What the callbacks of the following tests use and record.
-struct CallbackHost
+struct CallbackState
 {
     ZIRK_QUORIN_SYSTEM *system;
     ZIRK_QUORIN_BANK *bank;
     std::vector<ZIRK_RESULT> results;
-    int endings = 0;
+    int callbackCount = 0;
 };
-CallbackHost *gHost;
+CallbackState *gCallbackState;
 } // namespace
 
 TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
 {
-    CallbackHost host{system, load(TowerBank()), {}};
-    gHost = &host;
+    CallbackState state{system, load(TowerBank()), {}};
+    gCallbackState = &state;
     const auto callback = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         ZIRK_QUORIN_BANK *bank = nullptr;
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
-        ZIRK_QUORIN_EVENTINSTANCE *other = nullptr;
-        gHost->results = {ZIRK_Quorin_System_Update(gHost->system),
-                          ZIRK_Quorin_System_FlushCommands(gHost->system),
-                          ZIRK_Quorin_System_FlushSampleLoading(gHost->system),
-                          ZIRK_Quorin_System_LoadBankFile(gHost->system, "any", 0, &bank),
-                          ZIRK_Quorin_System_Release(gHost->system),
-                          ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
-                          ZIRK_Quorin_EventDescription_CreateInstance(event, &other),
-                          ZIRK_Quorin_EventInstance_Start(other),
-                          ZIRK_Quorin_Bank_Unload(gHost->bank), // all objects in this callback belong to that bank
-                          ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
+        ZIRK_QUORIN_EVENTINSTANCE *newInstance = nullptr;
+        gCallbackState->results = {
+            ZIRK_Quorin_System_Update(gCallbackState->system),
+            ZIRK_Quorin_System_FlushCommands(gCallbackState->system),
+            ZIRK_Quorin_System_FlushSampleLoading(gCallbackState->system),
+            ZIRK_Quorin_System_LoadBankFile(gCallbackState->system, "any", 0, &bank),
+            ZIRK_Quorin_System_Release(gCallbackState->system),
+            ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
+            ZIRK_Quorin_EventDescription_CreateInstance(event, &newInstance),
+            ZIRK_Quorin_EventInstance_Start(newInstance),
+            ZIRK_Quorin_Bank_Unload(gCallbackState->bank), // all objects in this callback belong to that bank
+            ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
         return ZIRK_OK;
     };
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, callback, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     ZIRK_Quorin_System_FlushSampleLoading(system);
-    for (int i = 0; i < 2000 && host.results.empty(); ++i) // the event starts when its samples are loaded
+    for (int i = 0; i < 2000 && state.results.empty(); ++i) // the event starts when its samples are loaded
     {
         flushCommands();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     std::vector<ZIRK_RESULT> expected(5, ZIRK_ERR_WRONG_THREAD);
     expected.resize(10, ZIRK_OK);
-    EXPECT_EQ(host.results, expected);
+    EXPECT_EQ(state.results, expected);
     flushCommands();
-    EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(host.bank));
+    EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(state.bank));
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(bell));
 }
 
 namespace
 {
-struct LockedObjects
+struct UndoTargets
 {
     ZIRK_QUORIN_BUS *bus;
     ZIRK_QUORIN_BANK *bank;
@@ -309,41 +311,41 @@ struct LockedObjects
 // out yet, and the callback of the event already undoes them.
 TEST_P(Events, ACallbackMayUndoPendingCalls)
 {
-    LockedObjects locked = {nullptr, load(TowerBank()), event(TowerBank::kDrone)};
-    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &locked.bus), ZIRK_OK);
+    UndoTargets targets = {nullptr, load(TowerBank()), getEvent(TowerBank::kDrone)};
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &targets.bus), ZIRK_OK);
     const auto undoCalls = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         void *data = nullptr;
         ZIRK_Quorin_EventInstance_GetUserData(instance, &data);
-        const LockedObjects &locked = *static_cast<LockedObjects *>(data);
-        EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(locked.bus), ZIRK_OK);
-        EXPECT_EQ(ZIRK_Quorin_Bank_UnloadSampleData(locked.bank), ZIRK_OK);
-        EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(locked.event), ZIRK_OK);
+        const UndoTargets &targets = *static_cast<UndoTargets *>(data);
+        EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(targets.bus), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_Bank_UnloadSampleData(targets.bank), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(targets.event), ZIRK_OK);
         return ZIRK_OK;
     };
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     flushCommands();
     const ZIRK_RESULT results[] = {
-        ZIRK_Quorin_EventInstance_SetUserData(bell, &locked),
+        ZIRK_Quorin_EventInstance_SetUserData(bell, &targets),
         ZIRK_Quorin_EventInstance_SetCallback(bell, undoCalls, ZIRK_QUORIN_EVENT_CALLBACK_STARTING),
         ZIRK_Quorin_EventInstance_Start(bell),
-        ZIRK_Quorin_Bus_LockChannelGroup(locked.bus),
-        ZIRK_Quorin_Bank_LoadSampleData(locked.bank),
-        ZIRK_Quorin_EventDescription_LoadSampleData(locked.event),
+        ZIRK_Quorin_Bus_LockChannelGroup(targets.bus),
+        ZIRK_Quorin_Bank_LoadSampleData(targets.bank),
+        ZIRK_Quorin_EventDescription_LoadSampleData(targets.event),
     };
     for (const ZIRK_RESULT &result : results)
         EXPECT_EQ(result, ZIRK_OK) << &result - results;
     flushCommands();
-    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, locked.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
-    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, locked.event),
+    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, targets.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, targets.event),
               ZIRK_QUORIN_LOADING_STATE_UNLOADED);
-    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(locked.bus), ZIRK_ERR_NOT_LOCKED);
+    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(targets.bus), ZIRK_ERR_NOT_LOCKED);
 
     // A bus without a lock loses its channel group when nothing plays there any more.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
-    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(locked.bus, &group) == ZIRK_OK; ++i)
+    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(targets.bus, &group) == ZIRK_OK; ++i)
     {
         flushCommands();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -355,32 +357,32 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
 // event.
 TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
-    CallbackHost host{system, load(TowerBank()), {}};
-    gHost = &host;
+    CallbackState state{system, load(TowerBank()), {}};
+    gCallbackState = &state;
     const auto restart = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
-        ZIRK_QUORIN_EVENTINSTANCE *next = nullptr;
-        ++gHost->endings;
+        ZIRK_QUORIN_EVENTINSTANCE *nextInstance = nullptr;
+        ++gCallbackState->callbackCount;
         if (ZIRK_Quorin_EventInstance_GetDescription(instance, &event) == ZIRK_OK &&
-            ZIRK_Quorin_EventDescription_CreateInstance(event, &next) == ZIRK_OK)
+            ZIRK_Quorin_EventDescription_CreateInstance(event, &nextInstance) == ZIRK_OK)
         {
-            ZIRK_Quorin_EventInstance_Start(next);
-            ZIRK_Quorin_EventInstance_Release(next);
+            ZIRK_Quorin_EventInstance_Start(nextInstance);
+            ZIRK_Quorin_EventInstance_Release(nextInstance);
         }
         return ZIRK_OK;
     };
-    EXPECT_EQ(ZIRK_Quorin_EventDescription_SetCallback(event(TowerBank::kBell), restart,
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_SetCallback(getEvent(TowerBank::kBell), restart,
                                                        ZIRK_QUORIN_EVENT_CALLBACK_STOPPED |
                                                            ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED),
               ZIRK_OK);
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     flushCommands();
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     flushCommands();
-    EXPECT_GE(host.endings, 2);
+    EXPECT_GE(state.callbackCount, 2);
     EXPECT_EQ(ZIRK_Quorin_System_UnloadAll(system), ZIRK_OK);
     flushCommands();
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
@@ -389,31 +391,33 @@ TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 // In the callback for an unloaded bank, the host unloads the same bank again, and also another bank.
 TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
 {
-    CallbackHost host{system, load(TowerBank(1)), {}};
-    ZIRK_QUORIN_BANK *other = load(TowerBank(2));
-    gHost = &host;
-    host.results.push_back(ZIRK_OK);
-    const auto onSystem = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *second)
+    CallbackState state{system, load(TowerBank(1)), {}};
+    ZIRK_QUORIN_BANK *otherBank = load(TowerBank(2));
+    gCallbackState = &state;
+    state.results.push_back(ZIRK_OK);
+    const auto unloadBothBanks =
+        [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *bank, void *otherBankData)
     {
-        ++gHost->endings;
+        ++gCallbackState->callbackCount;
         ZIRK_Quorin_Bank_Unload(static_cast<ZIRK_QUORIN_BANK *>(bank));
-        ZIRK_Quorin_Bank_Unload(static_cast<ZIRK_QUORIN_BANK *>(second));
+        ZIRK_Quorin_Bank_Unload(static_cast<ZIRK_QUORIN_BANK *>(otherBankData));
         return ZIRK_OK;
     };
-    EXPECT_EQ(ZIRK_Quorin_System_SetUserData(system, other), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_System_SetCallback(system, onSystem, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(host.bank), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_System_SetUserData(system, otherBank), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_System_SetCallback(system, unloadBothBanks, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED),
+              ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(state.bank), ZIRK_OK);
     flushCommands();
     flushCommands();
-    EXPECT_EQ(host.endings, 2);
+    EXPECT_EQ(state.callbackCount, 2);
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
-TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
+TEST_P(Events, GettersOfReleasedObjectsReturnAnErrorAndEmptyValues)
 {
-    ZIRK_QUORIN_SYSTEM *other = createRuntime(GetParam());
+    ZIRK_QUORIN_SYSTEM *releasedSystem = createRuntime(GetParam());
     ZIRK_QUORIN_BANK *bank = load(TowerBank());
-    ZIRK_QUORIN_EVENTDESCRIPTION *bell = event(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTDESCRIPTION *bell = getEvent(TowerBank::kBell);
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
     flushCommands();
     char text[] = "before";
@@ -424,35 +428,35 @@ TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
     EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, sizeof text, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_STREQ(text, "");
     void *data = text;
-    EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_OK);
-    EXPECT_EQ(ZIRK_Quorin_System_GetUserData(other, &data), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(ZIRK_Quorin_System_Release(releasedSystem), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_System_GetUserData(releasedSystem, &data), ZIRK_ERR_BAD_HANDLE);
     EXPECT_FALSE(data);
 }
 
 TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
     load(TowerBank());
-    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(TowerBank::kBell)), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(createInstance(TowerBank::kBell)), ZIRK_OK);
     flushCommands();
     ZIRK_SYSTEM *engine = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
 } // the release after each test checks that nothing is left
 
-TEST_P(Events, SeveralRuntimesMayExistAtTheSameTime)
+TEST_P(Events, SeveralRuntimesCanExistAtTheSameTime)
 {
-    std::vector<ZIRK_QUORIN_SYSTEM *> others;
+    std::vector<ZIRK_QUORIN_SYSTEM *> otherSystems;
     for (int i = 0; i < 3; ++i)
-        others.push_back(createRuntime(GetParam()));
+        otherSystems.push_back(createRuntime(GetParam()));
     load(TowerBank());
-    ZIRK_QUORIN_EVENTINSTANCE *bell = create(TowerBank::kBell);
+    ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
     const ZIRK_GUID id = guid(TowerBank::kBell);
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
-    EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(others[0], &id, &event), ZIRK_ERR_NOT_FOUND);
-    for (ZIRK_QUORIN_SYSTEM *other : others)
+    EXPECT_EQ(ZIRK_Quorin_System_GetEventByID(otherSystems[0], &id, &event), ZIRK_ERR_NOT_FOUND);
+    for (ZIRK_QUORIN_SYSTEM *otherSystem : otherSystems)
     {
-        EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_OK);
-        EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ(ZIRK_Quorin_System_Release(otherSystem), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_System_Release(otherSystem), ZIRK_ERR_BAD_HANDLE);
     }
     flushCommands();
     EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(bell));

@@ -11,7 +11,7 @@
 struct ErrorReport
 {
     ZIRK_RESULT result;
-    int type;
+    int instanceType;
     void *instance;
     std::string function;
     std::string arguments;
@@ -26,7 +26,7 @@ protected:
         ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         ASSERT_EQ(system->setUserData(this), ZIRK_OK);
-        ASSERT_EQ(system->setCallback(collect, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+        ASSERT_EQ(system->setCallback(storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     }
     void TearDown() override
     {
@@ -37,10 +37,10 @@ protected:
         EXPECT_EQ(bytes, 0);
     }
 
-    void init() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
+    void initSystem() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
 
     // Makes a mono sound with 48000 Hz and 16 bits: `length` samples with the same value.
-    ZIRK::Sound *sound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
+    ZIRK::Sound *createConstantSound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
         std::vector<short> samples(size_t(length), value);
         ZIRK_CREATESOUNDEXINFO info = {};
@@ -49,18 +49,18 @@ protected:
         info.numchannels = 1;
         info.defaultfrequency = 48000;
         info.format = ZIRK_SOUND_FORMAT_PCM16;
-        ZIRK::Sound *created = nullptr;
+        ZIRK::Sound *sound = nullptr;
         EXPECT_EQ(system->createSound(reinterpret_cast<const char *>(samples.data()),
-                                      mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &created),
+                                      mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
                   ZIRK_OK);
-        return created;
+        return sound;
     }
 
     ZIRK::System *system = nullptr;
     std::vector<ErrorReport> reports;
 
 private:
-    static ZIRK_RESULT collect(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *data1, void *, void *userdata)
+    static ZIRK_RESULT storeReport(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *data1, void *, void *userdata)
     {
         const auto &report = *static_cast<ZIRK_ERROR_REPORT *>(data1);
         auto *host = static_cast<Host *>(userdata);
