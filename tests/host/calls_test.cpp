@@ -40,7 +40,7 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
         EXPECT_EQ((isNull ? nullptr : stoppedChannel)->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
         EXPECT_FALSE(isPlaying);
     }
-    // Released objects are refused as arguments, too. Null has a meaning of its own there.
+    // Released objects are refused as arguments, too. A null group is valid there: it means the master group.
     EXPECT_EQ(system->playSound(releasedSound, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     ZIRK::Sound *validSound = createConstantSound();
     EXPECT_EQ(system->playSound(validSound, releasedGroup, false, nullptr), ZIRK_ERR_BAD_HANDLE);
@@ -49,6 +49,7 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     int inputCount = -1;
     EXPECT_EQ(echo->getNumInputs(&inputCount), ZIRK_OK); // releasing the other unit has removed the connection
     EXPECT_EQ(inputCount, 0);
+    // The removed connection can't be used again.
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(echo->release(), ZIRK_OK);
     validSound->release();

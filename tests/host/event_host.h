@@ -20,8 +20,9 @@ struct TowerBank : EventBank
         music = groupBus("bus:/Music", kMasterBus, 0, {}, {all});
         inputBus(kInputBus, music);
         wind = parameter({.name = "Wind", .maximum = 10});
+        // 0x28: whole numbers with labels.
         season = parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
-        weather = parameter({.name = "Weather", .maximum = 10, .flags = 1});
+        weather = parameter({.name = "Weather", .maximum = 10, .flags = 1}); // 1: global
 
         EventItem bell{.number = kBell};
         bell.triggered = {{instrument(waveform(sine(880, 48000, 4800)), bell), 0, 4800}};
@@ -40,6 +41,7 @@ struct TowerBank : EventBank
         names["event:/Bell"] = kBell;
     }
 
+    // Returns the ID with which hosts refer to a parameter.
     ZIRK_QUORIN_PARAMETER_ID parameterID(uint32_t parameterLayout) const
     {
         ZIRK_QUORIN_PARAMETER_ID id;
@@ -47,7 +49,8 @@ struct TowerBank : EventBank
         return id;
     }
 
-    uint32_t music, all, wind, season, weather;
+    uint32_t music, all;            // the bus "Music" and the VCA "All", by their numbers in the bank
+    uint32_t wind, season, weather; // parameter layouts of the bell, by their numbers in the bank
 };
 
 inline int allocatedBytes()
@@ -57,6 +60,8 @@ inline int allocatedBytes()
     return bytes;
 }
 
+// With ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, the mixer runs in each update. Otherwise it runs in real time. Nothing is
+// heard in both cases.
 inline ZIRK_QUORIN_SYSTEM *createRuntime(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags = ZIRK_INIT_NORMAL)
 {
     ZIRK_QUORIN_SYSTEM *system = nullptr;

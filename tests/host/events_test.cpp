@@ -48,7 +48,8 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14)); // 0x14: synchronous update, loading in update
 
-// Returns the value of a getter. If the getter has two, returns the one that the host has set, not the final one.
+// Calls a getter, and returns the value. Some getters have two values: the one that the host has set, and the final
+// one. Then get() returns the first.
 template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
 {
     Value value = {};
@@ -197,7 +198,7 @@ TEST_P(Events, ErrorReportsDoNotContainBankData)
     ASSERT_EQ(ZIRK_System_SetCallback(engine, storeReport, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     const char bytes[3] = {'x', 'y', 'z'}; // letters that no address in a report can have
     ZIRK_QUORIN_BANK *bank = nullptr;
-    for (const int length : {3, -1}) // the update pass refuses 3, the call itself refuses -1
+    for (const int length : {3, -1}) // a bank of 3 bytes fails in the update pass, a size of -1 in the call itself
         EXPECT_NE(ZIRK_Quorin_System_LoadBankMemory(system, bytes, length, ZIRK_QUORIN_LOAD_MEMORY, 0, &bank), ZIRK_OK);
     EXPECT_GE(reports.size(), 2u);
     for (const std::string &report : reports)
@@ -207,7 +208,8 @@ TEST_P(Events, ErrorReportsDoNotContainBankData)
 
 TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
-    // The third bank fails when a part of its content is already loaded.
+    // An event of the third bank has the same parameter twice, so the bank can't be loaded. This is noticed when a part
+    // of the content is already loaded.
     TowerBank faultyBank(3);
     EventItem faultyEvent{.number = 400};
     faultyEvent.parameters = {faultyBank.wind, faultyBank.wind};
@@ -247,12 +249,12 @@ TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 
 namespace
 {
-// What the callbacks of the following tests use and record.
+// What the callbacks of the following tests use, and what they store.
 struct CallbackState
 {
     ZIRK_QUORIN_SYSTEM *system;
     ZIRK_QUORIN_BANK *bank;
-    std::vector<ZIRK_RESULT> results;
+    std::vector<ZIRK_RESULT> results; // of the calls in the callback
     int callbackCount = 0;
 };
 CallbackState *gCallbackState;
@@ -267,17 +269,16 @@ TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
         ZIRK_QUORIN_BANK *bank = nullptr;
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
         ZIRK_QUORIN_EVENTINSTANCE *newInstance = nullptr;
-        gCallbackState->results = {
-            ZIRK_Quorin_System_Update(gCallbackState->system),
-            ZIRK_Quorin_System_FlushCommands(gCallbackState->system),
-            ZIRK_Quorin_System_FlushSampleLoading(gCallbackState->system),
-            ZIRK_Quorin_System_LoadBankFile(gCallbackState->system, "any", 0, &bank),
-            ZIRK_Quorin_System_Release(gCallbackState->system),
-            ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
-            ZIRK_Quorin_EventDescription_CreateInstance(event, &newInstance),
-            ZIRK_Quorin_EventInstance_Start(newInstance),
-            ZIRK_Quorin_Bank_Unload(gCallbackState->bank), // all objects in this callback belong to that bank
-            ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
+        gCallbackState->results = {ZIRK_Quorin_System_Update(gCallbackState->system),
+                                   ZIRK_Quorin_System_FlushCommands(gCallbackState->system),
+                                   ZIRK_Quorin_System_FlushSampleLoading(gCallbackState->system),
+                                   ZIRK_Quorin_System_LoadBankFile(gCallbackState->system, "any", 0, &bank),
+                                   ZIRK_Quorin_System_Release(gCallbackState->system),
+                                   ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
+                                   ZIRK_Quorin_EventDescription_CreateInstance(event, &newInstance),
+                                   ZIRK_Quorin_EventInstance_Start(newInstance),
+                                   ZIRK_Quorin_Bank_Unload(gCallbackState->bank), // the bank of `instance`
+                                   ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
         return ZIRK_OK;
     };
     ZIRK_QUORIN_EVENTINSTANCE *bell = createInstance(TowerBank::kBell);
@@ -299,6 +300,7 @@ TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
 
 namespace
 {
+// The objects of the calls that the callback undoes.
 struct UndoTargets
 {
     ZIRK_QUORIN_BUS *bus;
@@ -307,8 +309,8 @@ struct UndoTargets
 };
 } // namespace
 
-// The host starts an event and then makes three more calls. When the event starts, these calls have not been carried
-// out yet, and the callback of the event already undoes them.
+// The host starts an event, and then makes three more calls. When the event starts, these calls are still in the
+// command queue, but the callback of the event already undoes them.
 TEST_P(Events, ACallbackMayUndoPendingCalls)
 {
     UndoTargets targets = {nullptr, load(TowerBank()), getEvent(TowerBank::kDrone)};
@@ -341,7 +343,7 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
               ZIRK_QUORIN_LOADING_STATE_UNLOADED);
     EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(targets.bus), ZIRK_ERR_NOT_LOCKED);
 
-    // A bus without a lock loses its channel group when nothing plays there any more.
+    // The channel group of a bus without a lock is released when nothing plays on the bus any more.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
@@ -353,8 +355,8 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
     EXPECT_FALSE(group);
 }
 
-// A host may want an event to play for ever, and start it again whenever it ends. Unloading the bank must still end the
-// event.
+// A host can start an event again in the callback for its end, so that the event plays for ever. Unloading the bank
+// must still end the event.
 TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
     CallbackState state{system, load(TowerBank()), {}};
@@ -441,7 +443,7 @@ TEST_P(Events, ASuspendedRuntimeCanBeReleased)
     ZIRK_SYSTEM *engine = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
-} // the release after each test checks that nothing is left
+} // TearDown() releases the runtime, and checks that all memory is free
 
 TEST_P(Events, SeveralRuntimesCanExistAtTheSameTime)
 {

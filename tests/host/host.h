@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+// What the error callback tells about a failed call.
 struct ErrorReport
 {
     ZIRK_RESULT result;
@@ -39,7 +40,7 @@ protected:
 
     void initSystem() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
 
-    // Makes a mono sound with 48000 Hz and 16 bits: `length` samples with the same value.
+    // Creates a mono sound with 48000 Hz and 16 bits. All its `length` samples have the same value.
     ZIRK::Sound *createConstantSound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
         std::vector<short> samples(size_t(length), value);
@@ -66,8 +67,8 @@ private:
         auto *host = static_cast<Host *>(userdata);
         host->reports.push_back(
             {report.result, report.instancetype, report.instance, report.functionname, report.functionparams});
-        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0,
-                                      nullptr); // fails, but a failure inside the error callback must not be reported
+        // This call fails, but a failure inside the error callback must not be reported.
+        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr);
         return ZIRK_OK;
     }
 };
