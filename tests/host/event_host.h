@@ -11,14 +11,14 @@
 // plays the bell as an inner event.
 struct TowerBank : EventBank
 {
-    static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kInputBus = 4;
+    static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kMusicInputBus = 4;
 
     explicit TowerBank(uint32_t number = 1)
     {
         bankID = number;
         all = vca("vca:/All");
         music = groupBus("bus:/Music", kMasterBus, 0, {}, {all});
-        inputBus(kInputBus, music);
+        inputBus(kMusicInputBus, music);
         wind = parameter({.name = "Wind", .maximum = 10});
         // 0x28: whole numbers with labels.
         season = parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
@@ -29,7 +29,7 @@ struct TowerBank : EventBank
         bell.markers = {{next(), 480, "stroke"}};
         bell.tempos = {{0, 600}};
         bell.parameters = {wind, season, weather};
-        bell.inputBus = kInputBus;
+        bell.inputBus = kMusicInputBus;
         add(bell);
         EventItem drone{.number = kDrone};
         drone.triggered = {{instrument(waveform(constant(0.25f, 48000)), drone), 0, 48000}};

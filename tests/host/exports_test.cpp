@@ -20,20 +20,20 @@ enum class Interface
     Plugins // the services for plugins in zirk_os.h
 };
 
-static std::vector<std::string> namesOf(Interface wanted = Interface::Engine)
+static std::vector<std::string> readListedNames(Interface wantedInterface = Interface::Engine)
 {
-    std::vector<std::string> all;
+    std::vector<std::string> names;
     std::ifstream file(ZIRK_TEST_DATA "/exports.txt");
     for (std::string name; std::getline(file, name);)
-        if (wanted == (name.starts_with("Quorin_") ? Interface::Events
-                       : name.starts_with("OS_")   ? Interface::Plugins
-                                                   : Interface::Engine))
-            all.push_back(name);
-    return all;
+        if (wantedInterface == (name.starts_with("Quorin_") ? Interface::Events
+                                : name.starts_with("OS_")   ? Interface::Plugins
+                                                            : Interface::Engine))
+            names.push_back(name);
+    return names;
 }
 
 // These functions need no object.
-static bool isLibraryService(const std::string &name)
+static bool needsNoObject(const std::string &name)
 {
     return name == "System_Create" || name.starts_with("Debug_") || name.starts_with("File_") ||
            name.starts_with("Memory_") || name.starts_with("Thread_");
@@ -41,7 +41,7 @@ static bool isLibraryService(const std::string &name)
 
 TEST(Exports, EveryFunctionIsExportedUnderBothPrefixes)
 {
-    for (const std::string &name : namesOf())
+    for (const std::string &name : readListedNames())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
 }
@@ -51,7 +51,7 @@ TEST(Exports, EveryEventFunctionRefusesNullArguments)
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     // Functions with fewer parameters ignore the additional arguments.
     using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
-    for (const std::string &name : namesOf(Interface::Events))
+    for (const std::string &name : readListedNames(Interface::Events))
     {
         void *function = dlsym(RTLD_DEFAULT, ("ZIRK_" + name).c_str());
         ASSERT_TRUE(function) << name;
@@ -72,29 +72,30 @@ TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 {
     Dl_info library;
     ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));
-    static const std::string copy = testing::TempDir() + "zirk_copy.so";
-    std::filesystem::copy_file(library.dli_fname, copy, std::filesystem::copy_options::overwrite_existing);
-    static void *loaded;
-    static ZIRK_SYSTEM *system;
+    static const std::string copyPath = testing::TempDir() + "zirk_copy.so";
+    std::filesystem::copy_file(library.dli_fname, copyPath, std::filesystem::copy_options::overwrite_existing);
+    static void *secondLibrary;
+    static ZIRK_SYSTEM *secondSystem;
     const auto useCopyUntilExit = []
     {
         atexit(
             []
             {
                 const auto release =
-                    reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *)>(dlsym(loaded, "ZIRK_System_Release"));
-                _exit(release(system) == ZIRK_OK ? 0 : 1);
+                    reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *)>(dlsym(secondLibrary, "ZIRK_System_Release"));
+                _exit(release(secondSystem) == ZIRK_OK ? 0 : 1);
             });
-        loaded = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (!loaded)
+        secondLibrary = dlopen(copyPath.c_str(), RTLD_NOW | RTLD_LOCAL);
+        if (!secondLibrary)
             puts(dlerror());
-        const auto create = reinterpret_cast<decltype(&ZIRK_System_Create)>(dlsym(loaded, "ZIRK_System_Create"));
-        const auto setOutput =
-            reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *, ZIRK_OUTPUTTYPE)>(dlsym(loaded, "ZIRK_System_SetOutput"));
+        const auto create = reinterpret_cast<decltype(&ZIRK_System_Create)>(dlsym(secondLibrary, "ZIRK_System_Create"));
+        const auto setOutput = reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *, ZIRK_OUTPUTTYPE)>(
+            dlsym(secondLibrary, "ZIRK_System_SetOutput"));
         const auto init = reinterpret_cast<ZIRK_RESULT (*)(ZIRK_SYSTEM *, int, ZIRK_INITFLAGS, void *)>(
-            dlsym(loaded, "ZIRK_System_Init"));
-        if (create(&system, ZIRK_VERSION) == ZIRK_OK && setOutput(system, ZIRK_OUTPUTTYPE_NOSOUND) == ZIRK_OK &&
-            init(system, 16, ZIRK_INIT_NORMAL, nullptr) == ZIRK_OK)
+            dlsym(secondLibrary, "ZIRK_System_Init"));
+        if (create(&secondSystem, ZIRK_VERSION) == ZIRK_OK &&
+            setOutput(secondSystem, ZIRK_OUTPUTTYPE_NOSOUND) == ZIRK_OK &&
+            init(secondSystem, 16, ZIRK_INIT_NORMAL, nullptr) == ZIRK_OK)
             exit(0);
         _exit(2);
     };
@@ -126,8 +127,9 @@ TEST(Exports, OnlyTheListedFunctionsAreExported)
     EXPECT_EQ(pclose(symbols), 0);
     // The engine's functions have two names each.
     std::multiset<std::string> listed;
-    for (const Interface wanted : {Interface::Engine, Interface::Engine, Interface::Events, Interface::Plugins})
-        for (const std::string &name : namesOf(wanted))
+    for (const Interface wantedInterface :
+         {Interface::Engine, Interface::Engine, Interface::Events, Interface::Plugins})
+        for (const std::string &name : readListedNames(wantedInterface))
             listed.insert(name);
     std::vector<std::string> different;
     std::set_symmetric_difference(exported.begin(), exported.end(), listed.begin(), listed.end(),
@@ -141,9 +143,9 @@ TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
     // If the handle is invalid, functions ignore their other arguments. So the test can call each function without
     // them.
     using Function = ZIRK_RESULT (*)(void *handle);
-    for (const std::string &name : namesOf())
+    for (const std::string &name : readListedNames())
     {
-        if (isLibraryService(name))
+        if (needsNoObject(name))
             continue;
         const ZIRK_RESULT expected = name == "System_Release" ? ZIRK_ERR_BAD_HANDLE : ZIRK_ERR_BAD_ARGUMENT;
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})

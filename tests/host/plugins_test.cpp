@@ -9,7 +9,7 @@
 
 using Plugins = Host;
 
-static std::string nameOf(ZIRK::System *system, unsigned int handle)
+static std::string getPluginName(ZIRK::System *system, unsigned int handle)
 {
     char name[64] = "";
     EXPECT_EQ(system->getPluginInfo(handle, nullptr, name, sizeof name, nullptr), ZIRK_OK);
@@ -18,7 +18,7 @@ static std::string nameOf(ZIRK::System *system, unsigned int handle)
 
 // Creates a sound that only the codec in tests/plugins/codec.c can open. Its samples rise from 0 to 16384, which is
 // half of full scale.
-static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
+static ZIRK_RESULT createRampSound(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
 {
     static const struct
     {
@@ -31,7 +31,7 @@ static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound 
     return system->createSound(reinterpret_cast<const char *>(&file), mode | ZIRK_OPENMEMORY, &info, sound);
 }
 
-TEST_F(Plugins, BuiltInPluginsComeFirst)
+TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
 {
     const char *const outputs[] = {"ZIRK WASAPI Output",    "ZIRK WinSonic Output",
                                    "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
@@ -46,7 +46,7 @@ TEST_F(Plugins, BuiltInPluginsComeFirst)
         unsigned int handle = 0;
         EXPECT_EQ(system->getPluginHandle(ZIRK_PLUGINTYPE_OUTPUT, i, &handle), ZIRK_OK);
         EXPECT_EQ(handle, unsigned(i + 1));
-        EXPECT_EQ(nameOf(system, handle), outputs[i]);
+        EXPECT_EQ(getPluginName(system, handle), outputs[i]);
     }
 
     ZIRK_DSP_DESCRIPTION description = {};
@@ -62,26 +62,26 @@ TEST_F(Plugins, BuiltInPluginsComeFirst)
 // The callbacks systemregister and systemderegister let a plugin manage data that all its units in one system share.
 TEST_F(Plugins, UnitsAreRegisteredAndDeregisteredWithTheirSystem)
 {
-    static int systems;
-    systems = 0;
-    init();
+    static int registeredSystems;
+    registeredSystems = 0;
+    initSystem();
     ZIRK_DSP_DESCRIPTION description = {};
     description.sdkversion = ZIRK_DSP_SDK_VERSION;
     strcpy(description.name, "Sharing");
-    description.systemregister = [](ZIRK_DSP_STATE *) { return ++systems, ZIRK_OK; };
-    description.systemderegister = [](ZIRK_DSP_STATE *) { return --systems, ZIRK_ERR_PLUGIN_OTHER; };
+    description.systemregister = [](ZIRK_DSP_STATE *) { return ++registeredSystems, ZIRK_OK; };
+    description.systemderegister = [](ZIRK_DSP_STATE *) { return --registeredSystems, ZIRK_ERR_PLUGIN_OTHER; };
     unsigned int handle = 0;
     ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
-    EXPECT_EQ(systems, 1);
+    EXPECT_EQ(registeredSystems, 1);
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
-    EXPECT_EQ(systems, 0);
+    EXPECT_EQ(registeredSystems, 0);
     ASSERT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(system->close(), ZIRK_OK);
-    EXPECT_EQ(systems, 0);
-    init();
+    EXPECT_EQ(registeredSystems, 0);
+    initSystem();
 }
 
-static ZIRK_RESULT refuse(ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+static ZIRK_RESULT refuseFile(ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 {
     return ZIRK_ERR_FORMAT;
 }
@@ -90,15 +90,15 @@ static ZIRK_RESULT readNothing(ZIRK_CODEC_STATE *, void *, unsigned int, unsigne
     return ZIRK_ERR_FILE_EOF;
 }
 
-TEST_F(Plugins, CodecsAreOrderedByPriority)
+TEST_F(Plugins, CodecsWithALowPriorityNumberComeFirst)
 {
     ZIRK_CODEC_DESCRIPTION description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    description.open = refuse;
+    description.open = refuseFile;
     description.read = readNothing;
-    const std::pair<const char *, unsigned int> added[] = {
+    const std::pair<const char *, unsigned int> newCodecs[] = {
         {"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
-    for (const auto &[name, priority] : added)
+    for (const auto &[name, priority] : newCodecs)
     {
         description.name = name;
         ASSERT_EQ(system->registerCodec(&description, nullptr, priority), ZIRK_OK);
@@ -106,7 +106,7 @@ TEST_F(Plugins, CodecsAreOrderedByPriority)
     std::vector<std::string> order;
     unsigned int handle = 0;
     for (int i = 0; system->getPluginHandle(ZIRK_PLUGINTYPE_CODEC, i, &handle) == ZIRK_OK; ++i)
-        order.push_back(nameOf(system, handle));
+        order.push_back(getPluginName(system, handle));
     EXPECT_EQ(order.front(), "first");
     EXPECT_EQ(order.back(), "last");
     const auto indexOf = [&](const char *name) { return std::find(order.begin(), order.end(), name) - order.begin(); };
@@ -135,7 +135,7 @@ TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
     }
 }
 
-TEST_F(Plugins, AFileIsLoadedUnderItsOwnName)
+TEST_F(Plugins, ALibraryIsLoadedWithTheExtensionThatTheHostGives)
 {
     // The process's ID makes the name unique.
     const std::string name = testing::TempDir() + "zirk_unit" + std::to_string(getpid()) + ".so";
@@ -170,7 +170,7 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
     ZIRK_CODEC_DESCRIPTION codec = {};
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
     codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    codec.open = refuse;
+    codec.open = refuseFile;
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_BAD_ARGUMENT) << "a codec without a read function";
     codec.read = readNothing;
     codec.open = nullptr;
@@ -184,28 +184,28 @@ TEST_F(Plugins, InvalidPluginsAreRefused)
 
 TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)
 {
-    unsigned int first = 0;
-    unsigned int nested[3] = {};
+    unsigned int firstHandle = 0;
+    unsigned int handles[3] = {};
     int count = 0;
-    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/list", &first), ZIRK_OK);
-    EXPECT_EQ(system->getNumNestedPlugins(first, &count), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/list", &firstHandle), ZIRK_OK);
+    EXPECT_EQ(system->getNumNestedPlugins(firstHandle, &count), ZIRK_OK);
     ASSERT_EQ(count, 3);
     for (int i = 0; i < 3; ++i)
-        EXPECT_EQ(system->getNestedPlugin(first, i, &nested[i]), ZIRK_OK);
-    EXPECT_EQ(nested[0], first);
-    EXPECT_EQ(nested[1], 0u); // a type of plugin that the engine does not know
-    EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
-    EXPECT_EQ(system->getNestedPlugin(first, 3, &nested[0]), ZIRK_ERR_BAD_ARGUMENT);
+        EXPECT_EQ(system->getNestedPlugin(firstHandle, i, &handles[i]), ZIRK_OK);
+    EXPECT_EQ(handles[0], firstHandle);
+    EXPECT_EQ(handles[1], 0u); // a type of plugin that the engine does not know
+    EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
+    EXPECT_EQ(system->getNestedPlugin(firstHandle, 3, &handles[0]), ZIRK_ERR_BAD_ARGUMENT);
 
-    EXPECT_EQ(system->unloadPlugin(nested[2]), ZIRK_OK); // only the first plugin unloads the whole list
-    EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
-    EXPECT_EQ(system->unloadPlugin(first), ZIRK_OK);
-    EXPECT_EQ(system->getPluginInfo(nested[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
+    EXPECT_EQ(system->unloadPlugin(handles[2]), ZIRK_OK); // only the first plugin unloads the whole list
+    EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
+    EXPECT_EQ(system->unloadPlugin(firstHandle), ZIRK_OK);
+    EXPECT_EQ(system->getPluginInfo(handles[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
 }
 
 TEST_F(Plugins, APluginInUseCannotBeUnloaded)
 {
-    init();
+    initSystem();
     unsigned int handle = 0;
     ZIRK::DSP *dsp = nullptr;
     ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/unit", &handle), ZIRK_OK);
@@ -215,35 +215,35 @@ TEST_F(Plugins, APluginInUseCannotBeUnloaded)
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 
-TEST_F(Plugins, ACodecMayBeUnloadedWhileASoundIsOpening)
+TEST_F(Plugins, ACodecCanBeUnloadedWhileASoundIsOpening)
 {
     static std::atomic<bool> isOpening;
     static std::atomic<bool> mayReturn;
     isOpening = mayReturn = false;
-    init();
-    ZIRK_CODEC_DESCRIPTION slow = {};
-    slow.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    slow.name = "Slow";
-    slow.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+    initSystem();
+    ZIRK_CODEC_DESCRIPTION slowCodec = {};
+    slowCodec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+    slowCodec.name = "Slow";
+    slowCodec.open = [](ZIRK_CODEC_STATE *, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     {
         isOpening = true;
         while (!mayReturn)
             std::this_thread::yield();
         return ZIRK_ERR_FORMAT;
     };
-    slow.read = readNothing;
-    ZIRK_CODEC_DESCRIPTION refuses = slow;
-    refuses.open = refuse;
-    unsigned int unloaded = 0;
-    ASSERT_EQ(system->registerCodec(&refuses, &unloaded, 0), ZIRK_OK);
-    ASSERT_EQ(system->registerCodec(&slow, nullptr, 1), ZIRK_OK);
+    slowCodec.read = readNothing;
+    ZIRK_CODEC_DESCRIPTION unloadedCodec = slowCodec;
+    unloadedCodec.open = refuseFile;
+    unsigned int unloadedHandle = 0;
+    ASSERT_EQ(system->registerCodec(&unloadedCodec, &unloadedHandle, 0), ZIRK_OK);
+    ASSERT_EQ(system->registerCodec(&slowCodec, nullptr, 1), ZIRK_OK);
     ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/codec", nullptr, 2), ZIRK_OK);
 
     ZIRK::Sound *ramp = nullptr;
-    ASSERT_EQ(createRamp(system, ZIRK_NONBLOCKING, &ramp), ZIRK_OK);
+    ASSERT_EQ(createRampSound(system, ZIRK_NONBLOCKING, &ramp), ZIRK_OK);
     while (!isOpening)
         std::this_thread::yield();
-    EXPECT_EQ(system->unloadPlugin(unloaded), ZIRK_OK);
+    EXPECT_EQ(system->unloadPlugin(unloadedHandle), ZIRK_OK);
     mayReturn = true;
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
     ZIRK_RESULT result = ZIRK_OK;
@@ -256,18 +256,18 @@ TEST_F(Plugins, ACodecMayBeUnloadedWhileASoundIsOpening)
 
 TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
 {
-    unsigned int codec = 0;
-    unsigned int unit = 0;
-    unsigned int output = 0;
+    unsigned int codecHandle = 0;
+    unsigned int unitHandle = 0;
+    unsigned int outputHandle = 0;
     ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
-    ASSERT_EQ(system->loadPlugin("codec", &codec), ZIRK_OK);
-    ASSERT_EQ(system->loadPlugin("unit", &unit), ZIRK_OK);
-    ASSERT_EQ(system->loadPlugin("output", &output), ZIRK_OK);
-    ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
-    init();
+    ASSERT_EQ(system->loadPlugin("codec", &codecHandle), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin("unit", &unitHandle), ZIRK_OK);
+    ASSERT_EQ(system->loadPlugin("output", &outputHandle), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(outputHandle), ZIRK_OK);
+    initSystem();
 
     ZIRK::Sound *ramp = nullptr;
-    ASSERT_EQ(createRamp(system, ZIRK_DEFAULT, &ramp), ZIRK_OK);
+    ASSERT_EQ(createRampSound(system, ZIRK_DEFAULT, &ramp), ZIRK_OK);
     unsigned int length = 0;
     char name[16] = "";
     EXPECT_EQ(ramp->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -277,7 +277,7 @@ TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
 
     ZIRK::DSP *gain = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
-    ASSERT_EQ(system->createDSPByPlugin(unit, &gain), ZIRK_OK);
+    ASSERT_EQ(system->createDSPByPlugin(unitHandle, &gain), ZIRK_OK);
     ASSERT_EQ(gain->setParameterFloat(0, 0.5f), ZIRK_OK);
     ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, gain), ZIRK_OK);
@@ -302,16 +302,16 @@ TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 
-TEST_F(Plugins, AnOutputPluginMayRecord)
+TEST_F(Plugins, AnOutputPluginCanListRecordingDevices)
 {
-    unsigned int output = 0;
-    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/recorder", &output), ZIRK_OK);
-    ASSERT_EQ(system->setOutputByPlugin(output), ZIRK_OK);
+    unsigned int outputHandle = 0;
+    ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/recorder", &outputHandle), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(outputHandle), ZIRK_OK);
     ASSERT_EQ(system->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    int count = 0, rate = 0;
+    int driverCount = 0, rate = 0;
     char name[8] = "";
-    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
-    EXPECT_EQ(count, 2);
+    EXPECT_EQ(system->getRecordNumDrivers(&driverCount, nullptr), ZIRK_OK);
+    EXPECT_EQ(driverCount, 2);
     EXPECT_EQ(system->getRecordDriverInfo(1, name, sizeof name, nullptr, &rate, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_STREQ(name, "B");
     EXPECT_EQ(rate, 44100);

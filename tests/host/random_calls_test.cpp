@@ -13,7 +13,7 @@ std::mt19937 gRandom;
 
 // The host's memory functions, which sometimes refuse a request.
 std::atomic<bool> gRefusesMemory;
-void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+void *allocateOrRefuse(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
     // Refuses one request in 128.
@@ -29,7 +29,7 @@ class RandomCalls : public Host
 protected:
     void SetUp() override
     {
-        ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, ::release, 0xFFFFFFFF), ZIRK_OK);
+        ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocateOrRefuse, nullptr, ::release, 0xFFFFFFFF), ZIRK_OK);
         Host::SetUp();
     }
     void TearDown() override
@@ -37,10 +37,10 @@ protected:
         Host::TearDown();
         EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
     }
-    void makeCallsFromInitToClose(bool refusesMemory);
+    void makeRandomCallsFromInitToClose(bool refusesMemory);
 };
 
-template <class T, size_t N> T pick(const T (&values)[N])
+template <class T, size_t N> T pickAny(const T (&values)[N])
 {
     return values[gRandom() % N];
 }
@@ -59,9 +59,9 @@ template <class T> T randomNumber()
         return gRandom() % 2;
     else if constexpr (std::is_floating_point_v<T>)
         return gRandom() % 4 ? T(gRandom() % 1001) / 500
-                             : pick<T>({0, 1, -1, 90, 360, 1000, 48000, -1e30f, 1e30f, 1e-40f, NAN, INFINITY});
+                             : pickAny<T>({0, 1, -1, 90, 360, 1000, 48000, -1e30f, 1e30f, 1e-40f, NAN, INFINITY});
     else
-        return gRandom() % 4 ? T(gRandom() % 8) : pick<T>({T(-1), T(8), T(31), T(32), T(33), T(100), T(4096)});
+        return gRandom() % 4 ? T(gRandom() % 8) : pickAny<T>({T(-1), T(8), T(31), T(32), T(33), T(100), T(4096)});
 }
 
 template <class T> constexpr bool isObject = false;
@@ -77,8 +77,8 @@ template <> constexpr bool isObject<ZIRK::Reverb3D> = true;
 template <class T> T *randomObject() // usually one of the newest
 {
     const std::vector<T *> &objects = gObjects<T>;
-    const size_t from = gRandom() % 8 && objects.size() > 32 ? objects.size() - 32 : 0;
-    return objects.empty() ? nullptr : objects[from + gRandom() % (objects.size() - from)];
+    const size_t firstIndex = gRandom() % 8 && objects.size() > 32 ? objects.size() - 32 : 0;
+    return objects.empty() ? nullptr : objects[firstIndex + gRandom() % (objects.size() - firstIndex)];
 }
 template <> ZIRK::ChannelControl *randomObject()
 {
@@ -119,68 +119,69 @@ template <class T> struct Argument<T **>
     T **value = &returned;
 };
 
-template <class T, class... Types> ZIRK_RESULT call(T *object, ZIRK_RESULT (T::*method)(Types...))
+template <class T, class... Types> ZIRK_RESULT callWithRandomArguments(T *object, ZIRK_RESULT (T::*method)(Types...))
 {
     return std::apply([&](const auto &...arguments) { return (object->*method)(arguments.value...); },
                       std::tuple<Argument<Types>...>());
 }
 
-struct Call
+struct ApiMethod
 {
     const char *name;
-    ZIRK_RESULT (*make)(ZIRK::System *system);
+    ZIRK_RESULT (*callMethod)(ZIRK::System *system);
 };
 
-template <auto method, class T> ZIRK_RESULT make(ZIRK::System *system)
+template <auto method, class T> ZIRK_RESULT callMethod(ZIRK::System *system)
 {
     if constexpr (std::is_same_v<T, ZIRK::System>)
-        return call(system, method);
+        return callWithRandomArguments(system, method);
     else
-        return call(randomObject<T>(), method);
+        return callWithRandomArguments(randomObject<T>(), method);
 }
 
 // clang-format off
-#define CALL(type, method) {#type "::" #method, make<&ZIRK::type::method, ZIRK::type>}
-const Call kCalls[] = {
+#define CALL(type, method) {#type "::" #method, callMethod<&ZIRK::type::method, ZIRK::type>}
+const ApiMethod kApiMethods[] = {
 #include "support/every_call.h"
 };
 // clang-format on
 } // namespace
 
-static void makeCalls(ZIRK::System *system, int count)
+static void makeRandomCalls(ZIRK::System *system, int count)
 {
     for (int i = 0; i < count; ++i)
     {
-        const Call &call = pick(kCalls);
-        const ZIRK_RESULT result = call.make(system);
-        ASSERT_TRUE(result >= ZIRK_OK && result <= ZIRK_ERR_TOO_LONG) << call.name;
+        const ApiMethod &method = pickAny(kApiMethods);
+        const ZIRK_RESULT result = method.callMethod(system);
+        ASSERT_TRUE(result >= ZIRK_OK && result <= ZIRK_ERR_TOO_LONG) << method.name;
     }
 }
 
 template <class T> static void releaseAll()
 {
-    for (T *each : gObjects<T>)
+    for (T *object : gObjects<T>)
     {
-        const ZIRK_RESULT result = each->release();
+        const ZIRK_RESULT result = object->release();
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_DSP_SYSTEM_OWNED)
             << result;
     }
     // Some pointers to released objects remain for the time after the next init.
-    const size_t old = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100);
-    gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + old);
+    const size_t removedCount = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100);
+    gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + removedCount);
 }
 
 // Makes random calls before and after init, releases everything, and closes the system.
-void RandomCalls::makeCallsFromInitToClose(bool refusesMemory)
+void RandomCalls::makeRandomCallsFromInitToClose(bool refusesMemory)
 {
     reports.clear();
-    makeCalls(system, 300); // with objects from before the last close
-    init();
+    makeRandomCalls(system, 300); // with objects from before the last close
+    initSystem();
     for (int i = 0; i < 100; ++i)
     {
-        gObjects<ZIRK::Sound>.push_back(sound(4800, 16384, pick<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
+        gObjects<ZIRK::Sound>.push_back(
+            createConstantSound(4800, 16384, pickAny<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
         gRefusesMemory = refusesMemory;
-        makeCalls(system, 50);
+        makeRandomCalls(system, 50);
         gRefusesMemory = false;
     }
     for (ZIRK::ChannelGroup *group : gObjects<ZIRK::ChannelGroup>)
@@ -197,22 +198,22 @@ void RandomCalls::makeCallsFromInitToClose(bool refusesMemory)
     ASSERT_EQ(system->close(), ZIRK_OK);
 }
 
-TEST_F(RandomCalls, AllReturn)
+TEST_F(RandomCalls, EachCallReturns)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        makeCallsFromInitToClose(false);
+        makeRandomCallsFromInitToClose(false);
     }
 }
 
-TEST_F(RandomCalls, SurviveFailedAllocations)
+TEST_F(RandomCalls, EachCallReturnsAlsoWhenAllocationsFail)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        makeCallsFromInitToClose(true);
+        makeRandomCallsFromInitToClose(true);
     }
 }

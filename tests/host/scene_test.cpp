@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 constexpr int kRate = 48000;
-constexpr int kBlock = 512;
+constexpr int kBlockFrames = 512;
 
 class Scene : public testing::Test
 {
@@ -21,32 +21,32 @@ protected:
         ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
         ASSERT_EQ(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
-        ASSERT_EQ(system->setDSPBufferSize(kBlock, 2), ZIRK_OK);
+        ASSERT_EQ(system->setDSPBufferSize(kBlockFrames, 2), ZIRK_OK);
         ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, path.data()), ZIRK_OK);
 
-        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
-        ASSERT_EQ(tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 500), ZIRK_OK);
-        ASSERT_EQ(system->playDSP(tone, nullptr, true, &channel), ZIRK_OK);
+        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &oscillator), ZIRK_OK);
+        ASSERT_EQ(oscillator->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 500), ZIRK_OK);
+        ASSERT_EQ(system->playDSP(oscillator, nullptr, true, &channel), ZIRK_OK);
         ASSERT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
         ASSERT_EQ(channel->setVolume(0.5f), ZIRK_OK);
     }
     void TearDown() override { std::filesystem::remove(path); }
 
-    void move(float x, float z)
+    void moveSound(float x, float z)
     {
         const ZIRK_VECTOR position = {x, 0, z};
         ASSERT_EQ(channel->set3DAttributes(&position, nullptr), ZIRK_OK);
     }
-    void render(int blocks)
+    void renderBlocks(int blocks)
     {
-        for (int i = 0; i < blocks; ++i, ++rendered)
+        for (int i = 0; i < blocks; ++i, ++renderedBlocks)
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
     // Releases the scene, and returns what was heard.
-    Signal finish()
+    Signal releaseAndReadOutput()
     {
         channel->stop();
-        EXPECT_EQ(tone->release(), ZIRK_OK);
+        EXPECT_EQ(oscillator->release(), ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);
         int bytes = 0;
         ZIRK_Memory_GetStats(&bytes, nullptr, 0);
@@ -56,44 +56,44 @@ protected:
 
     std::string path = testing::TempDir() + "zirk_scene_" + std::to_string(getpid()) + ".wav";
     ZIRK::System *system = nullptr;
-    ZIRK::DSP *tone = nullptr;
+    ZIRK::DSP *oscillator = nullptr;
     ZIRK::Channel *channel = nullptr;
-    int rendered = 0;
+    int renderedBlocks = 0;
 };
 
 TEST_F(Scene, ASoundMovesAroundTheListener)
 {
     constexpr int kSteps = 400;
-    move(0, 1);
+    moveSound(0, 1);
     channel->setPaused(false);
     for (int i = 0; i < kSteps; ++i) // one round, clockwise
     {
         const float angle = 2 * float(M_PI) * i / kSteps;
-        move(std::sin(angle), std::cos(angle));
-        render(1);
+        moveSound(std::sin(angle), std::cos(angle));
+        renderBlocks(1);
     }
-    const Signal heard = finish();
-    const auto level = [&](int quarter, int side) // 0: in front, 1: on the right, 3: on the left
+    const Signal heard = releaseAndReadOutput();
+    const auto level = [&](int direction, int side) // 0: in front, 1: on the right, 3: on the left
     {
-        const int at = (quarter * kSteps / 4 + 3) * kBlock;
-        return rms(heard.channel(side, at, at + 4 * kBlock));
+        const int firstFrame = (direction * kSteps / 4 + 3) * kBlockFrames;
+        return rms(heard.channel(side, firstFrame, firstFrame + 4 * kBlockFrames));
     };
-    const float full = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one side plays it
-    EXPECT_NEAR(level(0, 0), full * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
-    EXPECT_NEAR(level(0, 1), full * std::sqrt(0.5f), 0.02f);
-    EXPECT_NEAR(level(1, 1), full, 0.02f);
+    const float fullLevel = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one side plays it
+    EXPECT_NEAR(level(0, 0), fullLevel * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
+    EXPECT_NEAR(level(0, 1), fullLevel * std::sqrt(0.5f), 0.02f);
+    EXPECT_NEAR(level(1, 1), fullLevel, 0.02f);
     EXPECT_LT(level(1, 0), 0.05f);
-    EXPECT_NEAR(level(3, 0), full, 0.02f);
+    EXPECT_NEAR(level(3, 0), fullLevel, 0.02f);
     EXPECT_LT(level(3, 1), 0.05f);
 
     // There is no click between two blocks: a sine of 500 Hz changes by at most 0.033 from one sample to the next.
     for (int side : {0, 1})
     {
-        const Samples samples = heard.channel(side, kBlock, kSteps * kBlock);
-        float steepest = 0;
+        const Samples samples = heard.channel(side, kBlockFrames, kSteps * kBlockFrames);
+        float largestStep = 0;
         for (size_t i = 1; i < samples.size(); ++i)
-            steepest = std::max(steepest, std::abs(samples[i] - samples[i - 1]));
-        EXPECT_LT(steepest, 0.036f);
+            largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 1]));
+        EXPECT_LT(largestStep, 0.036f);
     }
 }
 
@@ -104,31 +104,31 @@ TEST_F(Scene, AWallMakesASoundQuieterAndAReverbZoneAddsATail)
     ASSERT_EQ(system->createGeometry(1, 4, &wall), ZIRK_OK);
     ASSERT_EQ(wall->addPolygon(0.8f, 0, true, 4, corners, nullptr), ZIRK_OK);
     ASSERT_EQ(wall->setActive(false), ZIRK_OK);
-    move(0, 1);
+    moveSound(0, 1);
     channel->setPaused(false);
-    render(20);
-    const int withoutWall = rendered;
+    renderBlocks(20);
+    const int blockWithoutWall = renderedBlocks;
     ASSERT_EQ(wall->setActive(true), ZIRK_OK);
-    render(54); // the occlusion fades in during half a second of output
-    const int withWall = rendered;
+    renderBlocks(54); // the occlusion fades in during half a second of output
+    const int blockWithWall = renderedBlocks;
 
     ZIRK::Reverb3D *hall = nullptr;
     const ZIRK_VECTOR centre = {0, 0, 0};
-    const ZIRK_REVERB_PROPERTIES stone = {4000, 7, 11, 5000, 80, 100, 100, 250, 0, 12000, 90, -3};
+    const ZIRK_REVERB_PROPERTIES hallProperties = {4000, 7, 11, 5000, 80, 100, 100, 250, 0, 12000, 90, -3};
     ASSERT_EQ(system->createReverb3D(&hall), ZIRK_OK);
     ASSERT_EQ(hall->set3DAttributes(&centre, 10, 20), ZIRK_OK);
-    ASSERT_EQ(hall->setProperties(&stone), ZIRK_OK);
-    render(100);
+    ASSERT_EQ(hall->setProperties(&hallProperties), ZIRK_OK);
+    renderBlocks(100);
     ASSERT_EQ(channel->stop(), ZIRK_OK);
-    render(5);
-    const int stopped = rendered;
-    render(40);
+    renderBlocks(5);
+    const int stopBlock = renderedBlocks;
+    renderBlocks(40);
     EXPECT_EQ(hall->release(), ZIRK_OK);
     EXPECT_EQ(wall->release(), ZIRK_OK);
 
-    const Signal heard = finish();
-    const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlock, block * kBlock)); };
-    EXPECT_NEAR(level(withWall) / level(withoutWall), 0.2f, 0.01f); // the wall absorbs 80 %
-    EXPECT_GT(level(stopped + 10), 1e-3f);                          // the reverb continues after the sound
-    EXPECT_LT(level(stopped + 40), level(stopped + 5));
+    const Signal heard = releaseAndReadOutput();
+    const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlockFrames, block * kBlockFrames)); };
+    EXPECT_NEAR(level(blockWithWall) / level(blockWithoutWall), 0.2f, 0.01f); // the wall absorbs 80 %
+    EXPECT_GT(level(stopBlock + 10), 1e-3f);                                  // the reverb continues after the sound
+    EXPECT_LT(level(stopBlock + 40), level(stopBlock + 5));
 }

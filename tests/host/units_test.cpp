@@ -10,46 +10,46 @@ using Units = Host;
 
 // Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header. `unit` comes from the last
 // comment "/* ZIRK_DSP_TYPE_unit:" before that line.
-template <class Enumerator>
-static void forEachEnumerator(const std::string &header, const std::string &prefix, Enumerator enumerator)
+template <class Callback>
+static void forEachEnumerator(const std::string &header, const std::string &prefix, Callback onEnumerator)
 {
-    const std::string announcement = "/* ZIRK_DSP_TYPE_";
-    const std::string start = "    " + prefix;
+    const std::string unitComment = "/* ZIRK_DSP_TYPE_";
+    const std::string linePrefix = "    " + prefix;
     std::ifstream file(ZIRK_TEST_DATA "/../../include/" + header);
     std::string unit;
     int value = -1;
     for (std::string line; getline(file, line);)
     {
-        if (line.starts_with(announcement))
-            unit = line.substr(announcement.size(), line.find(':') - announcement.size());
+        if (line.starts_with(unitComment))
+            unit = line.substr(unitComment.size(), line.find(':') - unitComment.size());
         if (line.starts_with("enum"))
             value = -1;
-        if (!line.starts_with(start))
+        if (!line.starts_with(linePrefix))
             continue;
-        const size_t end = std::min(line.find_first_of(" ,", start.size()), line.size());
+        const size_t end = std::min(line.find_first_of(" ,", linePrefix.size()), line.size());
         value = line.find(" = ") == end ? atoi(line.c_str() + end + 3) : value + 1;
-        enumerator(line.substr(start.size(), end - start.size()), value, unit);
+        onEnumerator(line.substr(linePrefix.size(), end - linePrefix.size()), value, unit);
     }
 }
 
 // Returns only the letters and digits, in upper case: "Early/Late Mix" and EARLY_LATE_MIX both become EARLYLATEMIX.
 static std::string simplify(const std::string &name)
 {
-    std::string plain;
+    std::string simplified;
     for (const char c : name)
         if (isalnum(c))
-            plain += char(toupper(c));
-    return plain;
+            simplified += char(toupper(c));
+    return simplified;
 }
 
 TEST_F(Units, ParameterIndicesMatchTheHeader)
 {
-    init();
+    initSystem();
     std::map<std::string, int> types;
     forEachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
                       [&](const std::string &name, int value, const std::string &) { types[name] = value; });
 
-    int units = 0;
+    int unitCount = 0;
     forEachEnumerator(
         "zirk_units.h", "ZIRK_DSP_",
         [&](const std::string &name, int index, const std::string &unit)
@@ -61,16 +61,16 @@ TEST_F(Units, ParameterIndicesMatchTheHeader)
             const std::string documented = simplify(name.substr(unit.size()));
             if (documented == "NUMPARAMETERS")
             {
-                units++;
+                unitCount++;
                 EXPECT_EQ(description->numparameters, index) << name;
                 return;
             }
             ASSERT_LT(index, description->numparameters) << name;
             const char *actual = description->paramdesc[index]->name;
-            const bool isCut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
-            EXPECT_EQ(isCut ? documented.substr(0, simplify(actual).size()) : documented, simplify(actual)) << name;
+            const bool isNameCut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
+            EXPECT_EQ(isNameCut ? documented.substr(0, simplify(actual).size()) : documented, simplify(actual)) << name;
         });
-    int registered = 0;
-    ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &registered), ZIRK_OK);
-    EXPECT_EQ(units, registered);
+    int registeredCount = 0;
+    ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &registeredCount), ZIRK_OK);
+    EXPECT_EQ(unitCount, registeredCount);
 }

@@ -6,14 +6,14 @@ namespace
 class Usage : public testing::Test
 {
 protected:
-    void open(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
+    void startTwoBells(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
     {
         system =
             createRuntime(flags | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, engineFlags);
         ZIRK_QUORIN_BANK *bank = nullptr;
-        ASSERT_EQ(loadBank(system, bankContent.bytes(), &bank), ZIRK_OK);
-        const ZIRK_GUID id = guid(bankContent.music);
-        ASSERT_EQ(ZIRK_Quorin_System_GetBusByID(system, &id, &music), ZIRK_OK);
+        ASSERT_EQ(loadBank(system, towerBank.bytes(), &bank), ZIRK_OK);
+        const ZIRK_GUID id = guid(towerBank.music);
+        ASSERT_EQ(ZIRK_Quorin_System_GetBusByID(system, &id, &musicBus), ZIRK_OK);
         for (ZIRK_QUORIN_EVENTINSTANCE *&bell : bells)
         {
             bell = createEvent(TowerBank::kBell);
@@ -37,25 +37,25 @@ protected:
         for (int i = 0; i < count; ++i)
             EXPECT_EQ(ZIRK_Quorin_System_Update(system), ZIRK_OK);
     }
-    ZIRK_QUORIN_MEMORY_USAGE memoryOf(ZIRK_QUORIN_EVENTINSTANCE *event)
+    ZIRK_QUORIN_MEMORY_USAGE getMemoryUsage(ZIRK_QUORIN_EVENTINSTANCE *event)
     {
         ZIRK_QUORIN_MEMORY_USAGE usage = {};
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetMemoryUsage(event, &usage), ZIRK_OK);
         return usage;
     }
 
-    TowerBank bankContent;
+    TowerBank towerBank;
     ZIRK_QUORIN_SYSTEM *system = nullptr;
-    ZIRK_QUORIN_BUS *music = nullptr;
+    ZIRK_QUORIN_BUS *musicBus = nullptr;
     ZIRK_QUORIN_EVENTINSTANCE *bells[2] = {};
 };
 } // namespace
 
 TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
 {
-    open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
+    startTwoBells(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
-    for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one pass may take less than a microsecond
+    for (int updates = 0; sum == 0 && updates < 1000; ++updates) // one pass may take less than a microsecond
     {
         update(1);
         sum = 0;
@@ -68,7 +68,7 @@ TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
             sum += inclusive;
         }
         unsigned exclusive, inclusive;
-        EXPECT_EQ(ZIRK_Quorin_Bus_GetCPUUsage(music, &exclusive, &inclusive), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_Bus_GetCPUUsage(musicBus, &exclusive, &inclusive), ZIRK_OK);
         EXPECT_EQ(exclusive, 0u) << "the events play into an input bus, which plays into this bus";
         EXPECT_EQ(inclusive, sum);
     }
@@ -77,30 +77,30 @@ TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
 
 TEST_F(Usage, MemoryUsageCountsSharedSamplesOnce)
 {
-    open(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
-    ZIRK_QUORIN_MEMORY_USAGE bus = {}, all = {};
-    ASSERT_EQ(ZIRK_Quorin_Bus_GetMemoryUsage(music, &bus), ZIRK_OK);
-    ASSERT_EQ(ZIRK_Quorin_System_GetMemoryUsage(system, &all), ZIRK_OK);
-    const ZIRK_QUORIN_MEMORY_USAGE one = memoryOf(bells[0]), other = memoryOf(bells[1]);
-    EXPECT_GT(one.exclusive, 1000);
-    EXPECT_EQ(one.inclusive, one.exclusive);
-    EXPECT_GE(one.sampledata, 4800 * 2) << "4800 frames of at least 16 bits";
-    EXPECT_EQ(bus.sampledata, one.sampledata);
-    EXPECT_GT(bus.inclusive, one.inclusive + other.inclusive);
-    EXPECT_GE(all.inclusive, all.exclusive + bus.inclusive);
+    startTwoBells(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
+    ZIRK_QUORIN_MEMORY_USAGE busUsage = {}, systemUsage = {};
+    ASSERT_EQ(ZIRK_Quorin_Bus_GetMemoryUsage(musicBus, &busUsage), ZIRK_OK);
+    ASSERT_EQ(ZIRK_Quorin_System_GetMemoryUsage(system, &systemUsage), ZIRK_OK);
+    const ZIRK_QUORIN_MEMORY_USAGE firstBell = getMemoryUsage(bells[0]), secondBell = getMemoryUsage(bells[1]);
+    EXPECT_GT(firstBell.exclusive, 1000);
+    EXPECT_EQ(firstBell.inclusive, firstBell.exclusive);
+    EXPECT_GE(firstBell.sampledata, 4800 * 2) << "4800 frames of at least 16 bits";
+    EXPECT_EQ(busUsage.sampledata, firstBell.sampledata);
+    EXPECT_GT(busUsage.inclusive, firstBell.inclusive + secondBell.inclusive);
+    EXPECT_GE(systemUsage.inclusive, systemUsage.exclusive + busUsage.inclusive);
 
     ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(TowerBank::kTower);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
     update(3);
-    const ZIRK_QUORIN_MEMORY_USAGE outer = memoryOf(tower);
-    EXPECT_GT(outer.inclusive, outer.exclusive) << "the tower contains a bell";
-    EXPECT_EQ(outer.sampledata, one.sampledata);
+    const ZIRK_QUORIN_MEMORY_USAGE towerUsage = getMemoryUsage(tower);
+    EXPECT_GT(towerUsage.inclusive, towerUsage.exclusive) << "the tower contains a bell";
+    EXPECT_EQ(towerUsage.sampledata, firstBell.sampledata);
 }
 
-TEST_F(Usage, CPUUsageIsRefusedWithoutProfiling)
+TEST_F(Usage, NoUsageIsMeasuredWithoutTheInitFlags)
 {
-    open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
+    startTwoBells(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
     unsigned exclusive, inclusive;
     EXPECT_EQ(ZIRK_Quorin_EventInstance_GetCPUUsage(bells[0], &exclusive, &inclusive), ZIRK_ERR_WRONG_TYPE);
-    EXPECT_EQ(memoryOf(bells[0]).inclusive, 0);
+    EXPECT_EQ(getMemoryUsage(bells[0]).inclusive, 0);
 }
