@@ -20,6 +20,7 @@ enum class Interface
     Plugins // the services for plugins in zirk_os.h
 };
 
+// Returns the functions of an interface from tests/data/exports.txt, without the prefix ZIRK_ or ZIRK5_.
 static std::vector<std::string> readListedNames(Interface wantedInterface = Interface::Engine)
 {
     std::vector<std::string> names;
@@ -32,7 +33,7 @@ static std::vector<std::string> readListedNames(Interface wantedInterface = Inte
     return names;
 }
 
-// These functions need no object.
+// Returns whether a function has no handle as its first parameter.
 static bool needsNoObject(const std::string &name)
 {
     return name == "System_Create" || name.starts_with("Debug_") || name.starts_with("File_") ||
@@ -66,8 +67,8 @@ TEST(Exports, EveryEventFunctionRefusesNullArguments)
     }
 }
 
-// A process may load two copies of the library, for example when two plugins of a host each bring one. In the child
-// process, the system of the second copy is released only after the exit handlers of this copy have run.
+// A process can load two copies of the library, for example when two plugins of a host each contain one. In the child
+// process, the second copy's own exit handlers run first. Its system is released afterwards, and this must still work.
 TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 {
     Dl_info library;

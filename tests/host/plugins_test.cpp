@@ -55,8 +55,8 @@ TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
     unsigned int handle = 0;
     EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(handle, unsigned(count[0] + count[1] + count[2] + 1));
-    EXPECT_EQ(system->registerDSP(&description, nullptr),
-              ZIRK_ERR_DSP_STILL_LINKED); // another plugin already has this name
+    // Another plugin already has this name.
+    EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED);
 }
 
 // The callbacks systemregister and systemderegister let a plugin manage data that all its units in one system share.
@@ -197,7 +197,7 @@ TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)
     EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
     EXPECT_EQ(system->getNestedPlugin(firstHandle, 3, &handles[0]), ZIRK_ERR_BAD_ARGUMENT);
 
-    EXPECT_EQ(system->unloadPlugin(handles[2]), ZIRK_OK); // only the first plugin unloads the whole list
+    EXPECT_EQ(system->unloadPlugin(handles[2]), ZIRK_OK); // has no effect: only the first handle unloads the library
     EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
     EXPECT_EQ(system->unloadPlugin(firstHandle), ZIRK_OK);
     EXPECT_EQ(system->getPluginInfo(handles[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
@@ -215,6 +215,8 @@ TEST_F(Plugins, APluginInUseCannotBeUnloaded)
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 
+// Three codecs try to open the file, in this order: the first refuses the file, the second waits in its open function,
+// and the third can read the file. Meanwhile the host unloads the first.
 TEST_F(Plugins, ACodecCanBeUnloadedWhileASoundIsOpening)
 {
     static std::atomic<bool> isOpening;
@@ -288,6 +290,7 @@ TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
     for (int i = 0; i < 40; ++i)
         ASSERT_EQ(system->update(), ZIRK_OK);
 
+    // The output in tests/plugins/output.c measures what it gets.
     struct Meter
     {
         float peak;

@@ -45,7 +45,7 @@ template <class T, size_t N> T pickAny(const T (&values)[N])
     return values[gRandom() % N];
 }
 
-// All objects of a class that calls have returned. Some of them may already be released.
+// All objects of class T that calls have returned. Some of them can already be released.
 template <class T> std::vector<T *> gObjects;
 
 // Memory for pointer arguments, large enough for every size that randomNumber() can return.
@@ -119,12 +119,14 @@ template <class T> struct Argument<T **>
     T **value = &returned;
 };
 
+// Calls a method of `object` with random arguments.
 template <class T, class... Types> ZIRK_RESULT callWithRandomArguments(T *object, ZIRK_RESULT (T::*method)(Types...))
 {
     return std::apply([&](const auto &...arguments) { return (object->*method)(arguments.value...); },
                       std::tuple<Argument<Types>...>());
 }
 
+// A method that the test can call. `callMethod` calls it for a random object of its class.
 struct ApiMethod
 {
     const char *name;
@@ -165,7 +167,7 @@ template <class T> static void releaseAll()
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_DSP_SYSTEM_OWNED)
             << result;
     }
-    // Some pointers to released objects remain for the time after the next init.
+    // Keeps the newest 100 pointers. The calls after the next init must refuse these released objects.
     const size_t removedCount = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100);
     gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + removedCount);
 }
@@ -174,7 +176,7 @@ template <class T> static void releaseAll()
 void RandomCalls::makeRandomCallsFromInitToClose(bool refusesMemory)
 {
     reports.clear();
-    makeRandomCalls(system, 300); // with objects from before the last close
+    makeRandomCalls(system, 300); // before init, with objects that were released before the last close
     initSystem();
     for (int i = 0; i < 100; ++i)
     {

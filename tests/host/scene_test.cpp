@@ -73,7 +73,9 @@ TEST_F(Scene, ASoundMovesAroundTheListener)
         renderBlocks(1);
     }
     const Signal heard = releaseAndReadOutput();
-    const auto level = [&](int direction, int side) // 0: in front, 1: on the right, 3: on the left
+    // Returns the level of the left (0) or right (1) side while the sound is in front (direction 0), on the right (1)
+    // or on the left (3).
+    const auto level = [&](int direction, int side)
     {
         const int firstFrame = (direction * kSteps / 4 + 3) * kBlockFrames;
         return rms(heard.channel(side, firstFrame, firstFrame + 4 * kBlockFrames));
@@ -127,6 +129,7 @@ TEST_F(Scene, AWallMakesASoundQuieterAndAReverbZoneAddsATail)
     EXPECT_EQ(wall->release(), ZIRK_OK);
 
     const Signal heard = releaseAndReadOutput();
+    // Returns the level of the four blocks before `block`.
     const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlockFrames, block * kBlockFrames)); };
     EXPECT_NEAR(level(blockWithWall) / level(blockWithoutWall), 0.2f, 0.01f); // the wall absorbs 80 %
     EXPECT_GT(level(stopBlock + 10), 1e-3f);                                  // the reverb continues after the sound

@@ -8,7 +8,7 @@
 
 using Units = Host;
 
-// Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header. `unit` comes from the last
+// Calls onEnumerator(name, value, unit) for each line "PREFIXname = value," of a header. `unit` comes from the last
 // comment "/* ZIRK_DSP_TYPE_unit:" before that line.
 template <class Callback>
 static void forEachEnumerator(const std::string &header, const std::string &prefix, Callback onEnumerator)

@@ -55,7 +55,7 @@ TEST_F(Usage, TheCPUUsageOfABusIsTheSumOfItsEvents)
 {
     startTwoBells(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
-    for (int updates = 0; sum == 0 && updates < 1000; ++updates) // one pass may take less than a microsecond
+    for (int updates = 0; sum == 0 && updates < 1000; ++updates) // an update of less than a microsecond counts as 0
     {
         update(1);
         sum = 0;
