@@ -49,8 +49,8 @@ struct TowerBank : EventBank
         return id;
     }
 
-    uint32_t music, all;            // the bus "Music" and the VCA "All", by their numbers in the bank
-    uint32_t wind, season, weather; // parameter layouts of the bell, by their numbers in the bank
+    // Numbers of models in the bank: the bus "Music", the VCA "All", and the parameter layouts of the bell.
+    uint32_t music, all, wind, season, weather;
 };
 
 inline int allocatedBytes()
