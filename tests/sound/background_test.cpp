@@ -12,7 +12,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
     static std::atomic<int> reported;
     reported = -1;
     const TemporaryFile file("back.wav", makeWav(mono(ramp(50000)), 48000));
-    auto exinfo = info();
+    auto exinfo = makeSoundInfo();
     exinfo.userdata = this;
     exinfo.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
@@ -59,7 +59,7 @@ TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
     const std::string wav = makeWav(mono(ramp(20000)), 48000);
     for (int i = 0; i < 200; ++i)
     {
-        auto exinfo = info(wav.size());
+        auto exinfo = makeSoundInfo(wav.size());
         exinfo.asyncthreadindex = i % 2;
         ZIRK::Sound *sounds[3] = {};
         for (ZIRK::Sound *&sound : sounds)

@@ -69,7 +69,7 @@ TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
 
     // Callbacks of one sound take precedence over those of the system, and a sound may ask for the real disk in spite
     // of both.
-    auto exinfo = info();
+    auto exinfo = makeSoundInfo();
     exinfo.useropen = HostDisk::open;
     exinfo.userclose = HostDisk::close;
     exinfo.userread = HostDisk::read;

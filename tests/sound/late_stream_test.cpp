@@ -33,33 +33,33 @@ struct SleepyFile
     {
     }
     explicit SleepyFile(const Signal &signal) : SleepyFile(makeWav(signal, kRate)) {}
-    explicit SleepyFile(std::string file) : bytes(std::move(file)) {}
+    explicit SleepyFile(std::string fileBytes) : bytes(std::move(fileBytes)) {}
     ~SleepyFile()
     {
         if (answerThread.joinable())
             answerThread.join();
     }
 
-    void setAsleep(bool on)
+    void setAsleep(bool isNowAsleep)
     {
         std::lock_guard lock(mutex);
-        sleeps = on;
-        awake.notify_all();
+        isAsleep = isNowAsleep;
+        awakeCondition.notify_all();
     }
     void waitUntilAwake()
     {
         std::unique_lock lock(mutex);
-        awake.wait(lock, [this] { return !sleeps; });
+        awakeCondition.wait(lock, [this] { return !isAsleep; });
     }
-    ZIRK_RESULT read(unsigned int from, void *buffer, unsigned int size, unsigned int *got)
+    ZIRK_RESULT read(unsigned int offset, void *buffer, unsigned int size, unsigned int *bytesRead)
     {
-        *got = 0;
-        isRead = true;
-        ++reads;
+        *bytesRead = 0;
+        wasRead = true;
+        ++readCount;
         if (isEjected)
             return ZIRK_ERR_MEDIA_EJECTED;
-        *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
-        std::memcpy(buffer, bytes.data() + from, *got);
+        *bytesRead = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(offset, bytes.size())));
+        std::memcpy(buffer, bytes.data() + offset, *bytesRead);
         if (readMs)
             ZIRK_OS_Time_Sleep(readMs);
         if (ZIRK::System *const engine = systemToQuery)
@@ -67,11 +67,11 @@ struct SleepyFile
             int playing = 0, heard = 0;
             EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
         }
-        position = from + *got;
-        return *got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+        position = offset + *bytesRead;
+        return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
 
-    ZIRK_CREATESOUNDEXINFO info(bool asynchronous)
+    ZIRK_CREATESOUNDEXINFO soundInfo(bool isAsynchronous)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
@@ -83,7 +83,7 @@ struct SleepyFile
             return ZIRK_OK;
         };
         info.userclose = [](void *, void *) { return ZIRK_OK; };
-        if (asynchronous)
+        if (isAsynchronous)
         {
             info.userasynccancel = [](ZIRK_ASYNCREADINFO *, void *) { return ZIRK_OK; };
             info.userasyncread = [](ZIRK_ASYNCREADINFO *request, void *file)
@@ -96,9 +96,9 @@ struct SleepyFile
                         request, self->read(request->offset, request->buffer, request->sizebytes, &request->bytesread));
                 };
                 std::unique_lock lock(self->mutex);
-                const bool later = self->sleeps;
+                const bool mustAnswerLater = self->isAsleep;
                 lock.unlock();
-                if (later)
+                if (mustAnswerLater)
                     self->answerThread = std::thread(answer);
                 else
                     answer();
@@ -106,11 +106,11 @@ struct SleepyFile
             };
             return info;
         }
-        info.userread = [](void *, void *buffer, unsigned int size, unsigned int *got, void *file)
+        info.userread = [](void *, void *buffer, unsigned int size, unsigned int *bytesRead, void *file)
         {
             SleepyFile *const self = static_cast<SleepyFile *>(file);
             self->waitUntilAwake();
-            return self->read(self->position, buffer, size, got);
+            return self->read(self->position, buffer, size, bytesRead);
         };
         info.userseek = [](void *, unsigned int position, void *file)
         {
@@ -123,13 +123,13 @@ struct SleepyFile
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
     std::atomic<int> readMs = 0; // ms that each read takes
-    std::atomic<bool> isRead = false;
-    std::atomic<int> reads = 0;
+    std::atomic<bool> wasRead = false;
+    std::atomic<int> readCount = 0;
     std::atomic<bool> isEjected = false;
     std::atomic<ZIRK::System *> systemToQuery = nullptr; // system that each read calls, or null
-    bool sleeps = false;
+    bool isAsleep = false;
     std::mutex mutex;
-    std::condition_variable awake;
+    std::condition_variable awakeCondition;
     std::thread answerThread;
 };
 
@@ -141,22 +141,22 @@ bool isStarving(SoundI &stream, uint32_t bytes)
 }
 
 // All levels that were heard in some blocks, without repeats and without the fades between them.
-std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
+std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthyStream, int blocks)
 {
     SoundI *implementation = nullptr;
-    EXPECT_EQ(SoundI::validate(healthy, &implementation, nullptr), ZIRK_OK);
+    EXPECT_EQ(SoundI::validate(healthyStream, &implementation, nullptr), ZIRK_OK);
     SystemI *system = nullptr;
     EXPECT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
-    std::vector<float> found;
+    std::vector<float> levels;
     for (int i = 0; i < blocks; ++i)
     {
         system->refillStreams(true); // the stream thread may be late on a busy machine
         EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
-        for (float last = -1; float sample : engine.renderBlocks(1).left())
-            if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
-                found.push_back(sample);
+        for (float previousSample = -1; float sample : engine.renderBlocks(1).left())
+            if (std::exchange(previousSample, sample) == sample && (levels.empty() || levels.back() != sample))
+                levels.push_back(sample);
     }
-    return found;
+    return levels;
 }
 } // namespace
 
@@ -165,25 +165,25 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
     for (const char *reason : {"its host answers late", "its host's read is slow"})
     {
         SCOPED_TRACE(reason);
-        SleepyFile late[2] = {SleepyFile(0.25f), SleepyFile(0.125f)}, healthy(0.5f);
+        SleepyFile lateFiles[2] = {SleepyFile(0.25f), SleepyFile(0.125f)}, healthyFile(0.5f);
         OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK::Sound *streams[3];
-        const bool asynchronous = std::string(reason).ends_with("late");
+        const bool isAsynchronous = std::string(reason).ends_with("late");
         for (int i = 0; i < 3; ++i)
         {
-            ZIRK_CREATESOUNDEXINFO info = (i < 2 ? late[i] : healthy).info(asynchronous && i < 2);
+            ZIRK_CREATESOUNDEXINFO info = (i < 2 ? lateFiles[i] : healthyFile).soundInfo(isAsynchronous && i < 2);
             ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &info, &streams[i]), ZIRK_OK);
             engine.play(streams[i]);
         }
         engine.renderBlocks(2);
-        late[0].setAsleep(true);
-        late[1].setAsleep(true);
-        const std::vector<float> paused = listLevels(engine, streams[2], 200);
-        EXPECT_EQ(paused.front(), 0.875f);
-        EXPECT_EQ(paused.back(), 0.5f);
-        EXPECT_LE(paused.size(), 3u) << "each pauses once";
-        late[0].setAsleep(false);
-        late[1].setAsleep(false);
+        lateFiles[0].setAsleep(true);
+        lateFiles[1].setAsleep(true);
+        const std::vector<float> levelsWhileLate = listLevels(engine, streams[2], 200);
+        EXPECT_EQ(levelsWhileLate.front(), 0.875f);
+        EXPECT_EQ(levelsWhileLate.back(), 0.5f);
+        EXPECT_LE(levelsWhileLate.size(), 3u) << "each pauses once";
+        lateFiles[0].setAsleep(false);
+        lateFiles[1].setAsleep(false);
         for (int i = 0; i < 2; ++i)
         {
             SoundI *implementation = nullptr;
@@ -197,36 +197,36 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
 }
 
 // A stream and an inverted sample cancel each other while they play in sync. Blocks of the file may end within a frame.
-TEST(LateStream, ResumesWhereItWouldHaveBeen)
+TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
 {
     std::mt19937 random(1);
-    Signal noise{{}, 3}, opposite{{}, 3};
-    std::vector<int32_t> integers;
+    Signal noise{{}, 3}, inverted{{}, 3};
+    std::vector<int32_t> noiseIntegers;
     for (int i = 0; i < 3 * 10 * kRate; ++i)
     {
-        integers.push_back(int(random() % 8192) - 4096);
-        noise.samples.push_back(float(integers.back()) / 32768);
-        opposite.samples.push_back(-noise.samples.back());
+        noiseIntegers.push_back(int(random() % 8192) - 4096);
+        noise.samples.push_back(float(noiseIntegers.back()) / 32768);
+        inverted.samples.push_back(-noise.samples.back());
     }
     for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the middle of a coded frame"})
     {
         SCOPED_TRACE(reason);
-        const bool isEjected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
-        SleepyFile file(coded ? makeFlac(integers, {.channels = 3, .rate = kRate}) : makeWav(noise, kRate));
+        const bool isEjected = strstr(reason, "ejected"), isFlac = strstr(reason, "coded");
+        SleepyFile file(isFlac ? makeFlac(noiseIntegers, {.channels = 3, .rate = kRate}) : makeWav(noise, kRate));
         OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
-        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
         SoundI *implementation = nullptr;
         ASSERT_EQ(SoundI::validate(sound, &implementation, nullptr), ZIRK_OK);
-        ZIRK::Channel *const stream = engine.playPaused(sound), *const sample = engine.play(engine.sound(opposite));
+        ZIRK::Channel *const stream = engine.playPaused(sound), *const sample = engine.play(engine.sound(inverted));
         EXPECT_EQ(stream->setPaused(false), ZIRK_OK);
-        const auto listen = [&](int blocks, bool isAwake = true)
+        const auto renderPeak = [&](int blocks, bool waitsForFile = true)
         {
             float loudest = 0;
             for (int i = 0; i < blocks; ++i)
             {
-                if (isAwake)
+                if (waitsForFile)
                 {
                     EXPECT_TRUE(waitUntil([&] { return !isStarving(*implementation, UINT32_MAX); }));
                 }
@@ -236,19 +236,19 @@ TEST(LateStream, ResumesWhereItWouldHaveBeen)
             }
             return loudest;
         };
-        EXPECT_EQ(listen(20), 0);
+        EXPECT_EQ(renderPeak(20), 0);
         for (int blocks = 10; isEjected && blocks < 30; blocks += 3)
         {
             file.isEjected = true;
-            EXPECT_EQ(listen(blocks, false), 0) << "the ring buffer has data for that long";
+            EXPECT_EQ(renderPeak(blocks, false), 0) << "the ring buffer has data for that long";
             file.isEjected = false;
-            EXPECT_EQ(listen(40), 0) << blocks;
+            EXPECT_EQ(renderPeak(40), 0) << blocks;
         }
         isEjected ? void(file.isEjected = true) : file.setAsleep(true);
-        EXPECT_GT(listen(150, false), 0);
+        EXPECT_GT(renderPeak(150, false), 0);
         isEjected ? void(file.isEjected = false) : file.setAsleep(false);
-        EXPECT_TRUE(waitUntil([&] { return listen(1) == 0; }));
-        EXPECT_EQ(listen(100), 0);
+        EXPECT_TRUE(waitUntil([&] { return renderPeak(1) == 0; }));
+        EXPECT_EQ(renderPeak(100), 0);
         unsigned int positions[2] = {};
         EXPECT_EQ(stream->getPosition(&positions[0], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(sample->getPosition(&positions[1], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -267,36 +267,36 @@ TEST(LateStream, OpensWithFewReads)
         noise.push_back(int(random() % 4096) - 2048);
     SleepyFile file(makeFlac(noise, {.channels = 4, .rate = kRate}));
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
-    EXPECT_LE(file.reads, 24) << "for 110 KB";
+    EXPECT_LE(file.readCount, 24) << "for 110 KB";
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
 TEST(LateStream, ResumesWithoutFreeMemory)
 {
-    static std::atomic<bool> isMemoryScarce;
-    isMemoryScarce = false;
+    static std::atomic<bool> isOutOfMemory;
+    isOutOfMemory = false;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
-    { return isMemoryScarce ? nullptr : std::malloc(size); };
+    { return isOutOfMemory ? nullptr : std::malloc(size); };
     const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
     {
         SleepyFile file(0.25f);
         OfflineEngine engine;
-        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
         engine.play(sound);
         EXPECT_EQ(engine.renderBlocks(20).left().back(), 0.25f);
         file.isEjected = true;
         EXPECT_EQ(engine.renderBlocks(150).left().back(), 0);
-        isMemoryScarce = true;
+        isOutOfMemory = true;
         file.isEjected = false;
         EXPECT_EQ(engine.renderBlocks(50).left().back(), 0.25f);
-        isMemoryScarce = false;
+        isOutOfMemory = false;
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
@@ -305,26 +305,26 @@ TEST(LateStream, ResumesWithoutFreeMemory)
 // A loop jumps back to data that isn't in the file buffer, so that the stream waits for its file each time, longer than
 // any ring buffer lasts. What the stream plays in time must be right, the rest must be silence, and other streams must
 // play on.
-TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
+TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
 {
     std::mt19937 random(1);
-    Samples noise[2], opposite[2], none(4 * kRate, 0);
+    Samples noise[2], inverted[2], silence(4 * kRate, 0);
     for (int i = 0; i < 4 * kRate; ++i)
         for (int side : {0, 1})
         {
             noise[side].push_back(float(int(random() % 8192) - 4096) / 32768);
-            opposite[side].push_back(-noise[side].back());
+            inverted[side].push_back(-noise[side].back());
         }
-    SleepyFile healthy(stereo(noise[0], none)), slow(stereo(none, noise[1]));
+    SleepyFile healthyFile(stereo(noise[0], silence)), slowFile(stereo(silence, noise[1]));
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *streams[2];
-    for (SleepyFile *file : {&healthy, &slow})
+    for (SleepyFile *file : {&healthyFile, &slowFile})
     {
-        ZIRK_CREATESOUNDEXINFO info = file->info(false);
-        ZIRK::Sound *&stream = streams[file == &slow];
+        ZIRK_CREATESOUNDEXINFO info = file->soundInfo(false);
+        ZIRK::Sound *&stream = streams[file == &slowFile];
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &info, &stream), ZIRK_OK);
     }
-    ZIRK::Sound *const sample = engine.sound(stereo(opposite[0], opposite[1]));
+    ZIRK::Sound *const sample = engine.sound(stereo(inverted[0], inverted[1]));
     EXPECT_EQ(sample->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
     for (ZIRK::Sound *sound : {sample, streams[0], streams[1]})
         EXPECT_EQ(sound->setLoopPoints(kRate / 2, ZIRK_TIMEUNIT_PCM, 3 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -334,29 +334,29 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
     engine->unlockDSP();
 
     const auto start = std::chrono::steady_clock::now();
-    int wrong = 0, silent = 0, heard = 0;
+    int wrong = 0, silent = 0, correct = 0;
     for (int block = 0; block < 8 * kRate / 512; ++block)
     {
         if (block == kRate / 512)
-            slow.readMs = 500;
+            slowFile.readMs = 500;
         std::this_thread::sleep_until(start + std::chrono::microseconds(block * 512'000'000ll / kRate));
         const Signal out = engine.renderBlocks(1);
         EXPECT_EQ(peak(out.left()), 0) << "the healthy one, in block " << block;
-        const Samples right = out.right();
-        const int64_t first = int64_t(block) * 512;
+        const Samples heard = out.right();
+        const int64_t blockStart = int64_t(block) * 512;
         for (int i = 0; i < 512; ++i)
         {
-            int64_t frame = first + i;
+            int64_t frame = blockStart + i;
             for (; frame > 3 * kRate; frame -= 3 * kRate + 1 - kRate / 2)
                 ;
             // Stream and inverted sample add up to 0; while the stream is silent, the sample is heard alone.
-            (right[i] == 0 ? heard : right[i] == opposite[1][frame] ? silent : wrong)++;
+            (heard[i] == 0 ? correct : heard[i] == inverted[1][frame] ? silent : wrong)++;
         }
     }
-    EXPECT_GT(heard, 0);
+    EXPECT_GT(correct, 0);
     EXPECT_GT(silent, 0);
     EXPECT_LT(wrong, 100 * 64) << "only in fades";
-    slow.readMs = 0;
+    slowFile.readMs = 0;
     for (ZIRK::Sound *stream : streams)
         EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -366,19 +366,19 @@ TEST(LateStream, EndsOnTime)
     SleepyFile file(0.25f, 2);
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *stream = nullptr;
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &stream), ZIRK_OK);
     engine->lockDSP();
     ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(engine.sound(mono(Samples(2 * kRate, 0.25f))))};
     engine->unlockDSP();
     engine.renderBlocks(kRate / 512);
     file.setAsleep(true);
-    bool playing = true;
-    for (int block = kRate / 512; playing && block <= 2 * kRate / 512; ++block)
+    bool isPlaying = true;
+    for (int block = kRate / 512; isPlaying && block <= 2 * kRate / 512; ++block)
     {
         engine.renderBlocks(1);
-        EXPECT_EQ(channels[0]->isPlaying(&playing), ZIRK_OK);
-        EXPECT_EQ(playing, block < 2 * kRate / 512) << block;
+        EXPECT_EQ(channels[0]->isPlaying(&isPlaying), ZIRK_OK);
+        EXPECT_EQ(isPlaying, block < 2 * kRate / 512) << block;
     }
     for (ZIRK::Channel *channel : channels)
         EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK)
@@ -386,7 +386,7 @@ TEST(LateStream, EndsOnTime)
     file.setAsleep(false);
     EXPECT_EQ(peak(engine.renderBlocks(100).left()), 0);
     for (ZIRK::Channel *channel : channels)
-        EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
+        EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
@@ -395,10 +395,10 @@ TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
 {
     const std::string path = testing::TempDir() + "late.wav";
     std::ofstream(path, std::ios::binary) << SleepyFile(0.25f).bytes;
-    SleepyFile healthy(0.5f);
+    SleepyFile healthyFile(0.5f);
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *fromDisk = nullptr, *fromHost = nullptr;
-    ZIRK_CREATESOUNDEXINFO info = healthy.info(false);
+    ZIRK_CREATESOUNDEXINFO info = healthyFile.soundInfo(false);
     ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, nullptr, &fromDisk), ZIRK_OK);
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &fromHost), ZIRK_OK);
     engine.play(fromDisk);
@@ -407,22 +407,22 @@ TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
     EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
     // Whenever this thread waits for a thread of the engine, that thread may read, so that the other stream may be
     // heard for a moment.
-    const std::vector<float> heard = listLevels(engine, fromHost, 200);
-    EXPECT_EQ(heard.front(), 0.75f);
-    EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0.5f);
+    const std::vector<float> levels = listLevels(engine, fromHost, 200);
+    EXPECT_EQ(levels.front(), 0.75f);
+    EXPECT_EQ(*std::min_element(levels.begin(), levels.end()), 0.5f);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
     EXPECT_EQ(fromDisk->release(), ZIRK_OK);
     EXPECT_EQ(fromHost->release(), ZIRK_OK);
     std::filesystem::remove(path);
 }
 
-TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
+TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnotherSound)
 {
-    SleepyFile late(0.25f), healthy(0.5f);
+    SleepyFile slowFile(0.25f), healthyFile(0.5f);
     OfflineEngine engine;
     const auto open = [&](SleepyFile &file, ZIRK_MODE mode)
     {
-        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
         ZIRK::Sound *sound = nullptr;
         EXPECT_EQ(engine->createSound("", ZIRK_NONBLOCKING | mode, &info, &sound), ZIRK_OK);
         return sound;
@@ -433,18 +433,18 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
         EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
-    ZIRK::Sound *stream = open(healthy, ZIRK_CREATESTREAM);
+    ZIRK::Sound *stream = open(healthyFile, ZIRK_CREATESTREAM);
     EXPECT_TRUE(waitUntil([&] { return isReady(stream); }));
-    late.setAsleep(true);
-    ZIRK::Sound *level = open(late, ZIRK_CREATESAMPLE);
+    slowFile.setAsleep(true);
+    ZIRK::Sound *slowSample = open(slowFile, ZIRK_CREATESAMPLE);
     ZIRK::Channel *channel = engine.play(stream);
     engine.renderBlocks(2);
     EXPECT_EQ(channel->setPosition(kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_TRUE(waitUntil([&] { return isReady(stream); })) << "the seek";
-    EXPECT_FALSE(isReady(level));
+    EXPECT_FALSE(isReady(slowSample));
     EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0.5f);
-    late.setAsleep(false);
-    EXPECT_EQ(level->release(), ZIRK_OK);
+    slowFile.setAsleep(false);
+    EXPECT_EQ(slowSample->release(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
@@ -455,7 +455,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     SystemI *system = nullptr;
     ASSERT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &info, &stream), ZIRK_OK);
     const auto isReady = [&]
@@ -469,20 +469,20 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
     struct Calls
     {
         ZIRK::Channel *channel;
-        std::atomic<bool> areMade = false;
+        std::atomic<bool> haveReturned = false;
     } calls{engine.play(stream)};
-    const auto make = [](void *argument)
+    const auto makeCalls = [](void *argument)
     {
         Calls &calls = *static_cast<Calls *>(argument);
         EXPECT_EQ(calls.channel->setPosition(5 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(calls.channel->stop(), ZIRK_OK);
-        calls.areMade = true;
+        calls.haveReturned = true;
         return ZIRK_OK;
     };
     Thread events;
-    ASSERT_EQ(events.initThread("events", make, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
+    ASSERT_EQ(events.initThread("events", makeCalls, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
               ZIRK_OK);
-    EXPECT_TRUE(waitUntil([&] { return calls.areMade.load(); }));
+    EXPECT_TRUE(waitUntil([&] { return calls.haveReturned.load(); }));
     file.setAsleep(false);
     EXPECT_EQ(events.closeThread(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
@@ -493,16 +493,16 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 TEST(LateStream, TakesANewLoopWhileItSeeks)
 {
     std::mt19937 random(1);
-    Samples noise, opposite;
+    Samples noise, inverted;
     for (int i = 0; i < 4 * kRate; ++i)
     {
         noise.push_back(float(int(random() % 8192) - 4096) / 32768);
-        opposite.push_back(-noise.back());
+        inverted.push_back(-noise.back());
     }
     SleepyFile file(mono(noise));
     OfflineEngine engine;
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
-    ZIRK::Sound *stream = nullptr, *const sample = engine.sound(mono(opposite), kRate, ZIRK_LOOP_NORMAL);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
+    ZIRK::Sound *stream = nullptr, *const sample = engine.sound(mono(inverted), kRate, ZIRK_LOOP_NORMAL);
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
               ZIRK_OK);
     const auto isReady = [&]
@@ -533,7 +533,7 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 {
     SleepyFile file(0.25f);
     OfflineEngine engine({.isRealTime = true});
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
               ZIRK_OK);
@@ -542,18 +542,18 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     engine.renderBlocks(2);
     file.systemToQuery = engine.system();
     file.readMs = 20;
-    int waits = 0;
+    int rereadCount = 0;
     // The ring buffer already has data from after the new end.
-    for (unsigned int end = 18000; end > 8000 && waits < 3; end -= 400)
+    for (unsigned int loopEnd = 18000; loopEnd > 8000 && rereadCount < 3; loopEnd -= 400)
     {
-        file.isRead = false;
-        EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        for (int ms = 0; ms < 10 && !file.isRead; ++ms) // no read if the data is still in the file's buffer
+        file.wasRead = false;
+        EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        for (int ms = 0; ms < 10 && !file.wasRead; ++ms) // no read if the data is still in the file's buffer
             ZIRK_OS_Time_Sleep(1);
-        waits += file.isRead;
+        rereadCount += file.wasRead;
         EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0.25f);
     }
-    EXPECT_GT(waits, 0);
+    EXPECT_GT(rereadCount, 0);
     file.systemToQuery = nullptr;
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
@@ -562,10 +562,10 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 // sound is louder.
 TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 {
-    constexpr unsigned int kEnd = kRate;
-    Samples levels(4 * kRate, 0.25f);
-    std::fill(levels.begin() + kEnd, levels.end(), 0.5f);
-    SleepyFile file(mono(levels));
+    constexpr unsigned int kSecondLoopEnd = kRate;
+    Samples samples(4 * kRate, 0.25f);
+    std::fill(samples.begin() + kSecondLoopEnd, samples.end(), 0.5f);
+    SleepyFile file(mono(samples));
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -576,43 +576,43 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     ASSERT_EQ(head->setMeteringEnabled(false, true), ZIRK_OK);
-    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
               ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
     ASSERT_TRUE(waitUntil([&] { return system->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
-    const auto position = [&]
+    const auto updateAndGetPosition = [&]
     {
-        unsigned int now = 0;
+        unsigned int position = 0;
         EXPECT_EQ(system->update(), ZIRK_OK);
-        EXPECT_EQ(channel->getPosition(&now, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        return now;
+        EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return position;
     };
-    const auto setLoop = [&](unsigned int end)
-    { EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK); };
+    const auto setLoop = [&](unsigned int loopEnd)
+    { EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, loopEnd - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK); };
     const StreamVoice *const voice = reinterpret_cast<Stream *>(stream)->mVoice;
     for (bool isInTime = false; !isInTime;) // repeated if the machine is too busy
     {
         setLoop(4 * kRate);
-        ASSERT_TRUE(waitUntil([&] { return position() < kEnd / 2; }));
-        unsigned int from = 0;
-        ASSERT_TRUE(waitUntil([&] { return (from = position()) > kEnd * 3 / 4; }));
-        const uint32_t start = nowMs();
+        ASSERT_TRUE(waitUntil([&] { return updateAndGetPosition() < kSecondLoopEnd / 2; }));
+        unsigned int positionBefore = 0;
+        ASSERT_TRUE(waitUntil([&] { return (positionBefore = updateAndGetPosition()) > kSecondLoopEnd * 3 / 4; }));
+        const uint32_t startMs = nowMs();
         file.setAsleep(true);
-        setLoop(kEnd + kRate / 10);
+        setLoop(kSecondLoopEnd + kRate / 10);
         ZIRK_OS_Time_Sleep(20);
-        setLoop(kEnd);
+        setLoop(kSecondLoopEnd);
         file.setAsleep(false);
         ASSERT_TRUE(waitUntil([&] { return !voice->isRefillPending(); }));
-        isInTime = from + (nowMs() - start + 20) * kRate / 1000 < kEnd;
+        isInTime = positionBefore + (nowMs() - startMs + 20) * kRate / 1000 < kSecondLoopEnd;
         float loudest = 0;
-        while (nowMs() - start < 500)
+        while (nowMs() - startMs < 500)
         {
-            ZIRK_DSP_METERING_INFO heard = {};
-            position();
-            EXPECT_EQ(head->getMeteringInfo(nullptr, &heard), ZIRK_OK);
-            loudest = std::max(loudest, heard.peaklevel[0]);
+            ZIRK_DSP_METERING_INFO levels = {};
+            updateAndGetPosition();
+            EXPECT_EQ(head->getMeteringInfo(nullptr, &levels), ZIRK_OK);
+            loudest = std::max(loudest, levels.peaklevel[0]);
             ZIRK_OS_Time_Sleep(1);
         }
         EXPECT_TRUE(loudest < 0.3f || !isInTime) << loudest;
@@ -624,45 +624,45 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 TEST(LateStream, LayersThatSeekTogetherStayInSync)
 {
     std::mt19937 random(1);
-    Samples noise, opposite;
+    Samples noise, inverted;
     for (int i = 0; i < 4 * kRate; ++i)
     {
         noise.push_back(float(int(random() % 8192) - 4096) / 32768);
-        opposite.push_back(-noise.back());
+        inverted.push_back(-noise.back());
     }
-    SleepyFile files[] = {SleepyFile(mono(noise)), SleepyFile(mono(opposite))};
+    SleepyFile files[] = {SleepyFile(mono(noise)), SleepyFile(mono(inverted))};
     files[1].readMs = 5;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     std::atomic<float> loudest = 0;
-    ZIRK_DSP_DESCRIPTION meterUnit = {};
-    meterUnit.sdkversion = ZIRK_DSP_SDK_VERSION;
-    meterUnit.numinputbuffers = meterUnit.numoutputbuffers = 1;
-    meterUnit.userdata = &loudest;
-    meterUnit.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+    ZIRK_DSP_DESCRIPTION meterDescription = {};
+    meterDescription.sdkversion = ZIRK_DSP_SDK_VERSION;
+    meterDescription.numinputbuffers = meterDescription.numoutputbuffers = 1;
+    meterDescription.userdata = &loudest;
+    meterDescription.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
     {
-        void *heard = nullptr;
-        state->functions->getuserdata(state, &heard);
+        void *loudestSample = nullptr;
+        state->functions->getuserdata(state, &loudestSample);
         for (unsigned int i = 0; i < length * unsigned(channels); ++i)
         {
             out[i] = in[i];
-            if (std::abs(in[i]) > *static_cast<std::atomic<float> *>(heard))
-                *static_cast<std::atomic<float> *>(heard) = std::abs(in[i]);
+            if (std::abs(in[i]) > *static_cast<std::atomic<float> *>(loudestSample))
+                *static_cast<std::atomic<float> *>(loudestSample) = std::abs(in[i]);
         }
         return ZIRK_OK;
     };
-    ZIRK::DSP *unit = nullptr;
+    ZIRK::DSP *meterUnit = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
-    ASSERT_EQ(system->createDSP(&meterUnit, &unit), ZIRK_OK);
+    ASSERT_EQ(system->createDSP(&meterDescription, &meterUnit), ZIRK_OK);
     ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
-    ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, meterUnit), ZIRK_OK);
 
     ZIRK::Sound *layers[2] = {};
     for (int i = 0; i < 2; ++i)
     {
-        ZIRK_CREATESOUNDEXINFO info = files[i].info(false);
+        ZIRK_CREATESOUNDEXINFO info = files[i].soundInfo(false);
         ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &info, &layers[i]), ZIRK_OK);
     }
     const auto areReady = [&]
@@ -695,7 +695,7 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
         ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
         play();
     };
-    const auto seek = [&]
+    const auto seekBoth = [&]
     {
         ASSERT_EQ(system->lockDSP(), ZIRK_OK);
         for (ZIRK::Channel *channel : channels)
@@ -707,22 +707,22 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
         unsigned int positions[2] = {};
         for (int i = 0; i < 2; ++i)
             channels[i]->getPosition(&positions[i], ZIRK_TIMEUNIT_PCM);
-        const auto hasPlayedOn = [](unsigned int position) { return position % (2 * kRate) > 2000; };
-        return areReady() && hasPlayedOn(positions[0]) && hasPlayedOn(positions[1]);
+        const auto hasPlayed2000Frames = [](unsigned int position) { return position % (2 * kRate) > 2000; };
+        return areReady() && hasPlayed2000Frames(positions[0]) && hasPlayed2000Frames(positions[1]);
     };
     play();
     ASSERT_TRUE(waitUntil(arePlaying));
-    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(seek)})
+    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(seekBoth)})
         // Repeated, as the layers don't wait for each other for ever on a busy machine.
-        for (uint32_t ms = UINT32_MAX; ms > 300;)
+        for (uint32_t durationMs = UINT32_MAX; durationMs > 300;)
         {
             loudest = 0;
-            const uint32_t start = nowMs();
+            const uint32_t startMs = nowMs();
             call();
             ASSERT_TRUE(waitUntil(areReady));
-            ms = nowMs() - start;
+            durationMs = nowMs() - startMs;
             ASSERT_TRUE(waitUntil(arePlaying));
-            EXPECT_TRUE(loudest == 0 || ms > 300) << loudest;
+            EXPECT_TRUE(loudest == 0 || durationMs > 300) << loudest;
         }
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
@@ -738,7 +738,7 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
     ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ZIRK::Sound *dialogue = nullptr, *song = nullptr;
     ZIRK::Channel *dialogueChannel = nullptr, *songChannel = nullptr;
-    ZIRK_CREATESOUNDEXINFO infos[] = {files[0].info(false), files[1].info(false)};
+    ZIRK_CREATESOUNDEXINFO infos[] = {files[0].soundInfo(false), files[1].soundInfo(false)};
     ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[0], &dialogue), ZIRK_OK);
     ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[1], &song), ZIRK_OK);
     const auto isReady = [&](ZIRK::Sound *sound)
@@ -752,75 +752,75 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
     ASSERT_EQ(system->playSound(dialogue, nullptr, false, &dialogueChannel), ZIRK_OK);
     ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
 
-    uint32_t ms = UINT32_MAX;
-    for (int i = 0; i < 5 && ms > 400; ++i) // repeated, as the machine may be busy
+    uint32_t delayMs = UINT32_MAX;
+    for (int i = 0; i < 5 && delayMs > 400; ++i) // repeated, as the machine may be busy
     {
         ASSERT_EQ(dialogueChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         files[1].setAsleep(true);
         ASSERT_EQ(songChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        const uint32_t start = nowMs();
-        const auto isPlayingOn = [&]
+        const uint32_t startMs = nowMs();
+        const auto isPlayingAfterSeek = [&]
         {
             EXPECT_EQ(system->update(), ZIRK_OK);
             unsigned int position = 0;
             EXPECT_EQ(dialogueChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             return position > 2 * kRate;
         };
-        EXPECT_TRUE(waitUntil(isPlayingOn));
-        ms = nowMs() - start;
+        EXPECT_TRUE(waitUntil(isPlayingAfterSeek));
+        delayMs = nowMs() - startMs;
         files[1].setAsleep(false);
         ASSERT_TRUE(waitUntil([&] { return isReady(dialogue) && isReady(song); }));
     }
-    EXPECT_LE(ms, 400u);
+    EXPECT_LE(delayMs, 400u);
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
 TEST(LateStream, ReadDataDoesNotBlockUpdates)
 {
-    SleepyFile slow(0.25f), healthy(0.5f);
+    SleepyFile slowFile(0.25f), healthyFile(0.5f);
     OfflineEngine engine;
-    ZIRK::Sound *read = nullptr, *played = nullptr;
-    ZIRK_CREATESOUNDEXINFO info = slow.info(false);
-    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_OPENONLY, &info, &read), ZIRK_OK);
-    info = healthy.info(false);
-    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &played), ZIRK_OK);
-    engine.play(played);
-    slow.readMs = 4;
-    std::atomic<bool> done = false;
+    ZIRK::Sound *readSound = nullptr, *playedSound = nullptr;
+    ZIRK_CREATESOUNDEXINFO info = slowFile.soundInfo(false);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_OPENONLY, &info, &readSound), ZIRK_OK);
+    info = healthyFile.soundInfo(false);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &playedSound), ZIRK_OK);
+    engine.play(playedSound);
+    slowFile.readMs = 4;
+    std::atomic<bool> isDone = false;
     std::thread reader(
         [&]
         {
-            std::vector<char> all(slow.bytes.size());
-            unsigned int got = 0;
-            EXPECT_EQ(read->readData(all.data(), 5 * kRate * 4, &got), ZIRK_OK);
-            EXPECT_EQ(got, 5u * kRate * 4);
-            done = true;
+            std::vector<char> buffer(slowFile.bytes.size());
+            unsigned int bytesRead = 0;
+            EXPECT_EQ(readSound->readData(buffer.data(), 5 * kRate * 4, &bytesRead), ZIRK_OK);
+            EXPECT_EQ(bytesRead, 5u * kRate * 4);
+            isDone = true;
         });
-    EXPECT_TRUE(waitUntil([&] { return slow.position > 100'000; }));
-    int updates = 0;
-    for (unsigned int length = 0; !done; ++updates)
+    EXPECT_TRUE(waitUntil([&] { return slowFile.position > 100'000; }));
+    int updateCount = 0;
+    for (unsigned int length = 0; !isDone; ++updateCount)
     {
         engine.renderBlocks(1);
         // Calls on other sounds must not wait, either.
-        EXPECT_EQ(played->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(playedSound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     }
     reader.join();
-    EXPECT_GT(updates, 5);
-    EXPECT_EQ(read->release(), ZIRK_OK);
-    EXPECT_EQ(played->release(), ZIRK_OK);
+    EXPECT_GT(updateCount, 5);
+    EXPECT_EQ(readSound->release(), ZIRK_OK);
+    EXPECT_EQ(playedSound->release(), ZIRK_OK);
 }
 
 TEST(LateStream, StopsReadingWhenReleased)
 {
-    SleepyFile slow(0.25f, 100);
-    slow.readMs = 100;
+    SleepyFile slowFile(0.25f, 100);
+    slowFile.readMs = 100;
     OfflineEngine engine;
     const LogCapture errors(ZIRK_DEBUG_LEVEL_ERROR);
-    ZIRK_CREATESOUNDEXINFO info = slow.info(false);
+    ZIRK_CREATESOUNDEXINFO info = slowFile.soundInfo(false);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE, &info, &sound), ZIRK_OK);
-    EXPECT_TRUE(waitUntil([&] { return slow.position > 100'000; }));
+    EXPECT_TRUE(waitUntil([&] { return slowFile.position > 100'000; }));
     EXPECT_EQ(sound->release(), ZIRK_OK);
-    EXPECT_LT(slow.position, slow.bytes.size());
+    EXPECT_LT(slowFile.position, slowFile.bytes.size());
     EXPECT_EQ(errors.text(), "") << "the file is good";
 }

@@ -538,7 +538,7 @@ TEST(SlowServer, LosesNoSound)
             }
         });
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .isRealTime = true, .flags = ZIRK_INIT_NORMAL});
-    ZIRK_CREATESOUNDEXINFO exinfo = info();
+    ZIRK_CREATESOUNDEXINFO exinfo = makeSoundInfo();
     exinfo.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int)
     {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));

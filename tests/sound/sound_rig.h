@@ -9,25 +9,25 @@
 #include <fstream>
 
 // Every sample has its own value.
-inline Samples ramp(int count, float from = 0)
+inline Samples ramp(int count, float firstValue = 0)
 {
     Samples out;
     for (int i = 0; i < count; ++i)
-        out.push_back((from + float(i)) / 32768);
+        out.push_back((firstValue + float(i)) / 32768);
     return out;
 }
 
-inline ZIRK_CREATESOUNDEXINFO info(size_t length = 0)
+inline ZIRK_CREATESOUNDEXINFO makeSoundInfo(size_t lengthBytes = 0)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
-    info.length = unsigned(length);
+    info.length = unsigned(lengthBytes);
     return info;
 }
 
 struct SoundTest : testing::Test
 {
-    ZIRK::Sound *fromMemory(const std::string &bytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO exinfo = info())
+    ZIRK::Sound *fromMemory(const std::string &bytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO exinfo = makeSoundInfo())
     {
         ZIRK::Sound *sound = nullptr;
         exinfo.length = unsigned(bytes.size());

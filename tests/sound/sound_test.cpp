@@ -48,13 +48,13 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
     LogCapture quiet;
     const std::string wav = makeWav(mono(ramp(100)), 48000);
     const TemporaryFile text("no sound.wav", "This is no sound at all, whatever its name says.");
-    auto raw = info(100), sized = info(wav.size()), empty = info();
+    auto raw = makeSoundInfo(100), sized = makeSoundInfo(wav.size()), empty = makeSoundInfo();
     raw.format = ZIRK_SOUND_FORMAT_PCM16;
     raw.numchannels = 1; // the frequency is missing
     auto endless = raw;
     endless.defaultfrequency = 48000;
     endless.length = 0;
-    auto bytes = info(100); // 8-bit samples are read as unsigned
+    auto bytes = makeSoundInfo(100); // 8-bit samples are read as unsigned
     bytes.format = ZIRK_SOUND_FORMAT_PCM8;
     bytes.numchannels = 1;
     bytes.defaultfrequency = 48000;
@@ -240,7 +240,7 @@ TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
     for (const ZIRK_MODE loop : {ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
     {
         ZIRK::Sound *sound = nullptr;
-        auto exinfo = info(wav.size());
+        auto exinfo = makeSoundInfo(wav.size());
         ASSERT_EQ(engine->createSound(middle, ZIRK_OPENMEMORY_POINT | loop, &exinfo, &sound), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(sound);
         EXPECT_EQ(channel->setFrequency(47000), ZIRK_OK); // so that the resampler also reads neighbouring samples
@@ -254,7 +254,7 @@ TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
 TEST_F(SoundTest, PlaysSamplesFromTheHostsReadCallback)
 {
     static int position;
-    auto exinfo = info(2000 * 2);
+    auto exinfo = makeSoundInfo(2000 * 2);
     exinfo.numchannels = 1;
     exinfo.defaultfrequency = 48000;
     exinfo.format = ZIRK_SOUND_FORMAT_PCM16;
@@ -312,7 +312,7 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
         Signal out[2];
         for (const bool stream : {false, true})
         {
-            auto exinfo = info();
+            auto exinfo = makeSoundInfo();
             exinfo.decodebuffersize = c.decodeBuffer;
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(engine->createSound(file.path.c_str(), c.loop | (stream ? ZIRK_CREATESTREAM : ZIRK_CREATESAMPLE),
@@ -389,7 +389,7 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_NONBLOCKING})
     {
-        auto exinfo = info(48000 * sizeof(float));
+        auto exinfo = makeSoundInfo(48000 * sizeof(float));
         exinfo.numchannels = 1;
         exinfo.defaultfrequency = 48000;
         exinfo.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
@@ -481,7 +481,7 @@ TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
             for (const bool readsFirst : {false, true})
             {
                 SCOPED_TRACE(testing::Message() << mode << " ring " << ring << ", reads first: " << readsFirst);
-                auto exinfo = info();
+                auto exinfo = makeSoundInfo();
                 exinfo.decodebuffersize = ring;
                 ZIRK::Sound *sound = fromMemory(wav, mode | ZIRK_LOOP_OFF, exinfo);
                 int16_t data[2000];
