@@ -1,4 +1,5 @@
-// Streams whose data comes too late in a running game. They fall silent, but no other sound may be affected.
+// Tests of streams whose data comes too late while the game runs. Such a stream is silent until its data comes, and all
+// other sounds must play as usual.
 #include "codec/codec.h"
 #include "file/file.h"
 #include "sound/player.h"
@@ -25,9 +26,10 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// A file in memory that a host reads. While it is asleep, each read waits.
+// A file of the host, whose bytes are in memory. While the file is asleep, each read waits.
 struct SleepyFile
 {
+    // Makes a stereo WAV file in which each sample is `level`.
     explicit SleepyFile(float level, int seconds = 10)
         : SleepyFile(stereo(Samples(seconds * kRate, level), Samples(seconds * kRate, level)))
     {
@@ -71,6 +73,8 @@ struct SleepyFile
         return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
 
+    // Returns the settings with which createSound reads this file: with userasyncread if `isAsynchronous` is true,
+    // otherwise with userread.
     ZIRK_CREATESOUNDEXINFO soundInfo(bool isAsynchronous)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
@@ -121,26 +125,28 @@ struct SleepyFile
     }
 
     const std::string bytes;
-    std::atomic<unsigned int> position = 0;
-    std::atomic<int> readMs = 0; // ms that each read takes
-    std::atomic<bool> wasRead = false;
-    std::atomic<int> readCount = 0;
-    std::atomic<bool> isEjected = false;
+    std::atomic<unsigned int> position = 0;              // in bytes: the end of the last read, or the target of a seek
+    std::atomic<int> readMs = 0;                         // ms that each read takes
+    std::atomic<bool> wasRead = false;                   // true after each read; a test may set it to false again
+    std::atomic<int> readCount = 0;                      // number of all reads
+    std::atomic<bool> isEjected = false;                 // true: each read fails with ZIRK_ERR_MEDIA_EJECTED
     std::atomic<ZIRK::System *> systemToQuery = nullptr; // system that each read calls, or null
-    bool isAsleep = false;
+    bool isAsleep = false;                               // guarded by `mutex`
     std::mutex mutex;
     std::condition_variable awakeCondition;
-    std::thread answerThread;
+    std::thread answerThread; // answers the asynchronous read that came while the file was asleep
 };
 
-// Normally only the stream thread may call isStarving. This function takes that thread's lock.
+// Returns whether the buffer of the stream's file lacks some of the next `bytes` bytes. Takes the stream's lock,
+// because normally only the stream thread may read this.
 bool isStarving(SoundI &stream, uint32_t bytes)
 {
     const StreamCrit update(stream.mSystem, stream.streamLock());
     return stream.mCodec->mFile->isStarving(bytes);
 }
 
-// All levels that were heard in some blocks, without repeats and without the fades between them.
+// Renders `blocks` blocks, and lists the levels that are heard: one entry for each change, without the fades. Before
+// each block, the function waits until the data of `healthyStream` has arrived.
 std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthyStream, int blocks)
 {
     SoundI *implementation = nullptr;
@@ -196,7 +202,8 @@ TEST(LateStream, DoesNotInterruptOtherStreams)
     }
 }
 
-// A stream and an inverted sample cancel each other while they play in sync. Blocks of the file may end within a frame.
+// The stream plays noise, and a sample plays the same noise inverted. Nothing is heard while both are in sync. The
+// noise has three channels, so that a block that is read from the file may end within a frame.
 TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
 {
     std::mt19937 random(1);
@@ -221,6 +228,7 @@ TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
         ASSERT_EQ(SoundI::validate(sound, &implementation, nullptr), ZIRK_OK);
         ZIRK::Channel *const stream = engine.playPaused(sound), *const sample = engine.play(engine.sound(inverted));
         EXPECT_EQ(stream->setPaused(false), ZIRK_OK);
+        // Renders `blocks` blocks and returns their peak.
         const auto renderPeak = [&](int blocks, bool waitsForFile = true)
         {
             float loudest = 0;
@@ -257,8 +265,8 @@ TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
     }
 }
 
-// Each read may take long, whatever its size. Decoders that need a few bytes at a time must get them from a file
-// buffer.
+// Even a small read may take long. A decoder that needs a few bytes at a time must get them from a buffer, and not with
+// one read each.
 TEST(LateStream, OpensWithFewReads)
 {
     std::mt19937 random(1);
@@ -274,7 +282,7 @@ TEST(LateStream, OpensWithFewReads)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
+// After its reads have failed for some time, the stream must refill its whole ring buffer, even if no memory is free.
 TEST(LateStream, ResumesWithoutFreeMemory)
 {
     static std::atomic<bool> isOutOfMemory;
@@ -302,9 +310,9 @@ TEST(LateStream, ResumesWithoutFreeMemory)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// A loop jumps back to data that isn't in the file buffer, so that the stream waits for its file each time, longer than
-// any ring buffer lasts. What the stream plays in time must be right, the rest must be silence, and other streams must
-// play on.
+// The start of the loop is not in the file's buffer when the stream jumps back. So the stream waits for its slow file
+// in each loop, until its ring buffer is empty. Then the stream must be silent, and afterwards it must continue in sync
+// with the sample. The other stream must play without a gap.
 TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
 {
     std::mt19937 random(1);
@@ -334,7 +342,7 @@ TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
     engine->unlockDSP();
 
     const auto start = std::chrono::steady_clock::now();
-    int wrong = 0, silent = 0, correct = 0;
+    int wrong = 0, silent = 0, correct = 0; // numbers of frames of the slow stream
     for (int block = 0; block < 8 * kRate / 512; ++block)
     {
         if (block == kRate / 512)
@@ -349,7 +357,7 @@ TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
             int64_t frame = blockStart + i;
             for (; frame > 3 * kRate; frame -= 3 * kRate + 1 - kRate / 2)
                 ;
-            // Stream and inverted sample add up to 0; while the stream is silent, the sample is heard alone.
+            // The stream and the inverted sample add up to 0. While the stream is silent, only the sample is heard.
             (heard[i] == 0 ? correct : heard[i] == inverted[1][frame] ? silent : wrong)++;
         }
     }
@@ -390,7 +398,7 @@ TEST(LateStream, EndsOnTime)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// While the disk is busy, all streams from disk are late.
+// While the host reserves the disk with ZIRK_File_SetDiskBusy, streams from disk get no data.
 TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
 {
     const std::string path = testing::TempDir() + "late.wav";
@@ -405,7 +413,7 @@ TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
     engine.play(fromHost);
     engine.renderBlocks(2);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
-    // Whenever this thread waits for a thread of the engine, that thread may read, so that the other stream may be
+    // Whenever this thread waits for a thread of the engine, that thread may read from the disk. So `fromDisk` may be
     // heard for a moment.
     const std::vector<float> levels = listLevels(engine, fromHost, 200);
     EXPECT_EQ(levels.front(), 0.75f);
@@ -448,7 +456,8 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnotherSound)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The update thread of the event runtime makes these calls as a host does.
+// The update thread of the event runtime seeks and stops the stream's channel. Both calls must return while the file is
+// still asleep.
 TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 {
     SleepyFile file(0.25f);
@@ -488,8 +497,8 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// With an offline output the host's thread refills the streams. It must not touch the file while another thread seeks
-// in it.
+// With an offline output, the host's thread refills the streams. This thread must not use the file while another thread
+// seeks in it.
 TEST(LateStream, TakesANewLoopWhileItSeeks)
 {
     std::mt19937 random(1);
@@ -528,7 +537,8 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The host's update waits for the thread that refills the stream, and that thread waits for the host's file.
+// System::update waits for the thread that refills the stream. That thread is in the host's file callback, which calls
+// the engine. This must not end in a deadlock.
 TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 {
     SleepyFile file(0.25f);
@@ -542,8 +552,8 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     engine.renderBlocks(2);
     file.systemToQuery = engine.system();
     file.readMs = 20;
-    int rereadCount = 0;
-    // The ring buffer already has data from after the new end.
+    int rereadCount = 0; // number of loop changes after which the file was read again
+    // The ring buffer already contains data from after the new loop end, and must be refilled.
     for (unsigned int loopEnd = 18000; loopEnd > 8000 && rereadCount < 3; loopEnd -= 400)
     {
         file.wasRead = false;
@@ -558,8 +568,8 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The refill for the first loop is still running when the second loop is set. After the end of the second loop, the
-// sound is louder.
+// The second loop is set while the ring buffer is still being refilled for the first one. The sound is louder after the
+// end of the second loop: this part must not be heard.
 TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 {
     constexpr unsigned int kSecondLoopEnd = kRate;
@@ -592,7 +602,9 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     const auto setLoop = [&](unsigned int loopEnd)
     { EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, loopEnd - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK); };
     const StreamVoice *const voice = reinterpret_cast<Stream *>(stream)->mVoice;
-    for (bool isInTime = false; !isInTime;) // repeated if the machine is too busy
+    // isInTime: the ring buffer was refilled before the channel reached the end of the second loop. A busy machine may
+    // be too slow for that, and then the test tries again.
+    for (bool isInTime = false; !isInTime;)
     {
         setLoop(4 * kRate);
         ASSERT_TRUE(waitUntil([&] { return updateAndGetPosition() < kSecondLoopEnd / 2; }));
@@ -620,7 +632,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// Two layers of a song, one the inverse of the other: what is heard shows how far they are apart.
+// The second layer of the song is the first one inverted. Nothing is heard while both play in sync.
 TEST(LateStream, LayersThatSeekTogetherStayInSync)
 {
     std::mt19937 random(1);
@@ -713,7 +725,7 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
     play();
     ASSERT_TRUE(waitUntil(arePlaying));
     for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(seekBoth)})
-        // Repeated, as the layers don't wait for each other for ever on a busy machine.
+        // A layer waits for the other one for a limited time. If a busy machine needs longer, the test tries again.
         for (uint32_t durationMs = UINT32_MAX; durationMs > 300;)
         {
             loudest = 0;
@@ -753,7 +765,7 @@ TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
     ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
 
     uint32_t delayMs = UINT32_MAX;
-    for (int i = 0; i < 5 && delayMs > 400; ++i) // repeated, as the machine may be busy
+    for (int i = 0; i < 5 && delayMs > 400; ++i) // repeated because the machine may be busy
     {
         ASSERT_EQ(dialogueChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         files[1].setAsleep(true);
@@ -801,7 +813,7 @@ TEST(LateStream, ReadDataDoesNotBlockUpdates)
     for (unsigned int length = 0; !isDone; ++updateCount)
     {
         engine.renderBlocks(1);
-        // Calls on other sounds must not wait, either.
+        // Calls of another sound's functions must not wait for the read, either.
         EXPECT_EQ(playedSound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     }
     reader.join();

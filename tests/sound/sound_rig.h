@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
-// Every sample has its own value.
+// Returns `count` samples that rise by 1/32768 each, from `firstValue` / 32768. So each value shows its position.
 inline Samples ramp(int count, float firstValue = 0)
 {
     Samples out;
@@ -17,6 +17,7 @@ inline Samples ramp(int count, float firstValue = 0)
     return out;
 }
 
+// Returns the settings for createSound, with the size of the sound's file or data.
 inline ZIRK_CREATESOUNDEXINFO makeSoundInfo(size_t lengthBytes = 0)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -27,6 +28,7 @@ inline ZIRK_CREATESOUNDEXINFO makeSoundInfo(size_t lengthBytes = 0)
 
 struct SoundTest : testing::Test
 {
+    // Creates a sound from `bytes`, which are a file, or raw samples if `mode` contains ZIRK_OPENRAW.
     ZIRK::Sound *fromMemory(const std::string &bytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO exinfo = makeSoundInfo())
     {
         ZIRK::Sound *sound = nullptr;
@@ -38,6 +40,7 @@ struct SoundTest : testing::Test
     OfflineEngine engine;
 };
 
+// A file on disk, which the destructor removes.
 struct TemporaryFile
 {
     TemporaryFile(const char *name, const std::string &bytes) : path(testing::TempDir() + name)
