@@ -90,7 +90,7 @@ TEST(Pause, PausingAHighToneAddsNoLowThump)
     }
 }
 
-TEST(Pause, AnEventStartedDuringAPauseBeginsAfterItAndAStoppedEventStaysSilent)
+TEST(Pause, AnEventStartedDuringAPauseBeginsWhenResumedAndAStoppedEventStaysSilent)
 {
     const struct
     {

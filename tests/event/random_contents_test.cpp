@@ -74,7 +74,7 @@ struct Timeline
 
     // Returns the next transition after `position`, or null. If `includesPosition` is true, the transition may also
     // begin exactly there.
-    const Transition *nextTransition(double position, bool includesPosition = false) const
+    const Transition *findNextTransition(double position, bool includesPosition = false) const
     {
         const Transition *next = nullptr;
         for (const Transition &transition : transitions)
@@ -87,7 +87,7 @@ struct Timeline
     {
         double position = 0;
         for (const Transition *next;
-             elapsed > 0 && (next = nextTransition(position)) && next->from - position <= elapsed;)
+             elapsed > 0 && (next = findNextTransition(position)) && next->from - position <= elapsed;)
         {
             elapsed -= std::min(elapsed, next->from - position + next->length);
             position = next->to + next->leadOut;
@@ -119,7 +119,8 @@ struct Visit
 {
     const Clip *clip;
     double start, offset, end = kNever; // `offset`: the position in the clip's content where playback begins
-    int interruptedVisit = -1; // index of the visit that ended at a sustain point and continues with this one, or -1
+    int interruptedVisitIndex =
+        -1; // index of the visit that ended at a sustain point and continues with this one, or -1
 };
 
 // Plays a timeline without its sounds, and lists when it enters and leaves each clip. All times are in ticks on the
@@ -145,7 +146,7 @@ public:
     {
         while (mTime < mUntil)
         {
-            const Transition *transition = mTimeline.nextTransition(mPosition, mHasJustResumed);
+            const Transition *transition = mTimeline.findNextTransition(mPosition, mHasJustResumed);
             const auto isNotPassed = [&](double sustainPoint) { return sustainPoint >= mSustainPointsFrom; };
             const auto found =
                 std::find_if(mTimeline.sustainPoints.begin(), mTimeline.sustainPoints.end(), isNotPassed);
@@ -384,27 +385,27 @@ public:
                          [&](size_t a, size_t b) { return visits[a].start < visits[b].start; });
         double endTime = std::max(walk.endTime, 0.0);
         LastEntries lastEntries;
-        std::vector<LastEntries> lastEntriesBefore(visits.size());
-        std::vector<double> ends(visits.size());
+        std::vector<LastEntries> lastEntriesBeforeVisit(visits.size());
+        std::vector<double> visitEnds(visits.size());
         for (const size_t i : visitsByStart)
         {
             Visit &visit = visits[i];
             const Content &content = visit.clip->content;
             // After a sustain point, a playlist continues: it chooses the same entries again, and skips those that it
             // has already played.
-            if (visit.interruptedVisit >= 0 && content.kind == Content::Playlist)
+            if (visit.interruptedVisitIndex >= 0 && content.kind == Content::Playlist)
             {
-                const Visit &interrupted = visits[size_t(visit.interruptedVisit)];
+                const Visit &interrupted = visits[size_t(visit.interruptedVisitIndex)];
                 visit.offset = interrupted.offset + interrupted.end - interrupted.start;
-                restoreLastEntries(content, lastEntriesBefore[size_t(visit.interruptedVisit)], lastEntries);
+                restoreLastEntries(content, lastEntriesBeforeVisit[size_t(visit.interruptedVisitIndex)], lastEntries);
             }
-            lastEntriesBefore[i] = lastEntries;
+            lastEntriesBeforeVisit[i] = lastEntries;
             const bool isTimeLocked = visit.clip->isTimeLocked;
-            ends[i] =
+            visitEnds[i] =
                 play(content, clock, visit.start, visit.offset, isTimeLocked ? std::min(cutTime, visit.end) : cutTime,
                      isTimeLocked ? kNever : visit.end, lastEntries);
             if (!isTimeLocked)
-                endTime = std::max(endTime, ends[i]);
+                endTime = std::max(endTime, visitEnds[i]);
         }
         return endTime;
     }
