@@ -99,7 +99,7 @@ struct Timeline
 struct ModelCall
 {
     double effectTime;   // when the call takes effect in the output
-    bool isSeek;         // else a key-off
+    bool isSeek;         // otherwise a key-off
     double position = 0; // destination of a seek
     double callTime = 0; // when the host makes the call
 };
@@ -137,7 +137,7 @@ public:
     // The times at which the timeline jumps, stops or resumes. Notes near these times may be faded, and are not
     // compared.
     std::vector<double> discontinuities;
-    double endTime = kNever;
+    double endTime = kNever; // when the event ends by itself
     // Set if the model can't tell which of two things comes first. Such events are not compared.
     std::string whyAmbiguous;
 
@@ -202,6 +202,7 @@ private:
     // Distance from a sustain point to the position from which the timeline looks for the next one.
     static constexpr double kPastSustainPoint = 0.5;
 
+    // Removes the next call from the list and returns it.
     ModelCall takeCall()
     {
         const ModelCall call = mCalls.front();
@@ -262,7 +263,7 @@ private:
         mHasJustResumed = false;
     }
 
-    // Stops until the next call of the host. Returns false if there is none.
+    // Stops at a sustain point until the next call of the host. Returns false if no call is left.
     bool waitAtSustainPoint()
     {
         discontinuities.push_back(mTime);
@@ -385,6 +386,7 @@ public:
                          [&](size_t a, size_t b) { return visits[a].start < visits[b].start; });
         double endTime = std::max(walk.endTime, 0.0);
         LastEntries lastEntries;
+        // For each visit: the last entries when it began.
         std::vector<LastEntries> lastEntriesBeforeVisit(visits.size());
         std::vector<double> visitEnds(visits.size());
         for (const size_t i : visitsByStart)
@@ -476,6 +478,7 @@ private:
         return end >= kNever ? kNever : start + end / content.pitch;
     }
 
+    // Adds the notes of a sound. A pass is one repetition of the sound.
     double playSound(const Content &content, Clock clock, double offset, double cutTime, double stopTime)
     {
         double passStart = std::floor(offset / content.length) * content.length - offset;
@@ -503,7 +506,7 @@ private:
         int &lastEntry = lastEntries.try_emplace(content.number, -1).first->second;
         const double endTime = std::min(cutTime, stopTime);
         if (clock.start < mPlaylistEnds[content.number])
-            whyAmbiguous = "two instances of a playlist overlap"; // which of them chooses its entry first?
+            whyAmbiguous = "two instances of a playlist overlap"; // the order in which they choose entries is unknown
         double time = 0, remainingOffset = offset;
         for (int count = 1 + content.loops;
              count > 0 && time < endTime && clock.toOutput(time) < kComparedTicks + 48000; --count)
@@ -537,6 +540,7 @@ struct Composer
     int noteCount = 0, playlistCount = 0;
     std::string description = {}; // of the events, for the message of a failed test
 
+    // Returns a random multiple of `grid`.
     long randomPosition(long least, long most) const
     {
         const long first = (least + grid - 1) / grid;
