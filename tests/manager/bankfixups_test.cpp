@@ -11,9 +11,9 @@
 
 namespace
 {
-struct Models final : ModelRegistry::Owner
+struct LoadedModels final : ModelRegistry::Owner
 {
-    Models() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
+    LoadedModels() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
     ZIRK_RESULT onRegistered(ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override { return ZIRK_OK; }
     void onModelUnload(ModelBase &) override {}
@@ -23,12 +23,12 @@ struct Models final : ModelRegistry::Owner
 
 // The models of a bank with an old file version. Models of the same class must be added in ascending order of their
 // numbers.
-struct OldFile
+struct OldBankFile
 {
-    OldFile(Models &models, uint32_t version) : registry(models.registry) { bank.mFileVersion = version; }
-    ~OldFile() { registry.remove(bank.mModels); }
+    OldBankFile(LoadedModels &models, uint32_t version) : registry(models.registry) { bank.mFileVersion = version; }
+    ~OldBankFile() { registry.remove(bank.mModels); }
 
-    template <class Model> Model &add(uint32_t number)
+    template <class Model> Model &addModel(uint32_t number)
     {
         Model *model = make<Model>().release();
         model->mID = guid(number);
@@ -37,7 +37,7 @@ struct OldFile
     }
     BuiltInEffectModel &addEffect(uint32_t number, uint32_t type, std::initializer_list<std::pair<int, float>> values)
     {
-        BuiltInEffectModel &effect = add<BuiltInEffectModel>(number);
+        BuiltInEffectModel &effect = addModel<BuiltInEffectModel>(number);
         effect.mDSPType = type;
         EXPECT_EQ(effect.mParameters.resize(ZIRK_DSP_PAN_NUM_PARAMETERS), ZIRK_OK);
         for (const auto &[index, value] : values)
@@ -46,12 +46,12 @@ struct OldFile
     }
     EventModel &addEvent(uint32_t number, uint32_t masterTrack)
     {
-        EventModel &event = add<EventModel>(number);
+        EventModel &event = addModel<EventModel>(number);
         event.mMasterTrack = guid(masterTrack);
-        add<MasterBusModel>(masterTrack);
+        addModel<MasterBusModel>(masterTrack);
         return event;
     }
-    ZIRK_RESULT load()
+    ZIRK_RESULT loadAndConvert()
     {
         EXPECT_EQ(registry.add(bank.mModels, bank), ZIRK_OK);
         return fixUpBank(bank, registry);
@@ -61,12 +61,12 @@ struct OldFile
     ModelRegistry &registry;
 };
 
-template <class Array, class Value> void push(Array &array, const Value &value)
+template <class Array, class Value> void append(Array &array, const Value &value)
 {
     EXPECT_EQ(array.pushBack(value), ZIRK_OK);
 }
 
-PropertyModel &property(PropertyOwner &owner, uint32_t index, uint16_t type = PropertyType_Normal)
+PropertyModel &createProperty(PropertyOwner &owner, uint32_t index, uint16_t type = PropertyType_Normal)
 {
     PropertyModel *created = nullptr;
     EXPECT_EQ(owner.findOrCreateProperty(index, &created), ZIRK_OK);
@@ -74,7 +74,7 @@ PropertyModel &property(PropertyOwner &owner, uint32_t index, uint16_t type = Pr
     return *created;
 }
 
-template <class Kind> std::vector<uint32_t> numbers(const DynamicArray<Ref<Kind>> &ids)
+template <class Kind> std::vector<uint32_t> getNumbers(const DynamicArray<Ref<Kind>> &ids)
 {
     std::vector<uint32_t> all;
     for (const ZIRK_GUID &id : ids)
@@ -111,110 +111,111 @@ TEST(OldBank, EnvelopesAreConvertedToMillisecondsAndEndInSilence)
     struct Case
     {
         uint32_t version;
-        float attack, final;
+        float convertedAttack, convertedFinalValue;
     };
-    for (const Case &each : {Case{115, 200, -80}, {116, 200, -7}, {117, 0.2f, -7}})
+    for (const Case &testCase : {Case{115, 200, -80}, {116, 200, -7}, {117, 0.2f, -7}})
     {
-        Models models;
-        const auto fill = [](OldFile &file)
+        LoadedModels models;
+        const auto addModels = [](OldBankFile &file)
         {
-            property(file.add<GroupBusModel>(1), PropertyIndex::Volume, PropertyType_Volume);
-            auto &envelope = file.add<AHDSRModulatorModel>(2);
+            createProperty(file.addModel<GroupBusModel>(1), PropertyIndex::Volume, PropertyType_Volume);
+            auto &envelope = file.addModel<AHDSRModulatorModel>(2);
             envelope.mTarget = guid(1);
             envelope.mAttackTime = 0.2f;
             envelope.mFinalValue = -7;
         };
-        OldFile first(models, each.version), second(models, each.version);
-        fill(first);
-        fill(second);
-        EXPECT_EQ(first.load(), ZIRK_OK);
-        EXPECT_EQ(second.load(), ZIRK_OK); // contains the same envelope, which is already converted
+        OldBankFile firstFile(models, testCase.version), secondFile(models, testCase.version);
+        addModels(firstFile);
+        addModels(secondFile);
+        EXPECT_EQ(firstFile.loadAndConvert(), ZIRK_OK);
+        EXPECT_EQ(secondFile.loadAndConvert(), ZIRK_OK); // contains the same envelope, which is already converted
         const auto *envelope = static_cast<AHDSRModulatorModel *>(models.registry.find<ModulatorModel>(guid(2)));
-        EXPECT_FLOAT_EQ(envelope->mAttackTime, each.attack) << each.version;
-        EXPECT_EQ(envelope->mFinalValue, each.final) << each.version;
+        EXPECT_FLOAT_EQ(envelope->mAttackTime, testCase.convertedAttack) << testCase.version;
+        EXPECT_EQ(envelope->mFinalValue, testCase.convertedFinalValue) << testCase.version;
     }
 }
 
 TEST(OldBank, ASeekSpeedBecomesAModulatorOfItsParameter)
 {
-    Models models;
-    const auto fill = [](OldFile &file)
+    LoadedModels models;
+    const auto addModels = [](OldBankFile &file)
     {
-        auto &parameter = file.add<ParameterModel>(1);
+        auto &parameter = file.addModel<ParameterModel>(1);
         parameter.mSeekSpeed = 20;
         parameter.mSeekSpeedDown = 50;
         parameter.mFlags = ParameterModel::SeparateSeekSpeeds;
-        property(parameter, PropertyIndex::Value).mMapping = guid(2);
-        auto &mapping = file.add<MappingModel>(2);
-        push(mapping.mPoints, MappingModel::Point{0, 0});
-        push(mapping.mPoints, MappingModel::Point{1, 100});
+        createProperty(parameter, PropertyIndex::Value).mMapping = guid(2);
+        auto &mapping = file.addModel<MappingModel>(2);
+        append(mapping.mPoints, MappingModel::Point{0, 0});
+        append(mapping.mPoints, MappingModel::Point{1, 100});
     };
-    OldFile second(models, 142);
-    fill(second);
+    OldBankFile secondFile(models, 142);
+    addModels(secondFile);
     {
-        OldFile first(models, 142);
-        fill(first);
-        EXPECT_EQ(first.load(), ZIRK_OK);
-        EXPECT_EQ(second.load(), ZIRK_OK);
+        OldBankFile firstFile(models, 142);
+        addModels(firstFile);
+        EXPECT_EQ(firstFile.loadAndConvert(), ZIRK_OK);
+        EXPECT_EQ(secondFile.loadAndConvert(), ZIRK_OK);
     }
     const ParameterModel *parameter = models.registry.find<ParameterModel>(guid(1));
     const auto &modulators = parameter->findProperty(PropertyIndex::Value)->mModulators;
     ASSERT_EQ(modulators.count(), 1);
-    const auto *seek = static_cast<SeekModulatorModel *>(models.registry.find(modulators[0]));
-    ASSERT_TRUE(seek);
-    EXPECT_EQ(seek->mBankCount, 1u);
-    EXPECT_EQ(seek->mTarget, guid(1));
-    EXPECT_FLOAT_EQ(seek->mSeekSpeed, 0.2f);
-    EXPECT_FLOAT_EQ(seek->mSeekSpeedDown, 0.5f);
-    EXPECT_EQ(seek->mSeekOptions, uint32_t(SeekModulatorModel::SeparateSpeeds));
+    const auto *modulator = static_cast<SeekModulatorModel *>(models.registry.find(modulators[0]));
+    ASSERT_TRUE(modulator);
+    EXPECT_EQ(modulator->mBankCount, 1u);
+    EXPECT_EQ(modulator->mTarget, guid(1));
+    EXPECT_FLOAT_EQ(modulator->mSeekSpeed, 0.2f);
+    EXPECT_FLOAT_EQ(modulator->mSeekSpeedDown, 0.5f);
+    EXPECT_EQ(modulator->mSeekOptions, uint32_t(SeekModulatorModel::SeparateSpeeds));
 }
 
 TEST(OldBank, AnEventTakesTheDistanceRangeOfItsPanners)
 {
-    Models models;
-    OldFile file(models, 136);
-    EventModel &event = file.addEvent(1, 2), &flat = file.addEvent(3, 4);
-    const auto panner = [&](uint32_t number, float blend, float from, float to)
+    LoadedModels models;
+    OldBankFile file(models, 136);
+    EventModel &event = file.addEvent(1, 2), &eventWithout3D = file.addEvent(3, 4);
+    const auto addPanner = [&](uint32_t number, float blend, float minimumDistance, float maximumDistance)
     {
         file.addEffect(number, ZIRK_DSP_TYPE_PAN,
                        {{ZIRK_DSP_PAN_3D_PAN_BLEND, blend},
-                        {ZIRK_DSP_PAN_3D_MIN_DISTANCE, from},
-                        {ZIRK_DSP_PAN_3D_MAX_DISTANCE, to}});
+                        {ZIRK_DSP_PAN_3D_MIN_DISTANCE, minimumDistance},
+                        {ZIRK_DSP_PAN_3D_MAX_DISTANCE, maximumDistance}});
     };
-    panner(10, 0, 1, 100); // a 2D panner
-    panner(11, 1, 3, 30);
+    addPanner(10, 0, 1, 100); // a 2D panner
+    addPanner(11, 1, 3, 30);
     file.addEffect(12, ZIRK_DSP_TYPE_OBJECTPAN,
                    {{ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, 5}, {ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, 40}});
     MasterBusModel &track = *file.bank.mModels.find(event.mMasterTrack);
-    push(track.mPreFaderEffects, guid(10));
-    push(track.mPreFaderEffects, guid(11));
-    push(track.mPostFaderEffects, guid(12));
-    push(file.bank.mModels.find(flat.mMasterTrack)->mPreFaderEffects, guid(10));
-    EXPECT_EQ(file.load(), ZIRK_OK);
+    append(track.mPreFaderEffects, guid(10));
+    append(track.mPreFaderEffects, guid(11));
+    append(track.mPostFaderEffects, guid(12));
+    append(file.bank.mModels.find(eventWithout3D.mMasterTrack)->mPreFaderEffects, guid(10));
+    EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
     EXPECT_EQ(event.mMinimumDistance, 3);
     EXPECT_EQ(event.mMaximumDistance, 40);
-    EXPECT_EQ(flat.mMinimumDistance, 0);
-    EXPECT_EQ(flat.mMaximumDistance, 0);
+    EXPECT_EQ(eventWithout3D.mMinimumDistance, 0);
+    EXPECT_EQ(eventWithout3D.mMaximumDistance, 0);
 }
 
 TEST(OldBank, EventsDropParametersThatAreMissingInTheBank)
 {
     for (uint32_t version : {117, 133}) // versions without and with public IDs
     {
-        Models models;
-        OldFile file(models, version);
+        LoadedModels models;
+        OldBankFile file(models, version);
         EventModel &event = file.addEvent(1, 2);
-        const ParameterModel &parameter = file.add<ParameterModel>(5);
-        file.add<ParameterLayoutModel>(6).mParameter = guid(99);
-        file.add<ParameterLayoutModel>(7).mParameter = guid(5);
+        const ParameterModel &parameter = file.addModel<ParameterModel>(5);
+        file.addModel<ParameterLayoutModel>(6).mParameter = guid(99);
+        file.addModel<ParameterLayoutModel>(7).mParameter = guid(5);
         for (uint32_t layout : {6, 7})
         {
-            push(event.mParameterLayouts, guid(layout));
+            append(event.mParameterLayouts, guid(layout));
             if (version >= 118)
-                push(event.mParameterIds, layout == 7 ? parameter.calculatePublicID() : ParameterModel::PublicID{1, 2});
+                append(event.mParameterIds,
+                       layout == 7 ? parameter.calculatePublicID() : ParameterModel::PublicID{1, 2});
         }
-        EXPECT_EQ(file.load(), ZIRK_OK);
-        EXPECT_EQ(numbers(event.mParameterLayouts), Numbers{7});
+        EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
+        EXPECT_EQ(getNumbers(event.mParameterLayouts), Numbers{7});
         ASSERT_EQ(event.mParameterIds.count(), 1);
         EXPECT_EQ(event.mParameterIds[0], parameter.calculatePublicID());
     }
@@ -222,106 +223,108 @@ TEST(OldBank, EventsDropParametersThatAreMissingInTheBank)
 
 TEST(OldBank, ATrackBelongsToTheEventIntoWhichItPlays)
 {
-    for (const auto &[lastOutput, result, tracks] :
+    for (const auto &[outputOfLastTrack, result, tracks] :
          {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
           {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks play into each other
           {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
     {
-        Models models;
-        OldFile file(models, 106);
+        LoadedModels models;
+        OldBankFile file(models, 106);
         EventModel &event = file.addEvent(1, 2);
-        file.add<GroupBusModel>(10).mOutput.bus = guid(11);
-        file.add<GroupBusModel>(11).mOutput.bus = guid(12);
-        file.add<GroupBusModel>(12).mOutput.bus = guid(lastOutput);
-        EXPECT_EQ(file.load(), result);
-        EXPECT_EQ(numbers(event.mTrackBuses), tracks);
+        file.addModel<GroupBusModel>(10).mOutput.bus = guid(11);
+        file.addModel<GroupBusModel>(11).mOutput.bus = guid(12);
+        file.addModel<GroupBusModel>(12).mOutput.bus = guid(outputOfLastTrack);
+        EXPECT_EQ(file.loadAndConvert(), result);
+        EXPECT_EQ(getNumbers(event.mTrackBuses), tracks);
     }
 }
 
-TEST(OldBank, ATrackIsMeteredAtItsObjectPanner)
+TEST(OldBank, TheLevelOfATrackIsMeasuredAtItsObjectPanner)
 {
-    const uint32_t other = 20, panner = 21; // numbers of effects
+    const uint32_t otherEffect = 20, objectPanner = 21; // numbers of effects
     const struct
     {
         Numbers preFader, postFader;
-        int expected;
-    } cases[] = {{{other, panner, other}, {other, panner}, 4}, {{other, panner}, {other}, 1}, {{other}, {other}, -1}};
-    for (const auto &each : cases)
+        int expectedIndex;
+    } cases[] = {{{otherEffect, objectPanner, otherEffect}, {otherEffect, objectPanner}, 4},
+                 {{otherEffect, objectPanner}, {otherEffect}, 1},
+                 {{otherEffect}, {otherEffect}, -1}};
+    for (const auto &testCase : cases)
     {
-        Models models;
-        OldFile file(models, 110);
+        LoadedModels models;
+        OldBankFile file(models, 110);
         const EventModel &event = file.addEvent(1, 2);
-        file.addEffect(other, ZIRK_DSP_TYPE_PAN, {});
-        file.addEffect(panner, ZIRK_DSP_TYPE_OBJECTPAN, {});
+        file.addEffect(otherEffect, ZIRK_DSP_TYPE_PAN, {});
+        file.addEffect(objectPanner, ZIRK_DSP_TYPE_OBJECTPAN, {});
         MasterBusModel &track = *file.bank.mModels.find(event.mMasterTrack);
-        for (uint32_t effect : each.preFader)
-            push(track.mPreFaderEffects, guid(effect));
-        for (uint32_t effect : each.postFader)
-            push(track.mPostFaderEffects, guid(effect));
-        EXPECT_EQ(file.load(), ZIRK_OK);
-        EXPECT_EQ(track.mMeteringEffect, each.expected);
+        for (uint32_t effect : testCase.preFader)
+            append(track.mPreFaderEffects, guid(effect));
+        for (uint32_t effect : testCase.postFader)
+            append(track.mPostFaderEffects, guid(effect));
+        EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
+        EXPECT_EQ(track.mMeteringEffect, testCase.expectedIndex);
     }
 }
 
 TEST(OldBank, ABusTakesTheSpeakerModesOfItsEffects)
 {
-    Models models;
-    OldFile file(models, 90);
+    LoadedModels models;
+    OldBankFile file(models, 90);
     file.addEffect(20, ZIRK_DSP_TYPE_PAN, {}).mSpeakerMode = {ZIRK_SPEAKERMODE_QUAD};
-    InputBusModel &bus = file.add<InputBusModel>(1);
+    InputBusModel &bus = file.addModel<InputBusModel>(1);
     for (uint32_t effect : {99, 20}) // effect 99 is missing
-        push(bus.mPostFaderEffects, guid(effect));
-    EXPECT_EQ(file.load(), ZIRK_OK);
+        append(bus.mPostFaderEffects, guid(effect));
+    EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
     ASSERT_EQ(bus.mPostFaderSpeakerModes.count(), 2);
     EXPECT_EQ(bus.mPostFaderSpeakerModes[1], uint32_t(ZIRK_SPEAKERMODE_QUAD));
 }
 
 TEST(OldBank, AnInstrumentDropsObsoleteProperties)
 {
-    Models models;
-    OldFile file(models, 98);
-    auto &waveform = file.add<WaveformInstrumentModel>(1);
-    auto &multi = file.add<MultiInstrumentModel>(2); // multi-instruments never had these properties
+    LoadedModels models;
+    OldBankFile file(models, 98);
+    auto &waveform = file.addModel<WaveformInstrumentModel>(1);
+    auto &multi = file.addModel<MultiInstrumentModel>(2); // multi-instruments never had these properties
     for (uint32_t index : {0, 5, 6, 7, 8})
         for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
-            property(*instrument, index);
-    EXPECT_EQ(file.load(), ZIRK_OK);
+            createProperty(*instrument, index);
+    EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
     Numbers remaining;
-    for (const Owned<PropertyModel> &each : waveform.mProperties)
-        remaining.push_back(each->mIndex);
+    for (const Owned<PropertyModel> &property : waveform.mProperties)
+        remaining.push_back(property->mIndex);
     EXPECT_EQ(remaining, (Numbers{0, 8}));
     EXPECT_EQ(multi.mProperties.count(), 5);
 }
 
 TEST(OldBank, ABusListsTheVCAsOfAllBanks)
 {
-    Models models;
-    OldFile vcas(models, kNewestVersion), buses(models, 107);
-    push(vcas.add<VCAModel>(8).mStrips, guid(1));
-    push(buses.add<VCAModel>(7).mStrips, guid(1));
-    const GroupBusModel &bus = buses.add<GroupBusModel>(1);
-    EXPECT_EQ(vcas.load(), ZIRK_OK);
-    EXPECT_EQ(buses.load(), ZIRK_OK);
-    EXPECT_EQ(numbers(bus.mVCAs), (Numbers{7, 8}));
+    LoadedModels models;
+    OldBankFile vcaFile(models, kNewestVersion), busFile(models, 107);
+    append(vcaFile.addModel<VCAModel>(8).mStrips, guid(1));
+    append(busFile.addModel<VCAModel>(7).mStrips, guid(1));
+    const GroupBusModel &bus = busFile.addModel<GroupBusModel>(1);
+    EXPECT_EQ(vcaFile.loadAndConvert(), ZIRK_OK);
+    EXPECT_EQ(busFile.loadAndConvert(), ZIRK_OK);
+    EXPECT_EQ(getNumbers(bus.mVCAs), (Numbers{7, 8}));
 }
 
 TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
 {
-    Models models;
-    OldFile mixer(models, 82), file(models, 82);
-    SideChainEffectModel &sideChain = mixer.add<SideChainEffectModel>(1);
-    push(sideChain.mTargets, guid(10));
-    push(sideChain.mTargets, guid(20)); // number of a compressor
-    EXPECT_EQ(mixer.load(), ZIRK_OK);
-    file.addEffect(10, ZIRK_DSP_TYPE_UNKNOWN, {{0, 15}, {1, 250}});
-    property(file.add<InputBusModel>(2), PropertyIndex::Volume);
-    auto &modulator = file.add<SideChainModulatorModel>(3);
+    LoadedModels models;
+    OldBankFile mixerFile(models, 82), eventFile(models, 82);
+    SideChainEffectModel &sideChain = mixerFile.addModel<SideChainEffectModel>(1);
+    append(sideChain.mTargets, guid(10));
+    append(sideChain.mTargets, guid(20)); // number of a compressor
+    EXPECT_EQ(mixerFile.loadAndConvert(), ZIRK_OK);
+    eventFile.addEffect(10, ZIRK_DSP_TYPE_UNKNOWN, {{0, 15}, {1, 250}});
+    createProperty(eventFile.addModel<InputBusModel>(2), PropertyIndex::Volume);
+    auto &modulator = eventFile.addModel<SideChainModulatorModel>(3);
     modulator.mTarget = guid(2);
     modulator.mSourceEffect = guid(10);
     modulator.mOldAmount = -12;
-    EXPECT_EQ(file.load(), ZIRK_OK);
-    EXPECT_EQ(numbers(sideChain.mTargets), Numbers{20});
-    EXPECT_EQ(numbers(sideChain.mModulators), Numbers{3});
+    EXPECT_EQ(eventFile.loadAndConvert(), ZIRK_OK);
+    EXPECT_EQ(getNumbers(sideChain.mTargets), Numbers{20});
+    EXPECT_EQ(getNumbers(sideChain.mModulators), Numbers{3});
     EXPECT_EQ(modulator.mAttackTime, 15);
     EXPECT_EQ(modulator.mReleaseTime, 250);
     EXPECT_EQ(modulator.mAmount, -12);
@@ -329,45 +332,45 @@ TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
 
 TEST(OldBank, VolumeCurvesIncludeTheVolumeOfTheirInstrument)
 {
-    Models models;
-    OldFile file(models, 85);
-    auto &instrument = file.add<WaveformInstrumentModel>(1);
+    LoadedModels models;
+    OldBankFile file(models, 85);
+    auto &instrument = file.addModel<WaveformInstrumentModel>(1);
     instrument.mVolume = -6;
-    PropertyModel &volume = property(instrument, PropertyIndex::Volume, PropertyType_Volume);
+    PropertyModel &volume = createProperty(instrument, PropertyIndex::Volume, PropertyType_Volume);
     volume.mMapping = guid(2);
-    push(volume.mAutomations, guid(3));
-    auto &mapping = file.add<MappingModel>(2); // each decibel is half a unit on the slider
-    push(mapping.mPoints, MappingModel::Point{-40, -80});
-    push(mapping.mPoints, MappingModel::Point{0, 0});
-    file.add<ControllerModel>(3).mCurve = guid(4);
-    CurveModel &curve = file.add<CurveModel>(4);
-    push(curve.mPoints, CurvePoint{.value = -10});
-    push(curve.mPoints, CurvePoint{.value = -39});
-    EXPECT_EQ(file.load(), ZIRK_OK);
+    append(volume.mAutomations, guid(3));
+    auto &mapping = file.addModel<MappingModel>(2); // each decibel is half a unit on the slider
+    append(mapping.mPoints, MappingModel::Point{-40, -80});
+    append(mapping.mPoints, MappingModel::Point{0, 0});
+    file.addModel<ControllerModel>(3).mCurve = guid(4);
+    CurveModel &curve = file.addModel<CurveModel>(4);
+    append(curve.mPoints, CurvePoint{.value = -10});
+    append(curve.mPoints, CurvePoint{.value = -39});
+    EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
     EXPECT_FLOAT_EQ(curve.mPoints[0].value, -13);
     EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // clamped to -80 dB, which is silence
 }
 
 TEST(OldBank, ADefaultSpeakerModeIsTakenFromTheMasterBus)
 {
-    Models models;
-    OldFile file(models, 72);
+    LoadedModels models;
+    OldBankFile file(models, 72);
     MasterBusModel masterBus;
     masterBus.mOutput.speakerMode = {ZIRK_SPEAKERMODE_5POINT1};
-    const auto &multi = file.add<MultiInstrumentModel>(1);
-    const auto &programmer = file.add<ProgrammerInstrumentModel>(2);
+    const auto &multi = file.addModel<MultiInstrumentModel>(1);
+    const auto &programmer = file.addModel<ProgrammerInstrumentModel>(2);
     auto &panner = file.addEffect(3, ZIRK_DSP_TYPE_PAN, {});
     panner.mSpeakerMode = {ZIRK_SPEAKERMODE_QUAD};
     EffectParameterValue &output = panner.mParameters[ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE];
     output.mType = EffectParameterValue::Type::Int;
     output.mInt = 0;
-    InputBusModel &bus = file.add<InputBusModel>(4);
+    InputBusModel &bus = file.addModel<InputBusModel>(4);
     bus.mOutput.speakerMode = {ZIRK_SPEAKERMODE_STEREO};
     for (uint32_t effect : {5, 3, 6})
-        push(bus.mPreFaderEffects, guid(effect));
-    file.add<SideChainEffectModel>(5);
-    file.add<SideChainEffectModel>(6);
-    EXPECT_EQ(file.load(), ZIRK_OK);
+        append(bus.mPreFaderEffects, guid(effect));
+    file.addModel<SideChainEffectModel>(5);
+    file.addModel<SideChainEffectModel>(6);
+    EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
     for (int repeat = 0; repeat < 2; ++repeat) // runs again for each bank that contains a master bus
         EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
