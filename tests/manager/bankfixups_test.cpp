@@ -11,6 +11,7 @@
 
 namespace
 {
+// The registry with the models of all loaded banks.
 struct LoadedModels final : ModelRegistry::Owner
 {
     LoadedModels() { EXPECT_EQ(registry.init(this), ZIRK_OK); }
@@ -51,6 +52,7 @@ struct OldBankFile
         addModel<MasterBusModel>(masterTrack);
         return event;
     }
+    // Adds the models to the registry, and converts them to the newest version.
     ZIRK_RESULT loadAndConvert()
     {
         EXPECT_EQ(registry.add(bank.mModels, bank), ZIRK_OK);
@@ -88,7 +90,7 @@ TEST(OldBank, RangesSeekSpeedsAndEnvelopesInSecondsStillWork)
 {
     EventRuntime runtime;
     EventBank bank{116};
-    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline ends here
+    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline ends at tick 96000
     const uint32_t instrument = bank.instrument(bank.waveform(constant(0.5f, 96000)), event);
     event.parameters = {bank.parameter({.name = "Power", .seekSpeed = 2}, {}, {instrument}, {0.5f, 1})};
     const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // times in seconds
@@ -111,7 +113,7 @@ TEST(OldBank, EnvelopesAreConvertedToMillisecondsAndEndInSilence)
     struct Case
     {
         uint32_t version;
-        float convertedAttack, convertedFinalValue;
+        float convertedAttack, convertedFinalValue; // after loading; each file contains 0.2 and -7
     };
     for (const Case &testCase : {Case{115, 200, -80}, {116, 200, -7}, {117, 0.2f, -7}})
     {
@@ -149,6 +151,8 @@ TEST(OldBank, ASeekSpeedBecomesAModulatorOfItsParameter)
         append(mapping.mPoints, MappingModel::Point{0, 0});
         append(mapping.mPoints, MappingModel::Point{1, 100});
     };
+    // Both files contain the same parameter. It must keep its modulator when the file that was loaded first is
+    // unloaded.
     OldBankFile secondFile(models, 142);
     addModels(secondFile);
     {
@@ -205,7 +209,7 @@ TEST(OldBank, EventsDropParametersThatAreMissingInTheBank)
         OldBankFile file(models, version);
         EventModel &event = file.addEvent(1, 2);
         const ParameterModel &parameter = file.addModel<ParameterModel>(5);
-        file.addModel<ParameterLayoutModel>(6).mParameter = guid(99);
+        file.addModel<ParameterLayoutModel>(6).mParameter = guid(99); // this parameter is missing
         file.addModel<ParameterLayoutModel>(7).mParameter = guid(5);
         for (uint32_t layout : {6, 7})
         {
@@ -225,8 +229,8 @@ TEST(OldBank, ATrackBelongsToTheEventIntoWhichItPlays)
 {
     for (const auto &[outputOfLastTrack, result, tracks] :
          {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
-          {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks play into each other
-          {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
+          {10u, ZIRK_ERR_INTERNAL_FAULT, {}},  // the tracks play into each other
+          {99u, ZIRK_ERR_INTERNAL_FAULT, {}}}) // this bus is missing
     {
         LoadedModels models;
         OldBankFile file(models, 106);
@@ -245,7 +249,7 @@ TEST(OldBank, TheLevelOfATrackIsMeasuredAtItsObjectPanner)
     const struct
     {
         Numbers preFader, postFader;
-        int expectedIndex;
+        int expectedIndex; // among all effects of the track, before and after its fader; -1: no object panner
     } cases[] = {{{otherEffect, objectPanner, otherEffect}, {otherEffect, objectPanner}, 4},
                  {{otherEffect, objectPanner}, {otherEffect}, 1},
                  {{otherEffect}, {otherEffect}, -1}};
@@ -316,6 +320,7 @@ TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
     append(sideChain.mTargets, guid(10));
     append(sideChain.mTargets, guid(20)); // number of a compressor
     EXPECT_EQ(mixerFile.loadAndConvert(), ZIRK_OK);
+    // An old envelope follower, with an attack of 15 ms and a release of 250 ms.
     eventFile.addEffect(10, ZIRK_DSP_TYPE_UNKNOWN, {{0, 15}, {1, 250}});
     createProperty(eventFile.addModel<InputBusModel>(2), PropertyIndex::Volume);
     auto &modulator = eventFile.addModel<SideChainModulatorModel>(3);
@@ -371,7 +376,7 @@ TEST(OldBank, ADefaultSpeakerModeIsTakenFromTheMasterBus)
     file.addModel<SideChainEffectModel>(5);
     file.addModel<SideChainEffectModel>(6);
     EXPECT_EQ(file.loadAndConvert(), ZIRK_OK);
-    for (int repeat = 0; repeat < 2; ++repeat) // runs again for each bank that contains a master bus
+    for (int repeat = 0; repeat < 2; ++repeat) // a second call must change nothing
         EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
     EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));
