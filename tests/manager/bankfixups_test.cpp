@@ -249,7 +249,7 @@ TEST(OldBank, TheLevelOfATrackIsMeasuredAtItsObjectPanner)
     const struct
     {
         Numbers preFader, postFader;
-        int expectedIndex; // among all effects of the track, before and after its fader; -1: no object panner
+        int expectedIndex; // of the last object panner, among all effects of the track; -1: there is none
     } cases[] = {{{otherEffect, objectPanner, otherEffect}, {otherEffect, objectPanner}, 4},
                  {{otherEffect, objectPanner}, {otherEffect}, 1},
                  {{otherEffect}, {otherEffect}, -1}};
