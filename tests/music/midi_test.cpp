@@ -115,9 +115,9 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
 {
     struct
     {
-        int division;
-        int tempo;         // of the second half, from tick 480 on; microseconds per quarter note
-        int expectedFrame; // expected length up to tick 960
+        int division;      // ticks per quarter note; if bit 15 is set: frames per second (negative) and ticks per frame
+        int tempo;         // from tick 480 on, in microseconds per quarter note; before that: 500000
+        int expectedFrame; // where the note at tick 960 starts
     } cases[] = {{480, 500000, kRate},
                  {480, 1000000, kRate * 3 / 2},
                  {960, 500000, kRate / 2},
@@ -172,7 +172,7 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     {
         int key;
         int bend;      // -8192 to 8191
-        int bendRange; // in semitones
+        int bendRange; // in semitones, up and down
         int fineTune;  // in cents
         double expectedHz;
     } cases[] = {{69, 0, 2, 0, 1000},       {81, 0, 2, 0, 2000},     {57, 0, 2, 0, 500},
