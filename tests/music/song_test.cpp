@@ -11,26 +11,26 @@
 
 namespace
 {
-constexpr unsigned int kRows = 8;
-constexpr unsigned int kPatternFrames = kRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
+constexpr unsigned int kPatternRows = 8;
+constexpr unsigned int kPatternFrames = kPatternRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
 
 // A module that plays its only pattern twice, with a note in every second row.
 std::string shortSong()
 {
     ModuleFile file;
-    file.rows = kRows;
+    file.rows = kPatternRows;
     file.orders = {0, 0};
     file.patterns = {{}};
     ModuleSample sample = {.frames = std::vector<int8_t>(64), .loopLength = 64};
     for (size_t i = 0; i < sample.frames.size(); ++i)
         sample.frames[i] = int8_t(i * 2);
     file.samples = {sample};
-    for (int row = 0; row < int(kRows); row += 2)
+    for (int row = 0; row < int(kPatternRows); row += 2)
         file.patterns[0].push_back({.row = row, .channel = row / 2, .note = kMiddleC + row, .instrument = 1});
     return file.xm();
 }
 
-ZIRK::Sound *open(OfflineEngine &engine, const std::string &bytes, ZIRK_MODE mode)
+ZIRK::Sound *openSong(OfflineEngine &engine, const std::string &bytes, ZIRK_MODE mode)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
@@ -40,7 +40,7 @@ ZIRK::Sound *open(OfflineEngine &engine, const std::string &bytes, ZIRK_MODE mod
     return sound;
 }
 
-unsigned int length(ZIRK::Sound *sound, ZIRK_TIMEUNIT unit)
+unsigned int lengthOf(ZIRK::Sound *sound, ZIRK_TIMEUNIT unit)
 {
     unsigned int length = 0;
     EXPECT_EQ(sound->getLength(&length, unit), ZIRK_OK);
@@ -52,28 +52,28 @@ TEST(Song, StreamsUnlessTheHostWantsASample)
 {
     OfflineEngine engine;
     const std::string bytes = shortSong();
-    constexpr unsigned int kUnknown = 0xFFFFFFFF;
+    constexpr unsigned int kUnknownLength = 0xFFFFFFFF;
     const struct
     {
         ZIRK_MODE mode;
         bool isStream;
         unsigned int length;
-    } cases[] = {{ZIRK_DEFAULT, true, kUnknown},
+    } cases[] = {{ZIRK_DEFAULT, true, kUnknownLength},
                  {ZIRK_ACCURATE_LENGTH, true, 2 * kPatternFrames},
                  {ZIRK_CREATESAMPLE, false, 2 * kPatternFrames},
                  {ZIRK_NONBLOCKING, false, 2 * kPatternFrames}};
     for (const auto &test : cases)
     {
-        ZIRK::Sound *const sound = open(engine, bytes, test.mode);
+        ZIRK::Sound *const sound = openSong(engine, bytes, test.mode);
         for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; state != ZIRK_OPENSTATE_READY;)
             ASSERT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         ZIRK_MODE mode = 0;
         sound->getMode(&mode);
         EXPECT_EQ(bool(mode & ZIRK_CREATESTREAM), test.isStream);
-        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PCM), test.length);
-        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_ORDER), 2u);
-        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_ROW), kRows);
-        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PATTERN), 1u);
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PCM), test.length);
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_ORDER), 2u);
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_ROW), kPatternRows);
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PATTERN), 1u);
         sound->release();
     }
 }
@@ -82,12 +82,13 @@ TEST(Song, LoopsOnTheExactFrame)
 {
     OfflineEngine engine;
     const std::string bytes = shortSong();
-    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
     engine.play(sound);
     const Signal out = engine.renderBlocks(4 * int(kPatternFrames) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
-    constexpr int kFade = 64; // The notes from before the loop fade out over so many frames.
-    EXPECT_EQ(out.left(int(2 * kPatternFrames) + kFade, int(3 * kPatternFrames)), out.left(kFade, int(kPatternFrames)));
+    constexpr int kFadeFrames = 64; // The notes from before the loop fade out over so many frames.
+    EXPECT_EQ(out.left(int(2 * kPatternFrames) + kFadeFrames, int(3 * kPatternFrames)),
+              out.left(kFadeFrames, int(kPatternFrames)));
     sound->release();
 }
 
@@ -95,7 +96,7 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
 {
     OfflineEngine engine;
     const std::string bytes = shortSong();
-    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM);
     int channels = 0;
     EXPECT_EQ(sound->getMusicNumChannels(&channels), ZIRK_OK);
     EXPECT_EQ(channels, 4);
@@ -129,7 +130,7 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
     sound->release();
 }
 
-TEST(Song, MayStillPlayWhenItsEngineCloses)
+TEST(Song, CanStillPlayWhenTheSystemIsReleased)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
@@ -148,27 +149,27 @@ TEST(Song, MayStillPlayWhenItsEngineCloses)
 
 namespace
 {
-enum Kind
+enum ModuleFormat
 {
     MOD,
     S3M,
     XM
 };
-std::string bytesOf(const ModuleFile &file, Kind kind)
+std::string bytesOf(const ModuleFile &file, ModuleFormat format)
 {
-    return kind == MOD ? file.mod() : kind == S3M ? file.s3m() : file.xm();
+    return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
 }
 
 // A square wave with a loop of `length` frames: its pitch at middle C is 8363 / length Hz.
-ModuleSample square(int length = 16)
+ModuleSample squareWave(int loopFrames = 16)
 {
-    ModuleSample sample = {.loopLength = length};
-    for (int i = 0; i < length; ++i)
-        sample.frames.push_back(i & length / 2 ? 100 : -100);
+    ModuleSample sample = {.loopLength = loopFrames};
+    for (int i = 0; i < loopFrames; ++i)
+        sample.frames.push_back(i & loopFrames / 2 ? 100 : -100);
     return sample;
 }
 
-double level(const Signal &out, int from, int count)
+double averageLevel(const Signal &out, int from, int count)
 {
     double sum = 0;
     for (const float sample : out.left(from, from + count))
@@ -176,13 +177,13 @@ double level(const Signal &out, int from, int count)
     return sum / count;
 }
 // Counts the periods in a tenth of a second: the pitch in units of 10 Hz.
-int pitch(const Signal &out, int from)
+int countPeriodsIn100Ms(const Signal &out, int from)
 {
-    const Samples part = out.left(from, from + 4800);
-    int waves = 0;
-    for (size_t i = 1; i < part.size(); ++i)
-        waves += part[i - 1] < 0 && part[i] >= 0;
-    return waves;
+    const Samples samples = out.left(from, from + 4800);
+    int periods = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        periods += samples[i - 1] < 0 && samples[i] >= 0;
+    return periods;
 }
 int blocksIn(double seconds)
 {
@@ -192,31 +193,32 @@ int blocksIn(double seconds)
 
 // The loop starts in the middle of the song. Each round must start with the voices and volumes that the channels have
 // there, whether or not the rows set them again.
-TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
+TEST(Song, SoundsTheSameInEachRoundOfALoop)
 {
-    for (const Kind kind : {MOD, S3M, XM})
-        for (const int effect : {0, kind == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to notes
+    for (const ModuleFormat format : {MOD, S3M, XM})
+        for (const int effect : {0, format == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to notes
         {
-            SCOPED_TRACE(testing::Message() << "format " << kind << " effect " << effect);
+            SCOPED_TRACE(testing::Message() << "format " << format << " effect " << effect);
             ModuleFile file;
-            file.samples = {square()};
+            file.samples = {squareWave()};
             file.patterns = {{{.note = kMiddleC, .instrument = 1},
                               {.channel = 1,
                                .note = kMiddleC,
                                .instrument = 1,
-                               .volume = kind == S3M ? 4 : 0,
-                               .effect = kind == S3M ? 0 : 0xC,
+                               .volume = format == S3M ? 4 : 0,
+                               .effect = format == S3M ? 0 : 0xC,
                                .parameter = 4}}};
             for (int row = 4; row < 64; row += 4)
                 file.patterns[0].push_back(
                     {.row = row, .note = kMiddleC + row / 4, .effect = effect, .parameter = 0xFF});
             OfflineEngine engine;
-            const std::string bytes = bytesOf(file, kind);
-            ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+            const std::string bytes = bytesOf(file, format);
+            ZIRK::Sound *const sound =
+                openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
             EXPECT_EQ(sound->setLoopPoints(3840, ZIRK_TIMEUNIT_MS, 7679, ZIRK_TIMEUNIT_MS), ZIRK_OK);
             engine.play(sound);
             const Signal out = engine.renderBlocks(blocksIn(12));
-            EXPECT_NEAR(level(out, 8 * 48000, 144000), level(out, int(4.16 * 48000), 144000), 0.02);
+            EXPECT_NEAR(averageLevel(out, 8 * 48000, 144000), averageLevel(out, int(4.16 * 48000), 144000), 0.02);
             sound->release();
         }
 }
@@ -226,38 +228,39 @@ TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
 TEST(Song, LoopsWhereItEnds)
 {
     ModuleFile file;
-    file.samples = {square()};
+    file.samples = {squareWave()};
     file.orders = {0, 1};
     file.patterns.clear();
     for (const int note : {kMiddleC, kMiddleC + 12})
         file.patterns.push_back({{.note = note, .instrument = 1}}); // 520 and 1050 Hz, 7.68 s each
-    for (const Kind kind : {MOD, S3M, XM})
+    for (const ModuleFormat format : {MOD, S3M, XM})
     {
-        SCOPED_TRACE(kind);
-        const int jump = kind == S3M ? 'B' - 'A' + 1 : 0xB;
+        SCOPED_TRACE(format);
+        const int jumpEffect = format == S3M ? 'B' - 'A' + 1 : 0xB;
         ModuleFile twoSongs = file;
         for (int song = 0; song < 2; ++song)
-            twoSongs.patterns[size_t(song)].push_back({.row = 63, .effect = jump, .parameter = song});
+            twoSongs.patterns[size_t(song)].push_back({.row = 63, .effect = jumpEffect, .parameter = song});
         const struct
         {
             std::string bytes;
             float speed;
-            int order;
-            std::vector<int> pitches; // measured every 4 seconds
-        } cases[] = {{bytesOf(file, kind), 1.92f, 0, {52, 104, 52, 104}},
-                     {bytesOf(twoSongs, kind), 1, 1, {104, 104, 104, 104}}};
+            int startOrder;
+            std::vector<int> periods; // measured every 4 seconds
+        } cases[] = {{bytesOf(file, format), 1.92f, 0, {52, 104, 52, 104}},
+                     {bytesOf(twoSongs, format), 1, 1, {104, 104, 104, 104}}};
         for (const auto &test : cases)
         {
             OfflineEngine engine;
             ZIRK::Sound *const sound =
-                open(engine, test.bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+                openSong(engine, test.bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
             EXPECT_EQ(sound->setMusicSpeed(test.speed), ZIRK_OK);
             ZIRK::Channel *const channel = engine.playPaused(sound);
-            EXPECT_EQ(channel->setPosition(unsigned(test.order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
+            EXPECT_EQ(channel->setPosition(unsigned(test.startOrder), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
             channel->setPaused(false);
             const Signal out = engine.renderBlocks(blocksIn(16));
             for (int i = 0; i < 4; ++i)
-                EXPECT_NEAR(pitch(out, i * 4 * 48000 + 24000), test.pitches[size_t(i)], 2) << "after " << 4 * i << " s";
+                EXPECT_NEAR(countPeriodsIn100Ms(out, i * 4 * 48000 + 24000), test.periods[size_t(i)], 2)
+                    << "after " << 4 * i << " s";
             sound->release();
         }
     }
@@ -266,24 +269,24 @@ TEST(Song, LoopsWhereItEnds)
 // A new speed scales the length, the position, the loop points and the range for seeks.
 TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
 {
-    for (const Kind kind : {MOD, S3M, XM})
+    for (const ModuleFormat format : {MOD, S3M, XM})
     {
-        SCOPED_TRACE(kind);
+        SCOPED_TRACE(format);
         ModuleFile file;
-        file.samples = {square()};
+        file.samples = {squareWave()};
         file.patterns = {{}};
         for (int row = 0; row < 64; row += 2)
             file.patterns[0].push_back({.row = row, .note = row < 32 ? kMiddleC : kMiddleC + 12, .instrument = 1});
         OfflineEngine engine;
-        const std::string bytes = bytesOf(file, kind);
-        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+        const std::string bytes = bytesOf(file, format);
+        ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
         engine.renderBlocks(blocksIn(5)); // up to a point inside the loop
         EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
-        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
+        EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
         for (int i = 0; i < 6; ++i)
-            EXPECT_NEAR(pitch(engine.renderBlocks(blocksIn(2)), 0), 104, 2) << "after " << 2 * i << " s";
+            EXPECT_NEAR(countPeriodsIn100Ms(engine.renderBlocks(blocksIn(2)), 0), 104, 2) << "after " << 2 * i << " s";
         EXPECT_EQ(channel->setPosition(2 * 40 * 5760, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         engine.renderBlocks(10);
         unsigned int row = 0;
@@ -295,32 +298,32 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
 
 // At the start, the engine has already decoded some frames ahead. When the speed rises, these frames are too many. No
 // note may be lost.
-TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
+TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
 {
     ModuleFile file;
-    file.samples = {square()};
+    file.samples = {squareWave()};
     file.patterns = {{{.row = 32, .note = kMiddleC, .instrument = 1}}};
     const std::string bytes = file.xm();
     OfflineEngine engine;
-    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH);
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH);
     ZIRK::Channel *const channel = engine.play(sound);
     engine.renderBlocks(10);
     EXPECT_EQ(sound->setMusicSpeed(2), ZIRK_OK);
-    constexpr int kNoteFrames = 32 * 5760 / 2;
+    constexpr int kHalfSongFrames = 32 * 5760 / 2;
     int audibleFrames = 0;
     for (int i = 0; i < blocksIn(5); ++i)
     {
         const Samples block = engine.renderBlocks(1).left();
-        const int frames = int(block.size() - size_t(std::count(block.begin(), block.end(), 0.0f)));
-        if (frames && !audibleFrames)
+        const int newAudibleFrames = int(block.size() - size_t(std::count(block.begin(), block.end(), 0.0f)));
+        if (newAudibleFrames && !audibleFrames)
         {
             unsigned int position = 0;
             EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_NEAR(int(position), kNoteFrames + frames, 100);
+            EXPECT_NEAR(int(position), kHalfSongFrames + newAudibleFrames, 100);
         }
-        audibleFrames += frames;
+        audibleFrames += newAudibleFrames;
     }
-    EXPECT_NEAR(audibleFrames, kNoteFrames, 100);
+    EXPECT_NEAR(audibleFrames, kHalfSongFrames, 100);
     sound->release();
 }
 
@@ -331,7 +334,7 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
     constexpr int kOrders = 40, kOrderMs = 7680, kTargetOrder = 30;
     ModuleFile file;
     file.channels = 32;
-    file.samples = {square()};
+    file.samples = {squareWave()};
     file.orders = std::vector<int>(kOrders);
     file.orders[kTargetOrder] = 1;
     file.patterns = {{}, {}};
@@ -342,7 +345,7 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
                     {.row = row, .channel = channel, .note = kMiddleC + 12 * pattern, .instrument = 1});
     const std::string bytes = file.xm();
     OfflineEngine engine;
-    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_ACCURATE_LENGTH);
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_ACCURATE_LENGTH);
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
     ASSERT_TRUE(waitUntil(
         [&] { return sound->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
@@ -353,41 +356,42 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
             EXPECT_EQ(channel->setPosition(kTargetOrder * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
             ZIRK_OS_Time_Sleep(uint32_t(round));
             EXPECT_EQ(sound->setMusicSpeed(float(speed)), ZIRK_OK);
-            EXPECT_NEAR(pitch(engine.renderBlocks(blocksIn(1)), 24000), 104, 2) << round << " at speed " << speed;
-            EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_MS), unsigned(kOrders * kOrderMs / speed)) << round;
+            EXPECT_NEAR(countPeriodsIn100Ms(engine.renderBlocks(blocksIn(1)), 24000), 104, 2)
+                << round << " at speed " << speed;
+            EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_MS), unsigned(kOrders * kOrderMs / speed)) << round;
             EXPECT_EQ(sound->setMusicSpeed(1), ZIRK_OK);
         }
     sound->release();
 }
 
 // The speed may have been changed in one step or in many small ones.
-TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
+TEST(Song, LoopsBetweenTheSameNotesAtAnySpeed)
 {
-    constexpr int kBeat = 8; // in rows: a note for half of them, then silence
+    constexpr int kBeatRows = 8; // in rows: a note for half of them, then silence
     for (const auto &[speed, steps] : {std::pair(0.9f, 1), {1.1f, 1}, {1.3f, 500}, {0.7f, 500}})
     {
         SCOPED_TRACE(testing::Message() << speed << " in " << steps << " steps");
         ModuleFile file;
-        file.samples = {square()};
+        file.samples = {squareWave()};
         file.patterns = {{}};
-        for (int row = 0; row < 64; row += kBeat)
+        for (int row = 0; row < 64; row += kBeatRows)
         {
             file.patterns[0].push_back({.row = row, .note = kMiddleC, .instrument = 1});
-            file.patterns[0].push_back({.row = row + kBeat / 2, .effect = 0xC});
+            file.patterns[0].push_back({.row = row + kBeatRows / 2, .effect = 0xC});
         }
         OfflineEngine engine;
         const std::string bytes = file.mod();
-        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+        ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         for (int i = 1; i <= steps; ++i)
             EXPECT_EQ(sound->setMusicSpeed(1 + (speed - 1) * float(i) / float(steps)), ZIRK_OK);
         engine.play(sound);
         const Signal out = engine.renderBlocks(blocksIn(16));
-        const double beat = kBeat * 5760 / double(speed);
-        for (int i = 0; (i + 1) * beat < 16 * 48000; ++i)
+        const double beatFrames = kBeatRows * 5760 / double(speed);
+        for (int i = 0; (i + 1) * beatFrames < 16 * 48000; ++i)
         {
-            EXPECT_NEAR(pitch(out, int(i * beat) + 100), 52, 1) << "beat " << i;
-            EXPECT_EQ(level(out, int((i + 0.6) * beat), int(0.39 * beat)), 0) << "behind beat " << i;
+            EXPECT_NEAR(countPeriodsIn100Ms(out, int(i * beatFrames) + 100), 52, 1) << "beat " << i;
+            EXPECT_EQ(averageLevel(out, int((i + 0.6) * beatFrames), int(0.39 * beatFrames)), 0) << "behind beat " << i;
         }
         sound->release();
     }
@@ -396,11 +400,11 @@ TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
 TEST(Song, ReportsTheRowThatIsHeard)
 {
     ModuleFile file;
-    file.samples = {square()};
+    file.samples = {squareWave()};
     file.patterns = {{{.row = 16, .note = kMiddleC, .instrument = 1}, {.row = 62, .effect = 0xC}}};
     const std::string bytes = file.xm();
     OfflineEngine engine;
-    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
+    ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM);
     ZIRK::Channel *const channel = engine.play(sound);
     // The last note ends when the song is almost over and everything has been decoded.
     for (const bool isAudible : {true, false})
@@ -420,27 +424,27 @@ TEST(Song, ReportsTheRowThatIsHeard)
 TEST(Song, KeepsItsNotesWhileItIsVirtual)
 {
     ModuleFile file;
-    file.samples = {square()};
+    file.samples = {squareWave()};
     file.patterns = {{{.row = 0, .note = kMiddleC, .instrument = 1}}};
     const std::string bytes = file.xm();
     for (const int blocks : {10, 20, 30, 40, 60})
     {
         OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
-        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
+        ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM);
         ZIRK::Channel *const channel = engine.play(sound);
-        const float before = peak(engine.renderBlocks(100).left());
+        const float peakBefore = peak(engine.renderBlocks(100).left());
         EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
         engine.renderBlocks(blocks);
         EXPECT_EQ(channel->setVolume(1), ZIRK_OK);
         engine.renderBlocks(30);
-        EXPECT_NEAR(peak(engine.renderBlocks(10).left()), before, 0.01f) << "silent for " << blocks << " blocks";
+        EXPECT_NEAR(peak(engine.renderBlocks(10).left()), peakBefore, 0.01f) << "silent for " << blocks << " blocks";
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
 
 // A file of a few bytes can describe hours of music. As a stream it plays; as a sample it must be refused before memory
 // is allocated for it.
-TEST(Song, ASongOfManyHoursOpensOnlyAsAStream)
+TEST(Song, ALongSongOpensOnlyAsAStream)
 {
     ModuleFile file;
     file.orders = {0, 0, 0, 0};

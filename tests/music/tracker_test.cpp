@@ -55,13 +55,13 @@ public:
 };
 
 // Two samples: the first is constant, the second rises by 1/128 with each frame.
-std::vector<ModuleSample> levelAndSlope()
+std::vector<ModuleSample> constantAndRisingSamples()
 {
-    ModuleSample level = {.frames = std::vector<int8_t>(64, 64), .loopLength = 64};
-    ModuleSample slope = {.frames = std::vector<int8_t>(256), .loopLength = 256};
+    ModuleSample constant = {.frames = std::vector<int8_t>(64, 64), .loopLength = 64};
+    ModuleSample rising = {.frames = std::vector<int8_t>(256), .loopLength = 256};
     for (int i = 0; i < 256; ++i)
-        slope.frames[size_t(i)] = int8_t(i - 128);
-    return {level, slope};
+        rising.frames[size_t(i)] = int8_t(i - 128);
+    return {constant, rising};
 }
 
 // The volume at the end of a tick, 0 to 64. The sample is at half of full scale, and a voice has the gain 0.5.
@@ -71,43 +71,44 @@ double volume(const std::vector<float> &tick)
 }
 
 // The playback rate, in frames of the sample per second. Measured from the slope of the second sample, at full volume.
-double rate(const std::vector<float> &tick)
+double playbackRate(const std::vector<float> &tick)
 {
-    std::vector<double> steps;
+    std::vector<double> differences;
     for (size_t i = 2 * 128; i < tick.size(); i += 2) // from where the gain ramp is over
-        steps.push_back(std::hypot(tick[i] - tick[i - 2], tick[i + 1] - tick[i - 1]));
-    std::nth_element(steps.begin(), steps.begin() + long(steps.size() / 2), steps.end());
-    return steps[steps.size() / 2] * 2 * 128 * 48000;
+        differences.push_back(std::hypot(tick[i] - tick[i - 2], tick[i + 1] - tick[i - 1]));
+    std::nth_element(differences.begin(), differences.begin() + long(differences.size() / 2), differences.end());
+    return differences[differences.size() / 2] * 2 * 128 * 48000;
 }
 
-struct Effect
+struct EffectCase
 {
     const char *name;
     Format format;
-    ModuleCell first;  // the first row, with the note
-    ModuleCell second; // the next row; when this cell is empty, only the first row is compared
+    ModuleCell firstRow;  // the first row, with the note
+    ModuleCell secondRow; // the next row; when this cell is empty, only the first row is compared
     std::vector<double> expected;
 };
 
-template <class Measure> void expectTicks(const Effect &effect, int instrument, double tolerance, Measure measure)
+template <class Measure> void expectTicks(const EffectCase &test, int instrument, double tolerance, Measure measureTick)
 {
     ModuleFile file;
-    file.samples = levelAndSlope();
-    ModuleCell first = effect.first, second = effect.second;
-    first.note = kMiddleC;
-    first.instrument = instrument;
-    second.row = 1;
-    file.patterns = {{first, second}};
-    OpenSong song(effect.format, bytesOf(file, effect.format));
-    ASSERT_EQ(song.result, ZIRK_OK) << effect.name;
-    const bool hasSecondRow = second.note || second.instrument || second.volume || second.effect || second.parameter;
+    file.samples = constantAndRisingSamples();
+    ModuleCell firstRow = test.firstRow, secondRow = test.secondRow;
+    firstRow.note = kMiddleC;
+    firstRow.instrument = instrument;
+    secondRow.row = 1;
+    file.patterns = {{firstRow, secondRow}};
+    OpenSong song(test.format, bytesOf(file, test.format));
+    ASSERT_EQ(song.result, ZIRK_OK) << test.name;
+    const bool hasSecondRow =
+        secondRow.note || secondRow.instrument || secondRow.volume || secondRow.effect || secondRow.parameter;
     for (int i = 0; i < (hasSecondRow ? 6 : 0); ++i)
         song.read(kTick);
-    std::vector<double> heard;
-    for (size_t i = 0; i < effect.expected.size(); ++i)
-        heard.push_back(measure(song.read(kTick)));
-    for (size_t i = 0; i < heard.size(); ++i)
-        EXPECT_NEAR(heard[i], effect.expected[i], tolerance) << effect.name << ", tick " << i;
+    std::vector<double> measured;
+    for (size_t i = 0; i < test.expected.size(); ++i)
+        measured.push_back(measureTick(song.read(kTick)));
+    for (size_t i = 0; i < measured.size(); ++i)
+        EXPECT_NEAR(measured[i], test.expected[i], tolerance) << test.name << ", tick " << i;
 }
 
 // S3M files number the commands by their letters: A is 1.
@@ -119,7 +120,7 @@ constexpr int commandNumber(char c)
 
 TEST(Tracker, EffectsChangeTheVolume)
 {
-    const Effect effects[] = {
+    const EffectCase cases[] = {
         {"MOD set", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
         {"MOD slide down", MOD, {.effect = 0xA, .parameter = 0x04}, {}, {64, 60, 56, 52, 48, 44, 44}},
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
@@ -148,56 +149,56 @@ TEST(Tracker, EffectsChangeTheVolume)
         {"XM key off without envelope", XM, {}, {.note = kModuleKeyOff}, {0, 0}},
         {"XM retrigger", XM, {.effect = 27, .parameter = 0x62}, {}, {64, 64, 42, 42, 28}},
     };
-    for (const Effect &effect : effects)
-        expectTicks(effect, 1, 0.01, volume);
+    for (const EffectCase &test : cases)
+        expectTicks(test, 1, 0.01, volume);
 }
 
 TEST(Tracker, EffectsChangeThePitch)
 {
-    const auto periods = [](std::vector<int> list)
+    const auto ratesOfPeriods = [](std::vector<int> values)
     {
         std::vector<double> rates;
-        for (int period : list)
+        for (int period : values)
             rates.push_back(14317056 / period);
         return rates;
     };
-    const auto linear = [](std::vector<int> list) // 64ths of a semitone from middle C
+    const auto ratesOfSteps = [](std::vector<int> values) // 64ths of a semitone from middle C
     {
         std::vector<double> rates;
-        for (int step : list)
+        for (int step : values)
             rates.push_back(std::round(8363 * std::exp2(step / 768.0)));
         return rates;
     };
-    const Effect effects[] = {
-        {"MOD up", MOD, {.effect = 1, .parameter = 2}, {}, periods({1712, 1704, 1696})},
-        {"MOD down", MOD, {.effect = 2, .parameter = 2}, {}, periods({1712, 1720, 1728})},
-        {"MOD arpeggio", MOD, {.parameter = 0x47}, {}, periods({1712, 1356, 1140, 1712})},
+    const EffectCase cases[] = {
+        {"MOD up", MOD, {.effect = 1, .parameter = 2}, {}, ratesOfPeriods({1712, 1704, 1696})},
+        {"MOD down", MOD, {.effect = 2, .parameter = 2}, {}, ratesOfPeriods({1712, 1720, 1728})},
+        {"MOD arpeggio", MOD, {.parameter = 0x47}, {}, ratesOfPeriods({1712, 1356, 1140, 1712})},
         {"MOD slide to note",
          MOD,
          {},
          {.note = kMiddleC + 4, .effect = 3, .parameter = 0x20},
-         periods({1712, 1584, 1456, 1356, 1356})},
+         ratesOfPeriods({1712, 1584, 1456, 1356, 1356})},
         // Depth 8, and the sine advances by 8 per tick: 8 * (0, 180, 255, 180) / 32, rounded to whole quarters of a
         // period.
         {"MOD vibrato",
          MOD,
          {.effect = 4, .parameter = 0x88},
          {},
-         periods({1712, 1712, 1712 + 44, 1712 + 60, 1712 + 44})},
-        {"S3M fine slide", S3M, {.effect = commandNumber('F'), .parameter = 0xF2}, {}, periods({1704, 1704})},
-        {"S3M finest slide", S3M, {.effect = commandNumber('E'), .parameter = 0xE3}, {}, periods({1715, 1715})},
-        {"S3M slide", S3M, {.effect = commandNumber('E'), .parameter = 4}, {}, periods({1712, 1728, 1744})},
-        {"XM up", XM, {.effect = 1, .parameter = 4}, {}, linear({0, 16, 32})},
-        {"XM arpeggio", XM, {.parameter = 0x37}, {}, linear({0, 3 * 64, 7 * 64, 0})},
-        {"XM extra fine", XM, {.effect = 33, .parameter = 0x15}, {}, linear({5, 5})},
+         ratesOfPeriods({1712, 1712, 1712 + 44, 1712 + 60, 1712 + 44})},
+        {"S3M fine slide", S3M, {.effect = commandNumber('F'), .parameter = 0xF2}, {}, ratesOfPeriods({1704, 1704})},
+        {"S3M finest slide", S3M, {.effect = commandNumber('E'), .parameter = 0xE3}, {}, ratesOfPeriods({1715, 1715})},
+        {"S3M slide", S3M, {.effect = commandNumber('E'), .parameter = 4}, {}, ratesOfPeriods({1712, 1728, 1744})},
+        {"XM up", XM, {.effect = 1, .parameter = 4}, {}, ratesOfSteps({0, 16, 32})},
+        {"XM arpeggio", XM, {.parameter = 0x37}, {}, ratesOfSteps({0, 3 * 64, 7 * 64, 0})},
+        {"XM extra fine", XM, {.effect = 33, .parameter = 0x15}, {}, ratesOfSteps({5, 5})},
         {"XM slide to note",
          XM,
          {},
          {.note = kMiddleC - 1, .effect = 3, .parameter = 6},
-         linear({0, -24, -48, -64, -64})},
+         ratesOfSteps({0, -24, -48, -64, -64})},
     };
-    for (const Effect &effect : effects)
-        expectTicks(effect, 2, 25, rate); // 25 Hz, because the measured slope is not exact
+    for (const EffectCase &test : cases)
+        expectTicks(test, 2, 25, playbackRate); // 25 Hz, because the measured slope is not exact
 }
 
 // The second half of the sample is silent. The second row sets an offset into that half, or beyond the end, but has no
@@ -207,14 +208,15 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
     for (const Format format : {MOD, S3M, XM})
         for (const int parameter : {0x28, 0x80})
         {
-            const int offset = format == S3M ? commandNumber('O') : 9;
+            const int offsetEffect = format == S3M ? commandNumber('O') : 9;
             ModuleFile file;
             file.samples = {{.frames = std::vector<int8_t>(0x4000)}};
             std::fill_n(file.samples[0].frames.begin(), 0x2000, int8_t(64));
-            file.patterns = {{{.note = kMiddleC, .instrument = 1},
-                              {.row = 1, .effect = offset, .parameter = parameter},
-                              {.row = 2, .note = kMiddleC, .instrument = 1},
-                              {.row = 3, .note = kMiddleC, .instrument = 1, .effect = offset, .parameter = parameter}}};
+            file.patterns = {
+                {{.note = kMiddleC, .instrument = 1},
+                 {.row = 1, .effect = offsetEffect, .parameter = parameter},
+                 {.row = 2, .note = kMiddleC, .instrument = 1},
+                 {.row = 3, .note = kMiddleC, .instrument = 1, .effect = offsetEffect, .parameter = parameter}}};
             OpenSong song(format, bytesOf(file, format));
             for (const double expected : {64, 64, 64, 0})
             {
@@ -224,10 +226,10 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
         }
 }
 
-TEST(Tracker, InstrumentsApplyTheirEnvelopesAndFadeouts)
+TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
 {
     ModuleFile file;
-    file.samples = {levelAndSlope()[0]};
+    file.samples = {constantAndRisingSamples()[0]};
     file.samples[0].envelope = {{0, 64}, {4, 32}, {8, 0}};
     file.samples[0].fadeout = 8192; // reduces the volume by a quarter of the full volume in each tick
     file.patterns = {{{.note = kMiddleC, .instrument = 1}, {.row = 1, .note = kModuleKeyOff}}};
@@ -238,7 +240,7 @@ TEST(Tracker, InstrumentsApplyTheirEnvelopesAndFadeouts)
         EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01);
 }
 
-TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
+TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
 {
     struct Case
     {
@@ -321,7 +323,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
     }
 }
 
-TEST(Tracker, TimeFollowsSpeedTempoAndDelays)
+TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
 {
     ModuleFile file;
     file.patterns = {{{.row = 0, .effect = 0xF, .parameter = 3},
@@ -338,10 +340,10 @@ TEST(Tracker, TimeFollowsSpeedTempoAndDelays)
     }
 }
 
-TEST(Tracker, ASeekSoundsAsIfTheSongHadPlayed)
+TEST(Tracker, TheSongSoundsTheSameAfterASeek)
 {
     ModuleFile file;
-    file.samples = levelAndSlope();
+    file.samples = constantAndRisingSamples();
     file.patterns = {{{.note = kMiddleC, .instrument = 2, .effect = 4, .parameter = 0x48},
                       {.row = 3, .effect = 2, .parameter = 3},
                       {.row = 4, .note = kMiddleC + 7, .instrument = 1},
@@ -349,47 +351,49 @@ TEST(Tracker, ASeekSoundsAsIfTheSongHadPlayed)
     for (Format format : {MOD, S3M, XM})
     {
         const std::string bytes = bytesOf(file, format);
-        OpenSong playing(format, bytes), seeking(format, bytes);
-        const std::vector<float> whole = playing.read(50000);
+        OpenSong playedSong(format, bytes), seekingSong(format, bytes);
+        const std::vector<float> wholeSong = playedSong.read(50000);
         for (uint32_t target : {1000u, 1501u, 17777u, 30000u})
         {
-            ASSERT_EQ(seeking->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            const std::vector<float> part = seeking.read(500);
-            for (size_t i = 0; i < part.size(); ++i)
-                ASSERT_NEAR(part[i], whole[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
+            ASSERT_EQ(seekingSong->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            const std::vector<float> afterSeek = seekingSong.read(500);
+            for (size_t i = 0; i < afterSeek.size(); ++i)
+                ASSERT_NEAR(afterSeek[i], wholeSong[2 * target + i], 1e-3)
+                    << format << " at " << target << " + " << i / 2;
         }
         // After a seek backwards the notes start anew.
-        seeking->reset();
-        ASSERT_EQ(seeking->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(seeking.read(5000), std::vector<float>(whole.begin(), whole.begin() + 10000));
-        ASSERT_EQ(seeking->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(seeking->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
+        seekingSong->reset();
+        ASSERT_EQ(seekingSong->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(seekingSong.read(5000), std::vector<float>(wholeSong.begin(), wholeSong.begin() + 10000));
+        ASSERT_EQ(seekingSong->setPosition(0, 2880, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(seekingSong->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
     }
 }
 
 // A seek to an order must use the tempo and the time that the song has there. The song ends with a jump back to the
 // second order.
-TEST(Tracker, ASeekToAnOrderUsesItsTempoAndTime)
+TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
 {
     ModuleFile file;
     file.orders = {0, 1, 2};
     for (Format format : {MOD, S3M, XM})
     {
-        const int tempo = format == S3M ? 'T' - 'A' + 1 : 0xF, jump = format == S3M ? 'B' - 'A' + 1 : 0xB;
-        file.patterns = {{{.effect = tempo, .parameter = 250}}, {}, {{.row = 63, .effect = jump, .parameter = 1}}};
+        const int tempoEffect = format == S3M ? 'T' - 'A' + 1 : 0xF, jumpEffect = format == S3M ? 'B' - 'A' + 1 : 0xB;
+        file.patterns = {
+            {{.effect = tempoEffect, .parameter = 250}}, {}, {{.row = 63, .effect = jumpEffect, .parameter = 1}}};
         OpenSong song(format, bytesOf(file, format));
-        constexpr int kPattern = 64 * 6 * kTick / 2;
-        EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPattern);
+        constexpr int kPatternFrames = 64 * 6 * kTick / 2;
+        EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames);
         song.read(100);
         for (const int order : {2, 1})
         {
             ASSERT_EQ(song->setPosition(0, unsigned(order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
-            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), order * kPattern);
+            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), order * kPatternFrames);
             song.read(1);
             EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), order);
             EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 0);
         }
-        song.read(kPattern);
+        song.read(kPatternFrames);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 2);
         // Starts the song from the beginning again.
         ASSERT_EQ(song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -421,7 +425,7 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
         {XM, 68, "A", ZIRK_ERR_FORMAT}, // 65 channels
     };
     ModuleFile file;
-    file.samples = levelAndSlope();
+    file.samples = constantAndRisingSamples();
     for (const Case &test : cases)
     {
         std::string bytes = bytesOf(file, test.format);
@@ -431,10 +435,10 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
 }
 
 // A file that is cut off within its samples plays. One that is cut off before its patterns is refused.
-TEST(Tracker, TruncatedFilesPlayAsFarAsTheyGo)
+TEST(Tracker, ATruncatedFileIsPlayedOrRefused)
 {
     ModuleFile file;
-    file.samples = levelAndSlope();
+    file.samples = constantAndRisingSamples();
     file.patterns = {{{.note = kMiddleC, .instrument = 1}}};
     for (Format format : {MOD, S3M, XM})
     {
