@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr unsigned int kPatternRows = 8;
+constexpr unsigned int kPatternRows = 8;                        // in shortSong()
 constexpr unsigned int kPatternFrames = kPatternRows * 6 * 960; // a row has 6 ticks of 960 frames, so 5760
 
 // A module that plays its only pattern twice, with a note in every second row.
@@ -30,6 +30,7 @@ std::string shortSong()
     return file.xm();
 }
 
+// Opens a song from memory. `bytes` must stay valid while the sound exists.
 ZIRK::Sound *openSong(OfflineEngine &engine, const std::string &bytes, ZIRK_MODE mode)
 {
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -57,7 +58,7 @@ TEST(Song, StreamsUnlessTheHostWantsASample)
     {
         ZIRK_MODE mode;
         bool isStream;
-        unsigned int length;
+        unsigned int length; // in frames
     } cases[] = {{ZIRK_DEFAULT, true, kUnknownLength},
                  {ZIRK_ACCURATE_LENGTH, true, 2 * kPatternFrames},
                  {ZIRK_CREATESAMPLE, false, 2 * kPatternFrames},
@@ -111,6 +112,7 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
         EXPECT_EQ(sound->setMusicChannelVolume(channel, 0), ZIRK_OK);
 
     float speed = 0;
+    // The speed is limited to the range from 0.01 to 100.
     for (const auto &[requested, actual] : {std::pair(2.0f, 2.0f), {1000.0f, 100.0f}, {-1.0f, 0.01f}, {1.0f, 1.0f}})
     {
         EXPECT_EQ(sound->setMusicSpeed(requested), ZIRK_OK);
@@ -119,7 +121,8 @@ TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
     }
     EXPECT_EQ(sound->setMusicSpeed(std::numeric_limits<float>::quiet_NaN()), ZIRK_ERR_BAD_FLOAT);
 
-    // The channel volumes survive a restart of the song. Samples that were decoded with the old volumes are discarded.
+    // All channels of the song are muted, and must stay so when the position changes. Samples that were decoded with
+    // the old volumes must not be heard.
     ZIRK::Channel *const channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(1, ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
     channel->setPaused(false);
@@ -155,12 +158,14 @@ enum ModuleFormat
     S3M,
     XM
 };
+// Returns the song as a file in this format.
 std::string bytesOf(const ModuleFile &file, ModuleFormat format)
 {
     return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
 }
 
-// A square wave with a loop of `length` frames: its pitch at middle C is 8363 / length Hz.
+// A square wave with a loop of `loopFrames` frames. At middle C, the player plays 8363 of these frames per second, so
+// the pitch is 8363 / `loopFrames` Hz: 520 Hz by default.
 ModuleSample squareWave(int loopFrames = 16)
 {
     ModuleSample sample = {.loopLength = loopFrames};
@@ -169,6 +174,7 @@ ModuleSample squareWave(int loopFrames = 16)
     return sample;
 }
 
+// The average of the absolute values of `count` frames, from the frame `from` on.
 double averageLevel(const Signal &out, int from, int count)
 {
     double sum = 0;
@@ -176,7 +182,7 @@ double averageLevel(const Signal &out, int from, int count)
         sum += std::fabs(sample);
     return sum / count;
 }
-// Counts the periods in a tenth of a second: the pitch in units of 10 Hz.
+// Counts the periods in a tenth of a second, from the frame `from` on. One period stands for 10 Hz.
 int countPeriodsIn100Ms(const Signal &out, int from)
 {
     const Samples samples = out.left(from, from + 4800);
@@ -191,12 +197,12 @@ int blocksIn(double seconds)
 }
 } // namespace
 
-// The loop starts in the middle of the song. Each round must start with the voices and volumes that the channels have
-// there, whether or not the rows set them again.
+// Only the second half of the song is looped. At its start, notes and volumes from the first half still last. Each
+// round of the loop must begin with the same notes and volumes.
 TEST(Song, SoundsTheSameInEachRoundOfALoop)
 {
     for (const ModuleFormat format : {MOD, S3M, XM})
-        for (const int effect : {0, format == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to notes
+        for (const int effect : {0, format == S3M ? 'G' - 'A' + 1 : 3}) // new notes, or slides from note to note
         {
             SCOPED_TRACE(testing::Message() << "format " << format << " effect " << effect);
             ModuleFile file;
@@ -223,8 +229,8 @@ TEST(Song, SoundsTheSameInEachRoundOfALoop)
         }
 }
 
-// The first case plays the song at another speed: it loops at its end. In the second one the file contains two songs,
-// each of which loops by itself.
+// The first case is a song of two patterns, which starts again at its end. In the second case, the file contains two
+// songs of one pattern each. The host starts the second song, which must repeat only itself.
 TEST(Song, LoopsWhereItEnds)
 {
     ModuleFile file;
@@ -245,7 +251,7 @@ TEST(Song, LoopsWhereItEnds)
             std::string bytes;
             float speed;
             int startOrder;
-            std::vector<int> periods; // measured every 4 seconds
+            std::vector<int> periods; // expected in a tenth of a second, every 4 seconds
         } cases[] = {{bytesOf(file, format), 1.92f, 0, {52, 104, 52, 104}},
                      {bytesOf(twoSongs, format), 1, 1, {104, 104, 104, 104}}};
         for (const auto &test : cases)
@@ -282,7 +288,7 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
         ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
-        engine.renderBlocks(blocksIn(5)); // up to a point inside the loop
+        engine.renderBlocks(blocksIn(5)); // The song is now inside its loop, where all notes have 1050 Hz.
         EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
         EXPECT_EQ(lengthOf(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
         for (int i = 0; i < 6; ++i)
@@ -296,8 +302,8 @@ TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
     }
 }
 
-// At the start, the engine has already decoded some frames ahead. When the speed rises, these frames are too many. No
-// note may be lost.
+// At the start, the engine has already decoded some frames ahead at the old speed. The new speed must not make the song
+// skip the note, which plays in the second half of the song.
 TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
 {
     ModuleFile file;
@@ -309,7 +315,7 @@ TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
     ZIRK::Channel *const channel = engine.play(sound);
     engine.renderBlocks(10);
     EXPECT_EQ(sound->setMusicSpeed(2), ZIRK_OK);
-    constexpr int kHalfSongFrames = 32 * 5760 / 2;
+    constexpr int kHalfSongFrames = 32 * 5760 / 2; // 32 rows at double speed
     int audibleFrames = 0;
     for (int i = 0; i < blocksIn(5); ++i)
     {
@@ -327,8 +333,8 @@ TEST(Song, PlaysAllNotesWhenItsSpeedRisesAtTheStart)
     sound->release();
 }
 
-// An offline engine has no device, so the mixer can wait for the seek. The host may change the speed while the
-// background thread is still seeking.
+// A background thread seeks to the new position. An engine without a device can wait for this thread, so the next block
+// already plays from the new position. The host may change the speed while the thread is still seeking.
 TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
 {
     constexpr int kOrders = 40, kOrderMs = 7680, kTargetOrder = 30;
@@ -354,7 +360,7 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
         for (const int speed : {1, 2})
         {
             EXPECT_EQ(channel->setPosition(kTargetOrder * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
-            ZIRK_OS_Time_Sleep(uint32_t(round));
+            ZIRK_OS_Time_Sleep(uint32_t(round)); // so that the speed changes at different points of the seek
             EXPECT_EQ(sound->setMusicSpeed(float(speed)), ZIRK_OK);
             EXPECT_NEAR(countPeriodsIn100Ms(engine.renderBlocks(blocksIn(1)), 24000), 104, 2)
                 << round << " at speed " << speed;
@@ -364,10 +370,11 @@ TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
     sound->release();
 }
 
-// The speed may have been changed in one step or in many small ones.
+// The loop begins and ends exactly at a beat. It must still do so after the speed has changed, in one step or in many
+// small ones.
 TEST(Song, LoopsBetweenTheSameNotesAtAnySpeed)
 {
-    constexpr int kBeatRows = 8; // in rows: a note for half of them, then silence
+    constexpr int kBeatRows = 8; // a note for half of these rows, then silence
     for (const auto &[speed, steps] : {std::pair(0.9f, 1), {1.1f, 1}, {1.3f, 500}, {0.7f, 500}})
     {
         SCOPED_TRACE(testing::Message() << speed << " in " << steps << " steps");
@@ -397,6 +404,7 @@ TEST(Song, LoopsBetweenTheSameNotesAtAnySpeed)
     }
 }
 
+// The engine decodes ahead. The position of the channel must be the row that is heard, not the row that is decoded.
 TEST(Song, ReportsTheRowThatIsHeard)
 {
     ModuleFile file;
@@ -406,7 +414,7 @@ TEST(Song, ReportsTheRowThatIsHeard)
     OfflineEngine engine;
     ZIRK::Sound *const sound = openSong(engine, bytes, ZIRK_CREATESTREAM);
     ZIRK::Channel *const channel = engine.play(sound);
-    // The last note ends when the song is almost over and everything has been decoded.
+    // The note starts in row 16 and ends in row 62. By then, the whole song has been decoded.
     for (const bool isAudible : {true, false})
     {
         int blocksLeft = 800;
@@ -420,7 +428,8 @@ TEST(Song, ReportsTheRowThatIsHeard)
     sound->release();
 }
 
-// After a short silence, the engine must continue the song without a seek, which would cut the notes that still sound.
+// At volume 0, the channel is virtual: the mixer does not play it. After a short time at volume 0, the engine must
+// continue the song without a seek, because a seek would cut the notes that still sound.
 TEST(Song, KeepsItsNotesWhileItIsVirtual)
 {
     ModuleFile file;
@@ -449,7 +458,7 @@ TEST(Song, ALongSongOpensOnlyAsAStream)
     ModuleFile file;
     file.orders = {0, 0, 0, 0};
     file.speed = 127;
-    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // 10 minutes per pattern
+    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // a pattern takes 10 minutes
     const std::string bytes = file.s3m();
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
@@ -457,7 +466,7 @@ TEST(Song, ALongSongOpensOnlyAsAStream)
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_NONBLOCKING, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING})
     {
         OfflineEngine engine;
-        LogCapture quiet;
+        LogCapture quiet; // hides the expected error
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result = engine->createSound(bytes.data(), mode | ZIRK_OPENMEMORY, &info, &sound);
         for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; sound && state == ZIRK_OPENSTATE_LOADING;)

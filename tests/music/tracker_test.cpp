@@ -1,5 +1,6 @@
-// MOD, S3M and XM songs. The expected output follows from the formats: a row takes `speed` ticks of 1/50 s, a pitch is
-// 14317056 Hz / period or, with linear periods, counted in semitones, and volumes are in steps of 1/64.
+// MOD, S3M and XM songs. The expected output follows from the formats. A row takes `speed` ticks of 1/50 s. The full
+// volume is 64. The pitch of a note is stored as a period: the sample plays at 14317056 / period frames per second. The
+// XM songs in these tests store the pitch in steps of 1/64 semitone instead.
 #include "codec/codec_test_support.h"
 #include "music/codec_mod.h"
 #include "music/codec_s3m.h"
@@ -13,7 +14,7 @@
 
 namespace
 {
-constexpr uint32_t kTick = 960; // frames at 48000 Hz and 125 beats per minute
+constexpr uint32_t kTick = 960; // frames per tick, at 48000 Hz and 125 beats per minute
 
 enum Format
 {
@@ -29,16 +30,18 @@ const ZIRK_CODEC_DESCRIPTION_EX &codecOf(Format format)
                              : CodecXM::getDescription());
 }
 
+// Returns the song as a file in this format.
 std::string bytesOf(const ModuleFile &file, Format format)
 {
     return format == MOD ? file.mod() : format == S3M ? file.s3m() : file.xm();
 }
 
+// A song that is read directly from its codec.
 class OpenSong : public OpenCodec
 {
 public:
     OpenSong(Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
-    // Returns interleaved stereo.
+    // Returns the next frames in stereo, interleaved.
     std::vector<float> read(uint32_t frames)
     {
         const std::string bytes = OpenCodec::read(frames, frames);
@@ -54,7 +57,7 @@ public:
     }
 };
 
-// Two samples: the first is constant, the second rises by 1/128 with each frame.
+// Returns two samples. The first one is constant at half of full scale, the second one rises by 1/128 with each frame.
 std::vector<ModuleSample> constantAndRisingSamples()
 {
     ModuleSample constant = {.frames = std::vector<int8_t>(64, 64), .loopLength = 64};
@@ -64,31 +67,35 @@ std::vector<ModuleSample> constantAndRisingSamples()
     return {constant, rising};
 }
 
-// The volume at the end of a tick, 0 to 64. The sample is at half of full scale, and a voice has the gain 0.5.
+// Returns the volume at the end of a tick that has played the constant sample: 0 to 64. The factor 4 is there because
+// the sample is at half of full scale, and a voice has the gain 0.5.
 double volume(const std::vector<float> &tick)
 {
     return std::hypot(tick[tick.size() - 2], tick[tick.size() - 1]) * 4 * 64;
 }
 
-// The playback rate, in frames of the sample per second. Measured from the slope of the second sample, at full volume.
+// Returns how many frames of the rising sample were played per second, measured from its slope. Needs the full volume.
 double playbackRate(const std::vector<float> &tick)
 {
     std::vector<double> differences;
-    for (size_t i = 2 * 128; i < tick.size(); i += 2) // from where the gain ramp is over
+    for (size_t i = 2 * 128; i < tick.size(); i += 2) // the first frames have a gain ramp
         differences.push_back(std::hypot(tick[i] - tick[i - 2], tick[i + 1] - tick[i - 1]));
     std::nth_element(differences.begin(), differences.begin() + long(differences.size() / 2), differences.end());
     return differences[differences.size() / 2] * 2 * 128 * 48000;
 }
 
+// A song of one note, and what each tick of one of its rows must sound like.
 struct EffectCase
 {
     const char *name;
     Format format;
-    ModuleCell firstRow;  // the first row, with the note
-    ModuleCell secondRow; // the next row; when this cell is empty, only the first row is compared
-    std::vector<double> expected;
+    ModuleCell firstRow; // the effect in the row of the note
+    ModuleCell secondRow;
+    std::vector<double> expected; // for each tick of the second row; if that cell is empty, from the first row on
 };
 
+// Plays a note of the sample number `instrument`, and compares each tick with `test.expected`. `measureTick` returns
+// the volume or the playback rate of a tick.
 template <class Measure> void expectTicks(const EffectCase &test, int instrument, double tolerance, Measure measureTick)
 {
     ModuleFile file;
@@ -126,7 +133,8 @@ TEST(Tracker, EffectsChangeTheVolume)
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
         {"MOD cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
         {"MOD delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
-        // Depth 8, and the sine advances by 4 per tick: 8 * (0, 97, 180) / 64.
+        // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by
+        // 8 * (0, 97, 180) / 64.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
         // The second row continues the sine at the positions 16, 20 and 24: 8 * (255, 235, 180) / 64.
         {"S3M tremolo",
@@ -155,6 +163,7 @@ TEST(Tracker, EffectsChangeTheVolume)
 
 TEST(Tracker, EffectsChangeThePitch)
 {
+    // These functions convert the expected pitches to playback rates. Middle C has the period 1712.
     const auto ratesOfPeriods = [](std::vector<int> values)
     {
         std::vector<double> rates;
@@ -162,7 +171,7 @@ TEST(Tracker, EffectsChangeThePitch)
             rates.push_back(14317056 / period);
         return rates;
     };
-    const auto ratesOfSteps = [](std::vector<int> values) // 64ths of a semitone from middle C
+    const auto ratesOfSteps = [](std::vector<int> values) // in 1/64 semitone above middle C
     {
         std::vector<double> rates;
         for (int step : values)
@@ -201,8 +210,8 @@ TEST(Tracker, EffectsChangeThePitch)
         expectTicks(test, 2, 25, playbackRate); // 25 Hz, because the measured slope is not exact
 }
 
-// The second half of the sample is silent. The second row sets an offset into that half, or beyond the end, but has no
-// note: it must have no effect.
+// The second half of the sample is silent. The effect in the second row would start a note in that half, or after the
+// end of the sample. But this row has no note, so the third row must play from the start of the sample.
 TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     for (const Format format : {MOD, S3M, XM})
@@ -234,8 +243,8 @@ TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
     file.samples[0].fadeout = 8192; // reduces the volume by a quarter of the full volume in each tick
     file.patterns = {{{.note = kMiddleC, .instrument = 1}, {.row = 1, .note = kModuleKeyOff}}};
     OpenSong song(XM, file.xm());
-    // The envelope falls to its second point, the sustain point, and holds there. After the key-off the rest of the
-    // envelope and the fadeout both reduce the volume.
+    // The envelope falls to its second point, the sustain point, and stays at 32 until the key-off. After the key-off,
+    // the rest of the envelope and the fadeout both reduce the volume.
     for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
         EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01);
 }
@@ -248,8 +257,8 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         Format format;
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
-        std::vector<int> rows; // each row that doesn't follow the previous one, as order * 100 + row
-        int numRows;
+        std::vector<int> rows; // expected: each row that isn't the one after the previous row, as order * 100 + row
+        int numRows;           // expected length of the song
     };
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
@@ -323,6 +332,8 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
     }
 }
 
+// Row 0 sets the speed to 3 ticks per row. Row 1 doubles the tempo, so each tick takes half the time. Row 2 is repeated
+// twice, and row 3 ends the pattern.
 TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
 {
     ModuleFile file;
@@ -340,6 +351,7 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
     }
 }
 
+// After a seek, the output must be the same as if the song had been played up to the new position.
 TEST(Tracker, TheSongSoundsTheSameAfterASeek)
 {
     ModuleFile file;
@@ -361,7 +373,7 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
                 ASSERT_NEAR(afterSeek[i], wholeSong[2 * target + i], 1e-3)
                     << format << " at " << target << " + " << i / 2;
         }
-        // After a seek backwards the notes start anew.
+        // A seek to the start plays the notes from their beginning.
         seekingSong->reset();
         ASSERT_EQ(seekingSong->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(seekingSong.read(5000), std::vector<float>(wholeSong.begin(), wholeSong.begin() + 10000));
@@ -370,8 +382,8 @@ TEST(Tracker, TheSongSoundsTheSameAfterASeek)
     }
 }
 
-// A seek to an order must use the tempo and the time that the song has there. The song ends with a jump back to the
-// second order.
+// The first order sets a tempo that also applies to the other two. A seek to one of these must use this tempo, and
+// report the right position in time. The song ends with a jump back to the second order.
 TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
 {
     ModuleFile file;
@@ -407,7 +419,7 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
     struct Case
     {
         Format format;
-        size_t offset;
+        size_t offset; // of the bytes that are replaced in a good file
         std::string bytes;
         ZIRK_RESULT result;
     };
@@ -434,7 +446,8 @@ TEST(Tracker, RefusesFilesThatAreNotModules)
     }
 }
 
-// A file that is cut off within its samples plays. One that is cut off before its patterns is refused.
+// If only the end of the last sample is missing, the file must play. All shorter files may also be refused, but they
+// must never make the player read beyond their end.
 TEST(Tracker, ATruncatedFileIsPlayedOrRefused)
 {
     ModuleFile file;
