@@ -398,7 +398,7 @@ TEST(Song, LoopsBetweenTheSameNotesAtAnySpeed)
         for (int i = 0; (i + 1) * beatFrames < 16 * 48000; ++i)
         {
             EXPECT_NEAR(countPeriodsIn100Ms(out, int(i * beatFrames) + 100), 52, 1) << "beat " << i;
-            EXPECT_EQ(averageLevel(out, int((i + 0.6) * beatFrames), int(0.39 * beatFrames)), 0) << "behind beat " << i;
+            EXPECT_EQ(averageLevel(out, int((i + 0.6) * beatFrames), int(0.39 * beatFrames)), 0) << "after beat " << i;
         }
         sound->release();
     }

@@ -128,11 +128,11 @@ constexpr int commandNumber(char c)
 TEST(Tracker, EffectsChangeTheVolume)
 {
     const EffectCase cases[] = {
-        {"MOD set", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
+        {"MOD set volume", MOD, {.effect = 0xC, .parameter = 0x20}, {}, {32, 32}},
         {"MOD slide down", MOD, {.effect = 0xA, .parameter = 0x04}, {}, {64, 60, 56, 52, 48, 44, 44}},
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
-        {"MOD cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
-        {"MOD delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
+        {"MOD note cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
+        {"MOD note delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
         // The parameter 0x48 means that the sine advances by 4 per tick, with the depth 8. So the volume changes by
         // 8 * (0, 97, 180) / 64.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
@@ -144,16 +144,16 @@ TEST(Tracker, EffectsChangeTheVolume)
          {63, 61, 54}},
         {"S3M volume byte", S3M, {.volume = 16}, {}, {16, 16}},
         {"S3M slide", S3M, {.effect = commandNumber('D'), .parameter = 0x05}, {}, {64, 59, 54, 49}},
-        {"S3M slide once", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
+        {"S3M fine slide", S3M, {.effect = commandNumber('D'), .parameter = 0xF3}, {}, {61, 61, 61}},
         {"S3M global volume", S3M, {.effect = commandNumber('V'), .parameter = 16}, {}, {16, 16}},
         {"S3M note off", S3M, {}, {.note = kModuleKeyOff}, {0, 0}},
         {"S3M retrigger", S3M, {.effect = commandNumber('Q'), .parameter = 0x72}, {}, {64, 64, 32, 32, 16}},
         {"S3M tremor", S3M, {.effect = commandNumber('I'), .parameter = 0x10}, {}, {64, 64, 0, 64, 64, 0}},
         {"XM volume column", XM, {.volume = 0x10 + 40}, {}, {40, 40}},
-        {"XM column slide", XM, {.volume = 0x65}, {}, {59, 54, 49}},
-        {"XM column slides once", XM, {.volume = 0x85}, {}, {59, 59}},
-        {"XM above full", XM, {.effect = 0xC, .parameter = 80}, {}, {80, 80}},
-        {"XM global slide", XM, {.effect = 17, .parameter = 0x08}, {.effect = 0xC, .parameter = 64}, {24, 24}},
+        {"XM slide in the volume column", XM, {.volume = 0x65}, {}, {59, 54, 49}},
+        {"XM fine slide in the volume column", XM, {.volume = 0x85}, {}, {59, 59}},
+        {"XM volume above the maximum", XM, {.effect = 0xC, .parameter = 80}, {}, {80, 80}},
+        {"XM global volume slide", XM, {.effect = 17, .parameter = 0x08}, {.effect = 0xC, .parameter = 64}, {24, 24}},
         {"XM key off without envelope", XM, {}, {.note = kModuleKeyOff}, {0, 0}},
         {"XM retrigger", XM, {.effect = 27, .parameter = 0x62}, {}, {64, 64, 42, 42, 28}},
     };
@@ -179,8 +179,8 @@ TEST(Tracker, EffectsChangeThePitch)
         return rates;
     };
     const EffectCase cases[] = {
-        {"MOD up", MOD, {.effect = 1, .parameter = 2}, {}, ratesOfPeriods({1712, 1704, 1696})},
-        {"MOD down", MOD, {.effect = 2, .parameter = 2}, {}, ratesOfPeriods({1712, 1720, 1728})},
+        {"MOD slide up", MOD, {.effect = 1, .parameter = 2}, {}, ratesOfPeriods({1712, 1704, 1696})},
+        {"MOD slide down", MOD, {.effect = 2, .parameter = 2}, {}, ratesOfPeriods({1712, 1720, 1728})},
         {"MOD arpeggio", MOD, {.parameter = 0x47}, {}, ratesOfPeriods({1712, 1356, 1140, 1712})},
         {"MOD slide to note",
          MOD,
@@ -195,11 +195,15 @@ TEST(Tracker, EffectsChangeThePitch)
          {},
          ratesOfPeriods({1712, 1712, 1712 + 44, 1712 + 60, 1712 + 44})},
         {"S3M fine slide", S3M, {.effect = commandNumber('F'), .parameter = 0xF2}, {}, ratesOfPeriods({1704, 1704})},
-        {"S3M finest slide", S3M, {.effect = commandNumber('E'), .parameter = 0xE3}, {}, ratesOfPeriods({1715, 1715})},
+        {"S3M extra fine slide",
+         S3M,
+         {.effect = commandNumber('E'), .parameter = 0xE3},
+         {},
+         ratesOfPeriods({1715, 1715})},
         {"S3M slide", S3M, {.effect = commandNumber('E'), .parameter = 4}, {}, ratesOfPeriods({1712, 1728, 1744})},
-        {"XM up", XM, {.effect = 1, .parameter = 4}, {}, ratesOfSteps({0, 16, 32})},
+        {"XM slide up", XM, {.effect = 1, .parameter = 4}, {}, ratesOfSteps({0, 16, 32})},
         {"XM arpeggio", XM, {.parameter = 0x37}, {}, ratesOfSteps({0, 3 * 64, 7 * 64, 0})},
-        {"XM extra fine", XM, {.effect = 33, .parameter = 0x15}, {}, ratesOfSteps({5, 5})},
+        {"XM extra fine slide", XM, {.effect = 33, .parameter = 0x15}, {}, ratesOfSteps({5, 5})},
         {"XM slide to note",
          XM,
          {},
@@ -262,7 +266,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
     };
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
-        {"through", MOD, {0, 0}, {{}}, {0, 100}, 128},
+        {"from start to end", MOD, {0, 0}, {{}}, {0, 100}, 128},
         {"break", MOD, {0, 0}, {{{.row = 9, .effect = kMODBreak, .parameter = 0x12}}}, {0, 112, 12}, 10 + 52},
         {"break beyond the pattern",
          MOD,
@@ -294,21 +298,21 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
          {{{.row = 4, .effect = 0xE, .parameter = 0x60}, {.row = 8, .effect = 0xE, .parameter = 0x62}}},
          {0, 4, 4},
          64 + 10},
-        {"loops without marks", // each loop starts with the first row of its pattern
+        {"loops without a start mark", // each loop starts with the first row of its pattern
          S3M,
          {0, 1},
          {{{.row = 8, .effect = commandNumber('S'), .parameter = 0xB1}},
           {{.row = 4, .effect = commandNumber('S'), .parameter = 0xB1}}},
          {0, 0, 100, 100},
          64 + 9 + 64 + 5},
-        {"marks", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
-        {"a jump counts marks",
+        {"skipped order, end of the song", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
+        {"a jump also counts skipped orders",
          S3M,
          {0, 254, 1, 2},
          {{{.row = 0, .effect = kS3MJump, .parameter = 3}}, {}, {{.row = 0, .effect = kS3MBreak}}},
          {0, 200},
          2},
-        {"marks", XM, {0, 254, 1, 255}, {{}, {}}, {0, 200}, 128},
+        {"skipped orders", XM, {0, 254, 1, 255}, {{}, {}}, {0, 200}, 128},
     };
     for (const Case &test : cases)
     {
