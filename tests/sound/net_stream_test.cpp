@@ -42,31 +42,31 @@ const Signal &song()
 }
 
 // MPEG frames of different sizes. The first frame has a table of contents.
-std::string variableSong()
+std::string variableBitrateSong()
 {
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
     return {std::istreambuf_iterator<char>(input), {}};
 }
 
 // Serves a file with byte ranges, and counts the bytes that the client has taken.
-HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sent)
+HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sentBytes)
 {
     return [&](HttpConnection &client)
     {
-        const size_t range = client.request.find("Range: bytes=");
-        size_t offset = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+        const size_t rangePosition = client.request.find("Range: bytes=");
+        size_t offset = rangePosition == std::string::npos ? 0 : std::stoul(client.request.substr(rangePosition + 13));
         client.send((offset ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
                     ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - offset)) + "\r\n\r\n");
-        for (constexpr size_t step = 16384; offset < song.size() && client.send(song.substr(offset, step));
-             offset += step)
-            sent += step;
+        for (constexpr size_t kChunkBytes = 16384;
+             offset < song.size() && client.send(song.substr(offset, kChunkBytes)); offset += kChunkBytes)
+            sentBytes += kChunkBytes;
     };
 }
 
 struct NetStream : testing::TestWithParam<ZIRK_MODE>
 {
     // Returns the sound when it is ready, or has failed with the expected error.
-    ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
+    ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result = engine->createSound(url.c_str(), mode, nullptr, &sound);
@@ -76,7 +76,7 @@ struct NetStream : testing::TestWithParam<ZIRK_MODE>
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
         }
-        EXPECT_EQ(result, expected);
+        EXPECT_EQ(result, expectedResult);
         return sound;
     }
 
@@ -101,8 +101,8 @@ INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, DeadServer, testing::Values
 TEST_P(NetStream, PlaysAFileWithALongHeader)
 {
     std::string wav = makeWav(song(), kRate);
-    const uint32_t size = 30000;
-    wav.insert(12, "JUNK" + std::string(reinterpret_cast<const char *>(&size), 4) + std::string(size, 'j'));
+    const uint32_t junkBytes = 30000;
+    wav.insert(12, "JUNK" + std::string(reinterpret_cast<const char *>(&junkBytes), 4) + std::string(junkBytes, 'j'));
     HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
     ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(sound);
@@ -116,24 +116,25 @@ TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
 {
     constexpr int kFrames = 30 * 512 + 100;
     const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * kFrames);
-    std::string live = wav, brief = wav.substr(0, 44 + 4 * 700);
-    for (std::string *file : {&live, &brief})
-        for (const size_t size : {4, 40})
-            file->replace(size, 4, 4, '\xFF');
-    for (const auto &[name, file, blocks] : {std::tuple{"live", live, 31}, {"brief", brief, 2}, {"broken", wav, 31}})
+    std::string live = wav, shortLive = wav.substr(0, 44 + 4 * 700);
+    for (std::string *file : {&live, &shortLive})
+        for (const size_t sizeOffset : {4, 40})
+            file->replace(sizeOffset, 4, 4, '\xFF');
+    for (const auto &[name, file, blockOfEnd] :
+         {std::tuple{"live", live, 31}, {"brief", shortLive, 2}, {"broken", wav, 31}})
     {
         SCOPED_TRACE(name);
         HttpServer server(respond("HTTP/1.0 200 OK", "", file));
         ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
         ASSERT_TRUE(sound);
         ZIRK::Channel *channel = engine.play(sound);
-        bool playing = true;
-        engine.renderBlocks(blocks - 1);
-        EXPECT_EQ(channel->isPlaying(&playing), ZIRK_OK);
-        EXPECT_TRUE(playing);
+        bool isPlaying = true;
+        engine.renderBlocks(blockOfEnd - 1);
+        EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_OK);
+        EXPECT_TRUE(isPlaying);
         engine.renderBlocks(3);
-        channel->isPlaying(&playing);
-        EXPECT_FALSE(playing);
+        channel->isPlaying(&isPlaying);
+        EXPECT_FALSE(isPlaying);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
@@ -148,9 +149,9 @@ TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
     ZIRK::Channel *channel = engine.play(sound);
     EXPECT_EQ(difference(engine.renderBlocks(kBlocks).left(), song().left(0, 512 * kBlocks)), 0);
     engine.renderBlocks(2);
-    bool playing = true;
-    channel->isPlaying(&playing);
-    EXPECT_FALSE(playing);
+    bool isPlaying = true;
+    channel->isPlaying(&isPlaying);
+    EXPECT_FALSE(isPlaying);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -158,8 +159,8 @@ TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
 TEST_P(NetStream, PlaysAStationForMoreThanADay)
 {
     std::string wav = makeWav(song(), kRate);
-    for (const size_t size : {4, 40})
-        wav.replace(size, 4, 4, '\xFF');
+    for (const size_t sizeOffset : {4, 40})
+        wav.replace(sizeOffset, 4, 4, '\xFF');
     HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
     ZIRK::Sound *station = open(server.url("/live.wav"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(station);
@@ -193,8 +194,8 @@ TEST_P(NetStream, PlaysAStationWithItsTitles)
     EXPECT_EQ(tag(station, "icy-name"), "Radio Loopback");
 
     engine.play(station);
-    const Signal begin = engine.renderBlocks(10);
-    EXPECT_EQ(difference(begin.left(), song().left(0, 10 * 512)), 0);
+    const Signal firstBlocks = engine.renderBlocks(10);
+    EXPECT_EQ(difference(firstBlocks.left(), song().left(0, 10 * 512)), 0);
     EXPECT_EQ(tag(station, "ARTIST"), "One");
     EXPECT_EQ(tag(station, "TITLE"), "First");
     EXPECT_EQ(difference(engine.renderBlocks(170).right(), song().right(10 * 512, 180 * 512)), 0);
@@ -228,23 +229,25 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 // The host seeks while the server refuses requests: the song must continue where it was.
 TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 {
-    std::vector<int32_t> integers;
+    std::vector<int32_t> integerSamples;
     for (const float sample : song().samples)
-        integers.push_back(int32_t(sample * 32768));
+        integerSamples.push_back(int32_t(sample * 32768));
     for (const std::string &file :
-         {makeWav(song(), kRate), makeOgg(song(), kRate), makeFlac(integers, {.rate = kRate})})
+         {makeWav(song(), kRate), makeOgg(song(), kRate), makeFlac(integerSamples, {.rate = kRate})})
     {
-        std::atomic<bool> isBusy = false;
-        const HttpAnswer serve = serveFile(file);
-        HttpServer server([&](HttpConnection &client)
-                          { isBusy.exchange(false) ? void(client.send("HTTP/1.1 503 Busy\r\n\r\n")) : serve(client); });
+        std::atomic<bool> refusesNextRequest = false;
+        const HttpAnswer serveSong = serveFile(file);
+        HttpServer server(
+            [&](HttpConnection &client) {
+                refusesNextRequest.exchange(false) ? void(client.send("HTTP/1.1 503 Busy\r\n\r\n")) : serveSong(client);
+            });
         Samples heard[2];
         for (const bool seeks : {false, true})
         {
             ZIRK::Sound *sound = open(server.url("/song"), ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | GetParam());
             ZIRK::Channel *channel = engine.play(sound);
             engine.renderBlocks(10);
-            isBusy = seeks;
+            refusesNextRequest = seeks;
             if (seeks)
             {
                 ZIRK_RESULT result = channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM);
@@ -262,33 +265,33 @@ TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 }
 
 // The frames have different sizes. Only the table of contents tells where a position is without loading all before it.
-TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
+TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
 {
-    constexpr int kTimes = 3000; // 39 MB, so that data in socket buffers doesn't matter
-    const std::string part = variableSong();
-    const size_t tableOfContents = part.find("Xing"), frames = part.find("\xFF\xFB", tableOfContents);
-    std::string song = part.substr(0, frames);
-    for (int i = 0; i < kTimes; ++i)
-        song += part.substr(frames);
+    constexpr int kRepeats = 3000; // 39 MB, so that data in socket buffers doesn't matter
+    const std::string shortSong = variableBitrateSong();
+    const size_t tableOfContents = shortSong.find("Xing"), audioStart = shortSong.find("\xFF\xFB", tableOfContents);
+    std::string song = shortSong.substr(0, audioStart);
+    for (int i = 0; i < kRepeats; ++i)
+        song += shortSong.substr(audioStart);
     for (int i = 0; i < 100; ++i)
         song[tableOfContents + 16 + i] = char(i * 256 / 100);
-    uint32_t count = 0;
-    std::memcpy(&count, &song[tableOfContents + 8], 4);
-    count = __builtin_bswap32(__builtin_bswap32(count) * kTimes);
-    std::memcpy(&song[tableOfContents + 8], &count, 4);
+    uint32_t frameCount = 0;
+    std::memcpy(&frameCount, &song[tableOfContents + 8], 4);
+    frameCount = __builtin_bswap32(__builtin_bswap32(frameCount) * kRepeats);
+    std::memcpy(&song[tableOfContents + 8], &frameCount, 4);
 
-    std::atomic<size_t> sent = 0;
-    HttpServer server(serveCounted(song, sent));
+    std::atomic<size_t> sentBytes = 0;
+    HttpServer server(serveCounted(song, sentBytes));
     ZIRK::Sound *sound = open(server.url("/song.mp3"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(sound);
     unsigned int length = 0;
     EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    sent = 0;
+    sentBytes = 0;
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(length / 10 * 9, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; state == ZIRK_OPENSTATE_SETPOSITION;)
         sound->getOpenState(&state, nullptr, nullptr, nullptr);
-    EXPECT_LT(sent, song.size() / 2);
+    EXPECT_LT(sentBytes, song.size() / 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -297,18 +300,18 @@ TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
 {
     std::string song;
     for (int i = 0; i < 1500; ++i)
-        song += variableSong().substr(variableSong().find("\xFF\xFB", 4));
-    std::atomic<size_t> sent = 0;
-    HttpServer server(serveCounted(song, sent)), brief(serveFile(song.substr(0, 100'000)));
+        song += variableBitrateSong().substr(variableBitrateSong().find("\xFF\xFB", 4));
+    std::atomic<size_t> sentBytes = 0;
+    HttpServer server(serveCounted(song, sentBytes)), shortSongServer(serveFile(song.substr(0, 100'000)));
     ZIRK::Sound *sound = open(server.url("/song.mp3"), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
     ASSERT_TRUE(sound);
-    EXPECT_LT(sent, song.size() / 2);
+    EXPECT_LT(sentBytes, song.size() / 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
     const std::string path = testing::TempDir() + "song.mp3";
     std::ofstream(path, std::ios::binary) << song.substr(0, 100'000);
     Samples heard[2];
-    for (const std::string &name : {path, brief.url("/song.mp3")})
+    for (const std::string &name : {path, shortSongServer.url("/song.mp3")})
     {
         sound = open(name, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
         ASSERT_TRUE(sound);
@@ -338,7 +341,7 @@ TEST_P(NetStream, ASecondPlayOfAStationIsRefused)
 
 // A channel that was stopped before it was heard has used no data, so that the sound still plays from its start, also
 // from a server without ranges.
-TEST_P(NetStream, PlaysAfterAStopBeforeItsFirstSound)
+TEST_P(NetStream, PlaysFromItsStartAfterAStopWhilePaused)
 {
     HttpServer server(respond("HTTP/1.1 200 OK", "", makeWav(song(), kRate)));
     ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
@@ -359,45 +362,45 @@ TEST_P(NetStream, AStationThatWasVirtualIsHeardAgain)
     EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK); // has no effect on a station
     EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
 
-    const Samples none = silence(100 * 512);
-    ZIRK::Sound *other = engine.sound(stereo(none, none));
-    ZIRK::Channel *others[] = {engine.playPaused(other), engine.playPaused(other)};
-    for (ZIRK::Channel *one : others)
+    const Samples silentSamples = silence(100 * 512);
+    ZIRK::Sound *silentSound = engine.sound(stereo(silentSamples, silentSamples));
+    ZIRK::Channel *silentChannels[] = {engine.playPaused(silentSound), engine.playPaused(silentSound)};
+    for (ZIRK::Channel *silentChannel : silentChannels)
     {
-        one->setPriority(0);
-        one->setPaused(false);
+        silentChannel->setPriority(0);
+        silentChannel->setPaused(false);
     }
     engine.renderBlocks(10);
     bool isVirtual = false;
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_TRUE(isVirtual);
-    for (ZIRK::Channel *one : others)
-        one->stop();
-    const auto isBack = [&]
+    for (ZIRK::Channel *silentChannel : silentChannels)
+        silentChannel->stop();
+    const auto isAudibleAgain = [&]
     {
         engine.renderBlocks(1);
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         return !isVirtual;
     };
-    EXPECT_TRUE(waitUntil(isBack));
+    EXPECT_TRUE(waitUntil(isAudibleAgain));
     engine.renderBlocks(1);
-    const Samples heard = engine.renderBlocks(20).left();
-    const int frame = int(heard[0] * 32768);
-    EXPECT_GT(frame, 10 * 512);
-    EXPECT_EQ(difference(heard, song().left(frame, frame + int(heard.size()))), 0);
+    const Samples renderedSamples = engine.renderBlocks(20).left();
+    const int firstFrame = int(renderedSamples[0] * 32768);
+    EXPECT_GT(firstFrame, 10 * 512);
+    EXPECT_EQ(difference(renderedSamples, song().left(firstFrame, firstFrame + int(renderedSamples.size()))), 0);
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-TEST_P(NetStream, ListsAPlaylist)
+TEST_P(NetStream, ReadsTheEntriesOfAPlaylist)
 {
     HttpServer server(respond("HTTP/1.1 200 OK", "", "#EXTM3U\n#EXTINF:12,A song\nhttp://127.0.0.1/song.mp3\n"));
-    ZIRK::Sound *list = open(server.url("/list.m3u"), GetParam());
-    ASSERT_TRUE(list);
-    EXPECT_EQ(tag(list, "FILE"), "http://127.0.0.1/song.mp3");
-    EXPECT_EQ(tag(list, "TITLE"), "A song");
+    ZIRK::Sound *playlist = open(server.url("/list.m3u"), GetParam());
+    ASSERT_TRUE(playlist);
+    EXPECT_EQ(tag(playlist, "FILE"), "http://127.0.0.1/song.mp3");
+    EXPECT_EQ(tag(playlist, "TITLE"), "A song");
     ZIRK::Channel *channel = nullptr;
-    EXPECT_EQ(engine->playSound(list, nullptr, false, &channel), ZIRK_ERR_FORMAT);
-    EXPECT_EQ(list->release(), ZIRK_OK);
+    EXPECT_EQ(engine->playSound(playlist, nullptr, false, &channel), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(playlist->release(), ZIRK_OK);
 }
 
 // A release must never wait for the server, however much the server has sent before it stopped answering, and whichever
@@ -406,14 +409,14 @@ TEST_P(DeadServer, DoesNotBlockARelease)
 {
     const LogCapture quiet;
     const std::string wav = makeWav(song(), kRate);
-    const std::string head = "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n";
+    const std::string responseHeader = "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n";
     for (const ZIRK_INITFLAGS flags : {ZIRK_INIT_NORMAL, ZIRK_INIT_STREAM_FROM_UPDATE})
-        for (const std::string &sentData :
-             {std::string(), head, head + wav.substr(0, 100), head + wav.substr(0, 200'000)})
+        for (const std::string &sentData : {std::string(), responseHeader, responseHeader + wav.substr(0, 100),
+                                            responseHeader + wav.substr(0, 200'000)})
             for (const bool closesSystem : {false, true})
             {
-                const bool plays = sentData.size() > 100'000;
-                if (!plays && !GetParam())
+                const bool isPlayable = sentData.size() > 100'000;
+                if (!isPlayable && !GetParam())
                     continue; // createSound itself would wait
                 HttpServer server(
                     [&](HttpConnection &client)
@@ -428,17 +431,17 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                                                  nullptr, &sound),
                           ZIRK_OK);
                 server.request(0);
-                const ZIRK_OPENSTATE expected = plays              ? ZIRK_OPENSTATE_READY
-                                                : sentData.empty() ? ZIRK_OPENSTATE_CONNECTING
-                                                                   : ZIRK_OPENSTATE_BUFFERING;
+                const ZIRK_OPENSTATE expectedState = isPlayable         ? ZIRK_OPENSTATE_READY
+                                                     : sentData.empty() ? ZIRK_OPENSTATE_CONNECTING
+                                                                        : ZIRK_OPENSTATE_BUFFERING;
                 ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
                 const auto isInExpectedState = [&]
                 {
                     sound->getOpenState(&state, nullptr, nullptr, nullptr);
-                    return state == expected;
+                    return state == expectedState;
                 };
                 EXPECT_TRUE(waitUntil(isInExpectedState)) << state;
-                if (plays && flags == ZIRK_INIT_NORMAL)
+                if (isPlayable && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
                     for (int i = 0; i < 120; ++i) // plays beyond the data that has arrived
@@ -448,11 +451,11 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                     }
                 }
                 std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the stream to wait for more data
-                const auto start = std::chrono::steady_clock::now();
+                const auto releaseStart = std::chrono::steady_clock::now();
                 EXPECT_EQ(closesSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
                 EXPECT_EQ(sound->release(), ZIRK_OK);
                 engine.reset();
-                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << sentData.size();
+                EXPECT_LT(std::chrono::steady_clock::now() - releaseStart, std::chrono::seconds(20)) << sentData.size();
                 EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
             }
 }
@@ -475,45 +478,45 @@ static void waitForData(ZIRK::Sound *stream)
 TEST(SlowServer, DelaysOnlyItsOwnSounds)
 {
     const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
-    std::atomic<bool> more = false;
+    std::atomic<bool> canSendRest = false;
     HttpServer server(
         [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + wav.substr(0, 150'000));
-            while (!more)
+            while (!canSendRest)
                 client.pause(5);
             client.send(wav.substr(150'000));
         });
-    HttpServer library(serveFile(makeWav(stereo(Samples(5 * kRate, 0.5f), Samples(5 * kRate, 0.5f)), kRate)));
+    HttpServer songServer(serveFile(makeWav(stereo(Samples(5 * kRate, 0.5f), Samples(5 * kRate, 0.5f)), kRate)));
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *station = nullptr, *song = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/live.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &station), ZIRK_OK);
-    ASSERT_EQ(engine->createSound(library.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(songServer.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
     engine.play(station);
     engine.play(song);
     engine.renderBlocks(2);
 
-    const auto levels = [&](int blocks) // all levels that were heard, without the fades between them
+    const auto listLevels = [&](int blocks) // all levels that were heard, without the fades between them
     {
-        std::vector<float> found;
+        std::vector<float> levels;
         for (int i = 0; i < blocks; ++i)
         {
             waitForData(song);
-            for (float last = -1; float sample : engine.renderBlocks(1).left())
-                if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
-                    found.push_back(sample);
+            for (float previousSample = -1; float sample : engine.renderBlocks(1).left())
+                if (std::exchange(previousSample, sample) == sample && (levels.empty() || levels.back() != sample))
+                    levels.push_back(sample);
             std::this_thread::sleep_for(std::chrono::milliseconds(8));
         }
-        return found;
+        return levels;
     };
-    EXPECT_EQ(levels(150), (std::vector{0.75f, 0.5f}));
-    bool starving = false;
-    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &starving, nullptr), ZIRK_OK);
-    EXPECT_TRUE(starving);
-    more = true;
-    EXPECT_EQ(levels(150), (std::vector{0.5f, 0.75f}));
-    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &starving, nullptr), ZIRK_OK);
-    EXPECT_FALSE(starving);
+    EXPECT_EQ(listLevels(150), (std::vector{0.75f, 0.5f}));
+    bool isStarving = false;
+    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &isStarving, nullptr), ZIRK_OK);
+    EXPECT_TRUE(isStarving);
+    canSendRest = true;
+    EXPECT_EQ(listLevels(150), (std::vector{0.5f, 0.75f}));
+    EXPECT_EQ(station->getOpenState(nullptr, nullptr, &isStarving, nullptr), ZIRK_OK);
+    EXPECT_FALSE(isStarving);
     EXPECT_EQ(song->release(), ZIRK_OK);
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
@@ -531,9 +534,9 @@ TEST(SlowServer, LosesNoSound)
         [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(wav.size()) + "\r\n\r\n");
-            for (size_t at = 0; at < wav.size(); at += 60'000)
+            for (size_t offset = 0; offset < wav.size(); offset += 60'000)
             {
-                client.send(wav.substr(at, 60'000));
+                client.send(wav.substr(offset, 60'000));
                 client.pause(300);
             }
         });
@@ -547,22 +550,23 @@ TEST(SlowServer, LosesNoSound)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, &exinfo, &sound), ZIRK_OK);
     ZIRK::Channel *const channel = engine.play(sound);
-    int last = 0, heard = 0, mostLost = 0;
-    float before = 0;
-    for (bool playing = true; playing; channel->isPlaying(&playing))
+    int lastFrame = 0, heardFrames = 0, mostFramesLost = 0;
+    float previousSample = 0;
+    for (bool isPlaying = true; isPlaying; channel->isPlaying(&isPlaying))
     {
         for (float sample : engine.renderBlocks(1).left())
         {
-            if (std::exchange(before, sample) != sample - 1 / 32768.0f)
+            if (std::exchange(previousSample, sample) != sample - 1 / 32768.0f)
                 continue; // skips fades and silence
-            const int frame = int(sample * 32768), passed = (frame + kPeriod - std::exchange(last, frame)) % kPeriod;
-            heard += passed;
-            mostLost = std::max(mostLost, passed - 1);
+            const int frame = int(sample * 32768),
+                      framesPassed = (frame + kPeriod - std::exchange(lastFrame, frame)) % kPeriod;
+            heardFrames += framesPassed;
+            mostFramesLost = std::max(mostFramesLost, framesPassed - 1);
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    EXPECT_NEAR(heard, 2 * kPeriod, 129);
-    EXPECT_LE(mostLost, 129) << "in the fades";
+    EXPECT_NEAR(heardFrames, 2 * kPeriod, 129);
+    EXPECT_LE(mostFramesLost, 129) << "in the fades";
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -587,7 +591,7 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &sound), ZIRK_OK);
     ZIRK::Channel *const channel = engine.play(sound);
-    const auto makeSilentForAWhile = [&]
+    const auto becomeVirtualAndAudibleAgain = [&]
     {
         engine.renderBlocks(2);
         EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
@@ -597,28 +601,28 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
         for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
             engine.renderBlocks(1);
     };
-    makeSilentForAWhile();
+    becomeVirtualAndAudibleAgain();
     isServerWaiting = false;
-    float heard = 0;
+    float lastSample = 0;
     EXPECT_TRUE(waitUntil(
         [&]
         {
-            const Samples out = engine.renderBlocks(1).left();
-            heard = out.back();
-            return heard != 0 && heard == out.front() + 511 / 32768.0f;
+            const Samples block = engine.renderBlocks(1).left();
+            lastSample = block.back();
+            return lastSample != 0 && lastSample == block.front() + 511 / 32768.0f;
         }));
     unsigned int position = 0;
     EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(position % kPeriod, heard * 32768 + 1);
+    EXPECT_EQ(position % kPeriod, lastSample * 32768 + 1);
 
-    makeSilentForAWhile();
+    becomeVirtualAndAudibleAgain();
     uint64_t clock = 0;
     EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
     EXPECT_EQ(channel->setDelay(0, clock + 1000), ZIRK_OK);
     engine.renderBlocks(5);
-    bool playing = true;
-    channel->isPlaying(&playing);
-    EXPECT_FALSE(playing);
+    bool isPlaying = true;
+    channel->isPlaying(&isPlaying);
+    EXPECT_FALSE(isPlaying);
     isServerWaiting = false;
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
@@ -627,77 +631,77 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
 TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
 {
     const std::string wav = makeWav(song(), kRate);
-    std::atomic<bool> dead = false;
+    std::atomic<bool> isServerDead = false;
     HttpServer server(
         [&, serve = serveFile(wav)](HttpConnection &client)
         {
-            if (dead)
+            if (isServerDead)
                 client.sendNothingMore();
             else
                 serve(client);
         });
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
-    ZIRK::Sound *seeking = nullptr, *other = nullptr;
-    ASSERT_EQ(
-        engine->createSound(server.url("/a.wav").c_str(), ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, nullptr, &seeking),
-        ZIRK_OK);
-    ASSERT_EQ(engine->createSound(server.url("/b.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &other), ZIRK_OK);
+    ZIRK::Sound *seekingStream = nullptr, *playingStream = nullptr;
+    ASSERT_EQ(engine->createSound(server.url("/a.wav").c_str(), ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, nullptr,
+                                  &seekingStream),
+              ZIRK_OK);
+    ASSERT_EQ(engine->createSound(server.url("/b.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &playingStream), ZIRK_OK);
     for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING; state != ZIRK_OPENSTATE_READY;)
-        ASSERT_EQ(seeking->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
-    ZIRK::Channel *channel = engine.playPaused(seeking);
-    dead = true;
+        ASSERT_EQ(seekingStream->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(seekingStream);
+    isServerDead = true;
     EXPECT_EQ(engine->setNetworkTimeout(60'000), ZIRK_OK);
     EXPECT_EQ(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    engine.play(other);
-    for (int at = 0; at < 100 * 512; at += 512)
+    engine.play(playingStream);
+    for (int frame = 0; frame < 100 * 512; frame += 512)
     {
-        waitForData(other);
-        ASSERT_EQ(difference(engine.renderBlocks(1).left(), song().left(at, at + 512)), 0) << at;
+        waitForData(playingStream);
+        ASSERT_EQ(difference(engine.renderBlocks(1).left(), song().left(frame, frame + 512)), 0) << frame;
     }
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(other->release(), ZIRK_OK);
-    EXPECT_EQ(seeking->release(), ZIRK_OK);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+    const auto releaseStart = std::chrono::steady_clock::now();
+    EXPECT_EQ(playingStream->release(), ZIRK_OK);
+    EXPECT_EQ(seekingStream->release(), ZIRK_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - releaseStart, std::chrono::seconds(20));
     EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
 }
 
 // The server sends tags, chunks or bytes without meaning, for as long as the client reads.
-TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
+TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;
     EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
-    const std::pair<std::string, std::string> cases[] = {{"ID3\2\0\0\x7f\x7f\x7f\x7f"s, "TT2\0\0\1\0"s},
-                                                         {"RIFF\xff\xff\xff\xff"
-                                                          "WAVE"s,
-                                                          "junk\0\0\0\0"s},
-                                                         {"FORM\xff\xff\xff\xff"
-                                                          "AIFF"s,
-                                                          "junk\0\0\0\0"s},
-                                                         {"fLaC"s, "\1\0\0\0"s},
-                                                         {"OggS"s, "OggS"s},
-                                                         {""s, "\0"s}};
-    for (const auto &[begin, part] : cases)
+    const std::pair<std::string, std::string> endlessFiles[] = {{"ID3\2\0\0\x7f\x7f\x7f\x7f"s, "TT2\0\0\1\0"s},
+                                                                {"RIFF\xff\xff\xff\xff"
+                                                                 "WAVE"s,
+                                                                 "junk\0\0\0\0"s},
+                                                                {"FORM\xff\xff\xff\xff"
+                                                                 "AIFF"s,
+                                                                 "junk\0\0\0\0"s},
+                                                                {"fLaC"s, "\1\0\0\0"s},
+                                                                {"OggS"s, "OggS"s},
+                                                                {""s, "\0"s}};
+    for (const auto &[fileStart, repeatedPart] : endlessFiles)
     {
-        SCOPED_TRACE(begin);
-        std::atomic<size_t> sent = 0;
+        SCOPED_TRACE(fileStart);
+        std::atomic<size_t> sentBytes = 0;
         HttpServer server(
             [&](HttpConnection &client)
             {
-                std::string parts;
-                while (parts.size() < 1 << 20)
-                    parts += part;
-                client.send("HTTP/1.0 200 OK\r\n\r\n" + begin);
-                while (client.send(parts))
-                    sent += parts.size();
+                std::string repeatedParts;
+                while (repeatedParts.size() < 1 << 20)
+                    repeatedParts += repeatedPart;
+                client.send("HTTP/1.0 200 OK\r\n\r\n" + fileStart);
+                while (client.send(repeatedParts))
+                    sentBytes += repeatedParts.size();
             });
         LogCapture quiet;
-        const int before = memoryInUse();
+        const int memoryBefore = memoryInUse();
         ZIRK::Sound *sound = nullptr;
         ZIRK_RESULT result =
             engine->createSound(server.url("/").c_str(), ZIRK_CREATESTREAM | ZIRK_MPEG_SEARCH, nullptr, &sound);
         EXPECT_NE(result, ZIRK_OK);
-        EXPECT_LT(sent, size_t(64) << 20);
-        EXPECT_LT(memoryInUse() - before, 1 << 20);
+        EXPECT_LT(sentBytes, size_t(64) << 20);
+        EXPECT_LT(memoryInUse() - memoryBefore, 1 << 20);
     }
 }
 
@@ -705,22 +709,22 @@ TEST_P(NetStream, LoadsASampleOfUnknownLength)
 {
     // A setting of the whole process: other tests use a short timeout.
     EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
-    constexpr int kFrames = 2 * kRate;
-    Signal longer; // more than the buffer's first size
+    constexpr int kSongFrames = 2 * kRate;
+    Signal longSignal; // more than the buffer's first size
     for (int i = 0; i < 12; ++i)
-        longer.samples.insert(longer.samples.end(), song().samples.begin(), song().samples.end());
-    longer.channels = 2;
-    std::string wav = makeWav(longer, kRate);
-    for (const size_t size : {4, 40})
-        wav.replace(size, 4, 4, '\xFF');
+        longSignal.samples.insert(longSignal.samples.end(), song().samples.begin(), song().samples.end());
+    longSignal.channels = 2;
+    std::string wav = makeWav(longSignal, kRate);
+    for (const size_t sizeOffset : {4, 40})
+        wav.replace(sizeOffset, 4, 4, '\xFF');
     HttpServer server(respond("HTTP/1.0 200 OK", "", wav));
     ZIRK::Sound *sound = open(server.url("/effect.wav"), ZIRK_CREATESAMPLE | GetParam());
     ASSERT_TRUE(sound);
     unsigned int length = 0;
     EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(length, unsigned(12 * kFrames));
+    EXPECT_EQ(length, unsigned(12 * kSongFrames));
     ZIRK::Channel *channel = engine.playPaused(sound);
-    EXPECT_EQ(channel->setPosition(11 * kFrames, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setPosition(11 * kSongFrames, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     engine.renderBlocks(1);
     EXPECT_EQ(difference(engine.renderBlocks(20).left(), song().left(512, 21 * 512)), 0);
@@ -728,20 +732,21 @@ TEST_P(NetStream, LoadsASampleOfUnknownLength)
 
     // The length of an MPEG file is found by reading all of it.
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
-    HttpServer mpeg(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
-    ZIRK::Sound *local = nullptr;
-    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_CREATESAMPLE, nullptr, &local), ZIRK_OK);
-    sound = open(mpeg.url("/effect.mp3"), ZIRK_CREATECOMPRESSEDSAMPLE | GetParam());
+    HttpServer mpegServer(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
+    ZIRK::Sound *localSound = nullptr;
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_CREATESAMPLE, nullptr, &localSound), ZIRK_OK);
+    sound = open(mpegServer.url("/effect.mp3"), ZIRK_CREATECOMPRESSEDSAMPLE | GetParam());
     ASSERT_TRUE(sound);
     unsigned int lengths[2] = {};
-    local->getLength(&lengths[0], ZIRK_TIMEUNIT_PCM);
+    localSound->getLength(&lengths[0], ZIRK_TIMEUNIT_PCM);
     sound->getLength(&lengths[1], ZIRK_TIMEUNIT_PCM);
     EXPECT_EQ(lengths[0], lengths[1]);
-    EXPECT_EQ(local->release(), ZIRK_OK);
+    EXPECT_EQ(localSound->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
     // A radio station never ends.
-    HttpServer station(respond("ICY 200 OK", "icy-name:Radio Loopback\r\n", wav));
+    HttpServer stationServer(respond("ICY 200 OK", "icy-name:Radio Loopback\r\n", wav));
     LogCapture quiet;
-    EXPECT_EQ(engine->createSound(station.url("/").c_str(), ZIRK_CREATESAMPLE, nullptr, &sound), ZIRK_ERR_NO_MEMORY);
+    EXPECT_EQ(engine->createSound(stationServer.url("/").c_str(), ZIRK_CREATESAMPLE, nullptr, &sound),
+              ZIRK_ERR_NO_MEMORY);
 }
