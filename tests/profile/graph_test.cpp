@@ -11,33 +11,33 @@ namespace
 {
 constexpr uint8_t kGraph = 1;
 constexpr uint8_t kStatistics = 9;
-constexpr size_t kFirstNode = 20;
+constexpr size_t kNodesOffset = 20;
 constexpr size_t kNodeSize = 94;
 
 struct Node
 {
-    uint64_t unit, owner, returnTo;
-    int inputs, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds its side chain
-    std::vector<int> levels;
+    uint64_t unit, owner, returnUnit;
+    int inputCount, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds its side chain
+    std::vector<int> peaksDb;
     std::string name;
 };
 
-std::vector<Node> nodesOf(const ToolPacket &snapshot)
+std::vector<Node> readNodes(const ToolPacket &snapshot)
 {
     std::vector<Node> nodes;
-    EXPECT_EQ((snapshot.bytes.size() - kFirstNode) % kNodeSize, 0u);
-    for (size_t at = kFirstNode; at < snapshot.bytes.size(); at += kNodeSize)
+    EXPECT_EQ((snapshot.bytes.size() - kNodesOffset) % kNodeSize, 0u);
+    for (size_t at = kNodesOffset; at < snapshot.bytes.size(); at += kNodeSize)
     {
         nodes.push_back({snapshot.at<uint64_t>(at), snapshot.at<uint64_t>(at + 8), snapshot.at<uint64_t>(at + 16),
                          snapshot.at<int16_t>(at + 24), snapshot.at<uint8_t>(at + 28)});
         for (int channel = 0; channel < snapshot.at<uint8_t>(at + 29); ++channel)
-            nodes.back().levels.push_back(snapshot.at<int8_t>(at + 30 + channel));
+            nodes.back().peaksDb.push_back(snapshot.at<int8_t>(at + 30 + channel));
         nodes.back().name = snapshot.bytes.substr(at + 62, 32).c_str();
     }
     return nodes;
 }
 
-std::vector<Node> nodesOf(ZIRK::DSP *unit, const std::vector<Node> &all)
+std::vector<Node> nodesOfUnit(ZIRK::DSP *unit, const std::vector<Node> &all)
 {
     std::vector<Node> found;
     std::copy_if(all.begin(), all.end(), std::back_inserter(found),
@@ -51,21 +51,21 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     OfflineEngine engine(setupWithProfiler(ZIRK_INIT_METER_ALL));
     Tool tool(engine.system());
     ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
-    ZIRK::DSP *head = nullptr, *shared = nullptr, *left = nullptr, *right = nullptr, *source = nullptr;
+    ZIRK::DSP *head = nullptr, *shared = nullptr, *upper = nullptr, *lower = nullptr, *source = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(engine->createChannelGroup("group", &group), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    for (ZIRK::DSP **unit : {&left, &right, &shared})
+    for (ZIRK::DSP **unit : {&upper, &lower, &shared})
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, unit), ZIRK_OK);
     EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &source), ZIRK_OK);
-    EXPECT_EQ(group->addDSP(0, left), ZIRK_OK);
-    EXPECT_EQ(left->addInput(right), ZIRK_OK);
-    EXPECT_EQ(right->addInput(shared), ZIRK_OK);
-    EXPECT_EQ(left->addInput(shared, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, upper), ZIRK_OK);
+    EXPECT_EQ(upper->addInput(lower), ZIRK_OK);
+    EXPECT_EQ(lower->addInput(shared), ZIRK_OK);
+    EXPECT_EQ(upper->addInput(shared, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN), ZIRK_OK);
     EXPECT_EQ(shared->addInput(source), ZIRK_OK);
-    for (ZIRK::DSP *unit : {left, right, shared, source})
+    for (ZIRK::DSP *unit : {upper, lower, shared, source})
         EXPECT_EQ(unit->setActive(true), ZIRK_OK);
-    EXPECT_EQ(right->setBypass(true), ZIRK_OK);
+    EXPECT_EQ(lower->setBypass(true), ZIRK_OK);
     engine.renderBlocks(4);
 
     tool.subscribe(kGraph);
@@ -73,26 +73,27 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     EXPECT_EQ(snapshot.version(), 6);
     EXPECT_EQ(snapshot.at<uint32_t>(12), 48000u);
     EXPECT_EQ(snapshot.at<uint32_t>(16), 512u);
-    const std::vector<Node> all = nodesOf(snapshot);
-    ASSERT_FALSE(all.empty());
-    EXPECT_EQ(all[0].unit, uint64_t(head));
-    EXPECT_EQ(all[0].owner, uint64_t(master));
-    EXPECT_EQ(all[0].flags, 1);
+    const std::vector<Node> nodes = readNodes(snapshot);
+    ASSERT_FALSE(nodes.empty());
+    EXPECT_EQ(nodes[0].unit, uint64_t(head));
+    EXPECT_EQ(nodes[0].owner, uint64_t(master));
+    EXPECT_EQ(nodes[0].flags, 1);
 
-    EXPECT_EQ(nodesOf(left, all).at(0).owner, uint64_t(group));
-    EXPECT_EQ(nodesOf(right, all).at(0).flags, 1 | 2);
-    const std::vector<Node> sharedNodes = nodesOf(shared, all); // the unit appears below each unit that it feeds
+    EXPECT_EQ(nodesOfUnit(upper, nodes).at(0).owner, uint64_t(group));
+    EXPECT_EQ(nodesOfUnit(lower, nodes).at(0).flags, 1 | 2);
+    const std::vector<Node> sharedNodes = nodesOfUnit(shared, nodes); // the unit appears below each unit that it feeds
     ASSERT_EQ(sharedNodes.size(), 2u);
     EXPECT_EQ(sharedNodes[0].flags, 1);
     EXPECT_EQ(sharedNodes[1].flags, 1 | 4 | 8);
-    EXPECT_EQ(sharedNodes[0].inputs, 1);
-    EXPECT_EQ(nodesOf(source, all).size(), 1u) << "the inputs of a unit are listed only where the unit appears first";
-    EXPECT_EQ(nodesOf(source, all)[0].name, "ZIRK Oscillator");
+    EXPECT_EQ(sharedNodes[0].inputCount, 1);
+    EXPECT_EQ(nodesOfUnit(source, nodes).size(), 1u)
+        << "the inputs of a unit are listed only where the unit appears first";
+    EXPECT_EQ(nodesOfUnit(source, nodes)[0].name, "ZIRK Oscillator");
 
-    for (ZIRK::DSP *unit : {source, shared, right})
+    for (ZIRK::DSP *unit : {source, shared, lower})
         EXPECT_EQ(unit->release(), ZIRK_OK);
-    EXPECT_EQ(group->removeDSP(left), ZIRK_OK);
-    EXPECT_EQ(left->release(), ZIRK_OK);
+    EXPECT_EQ(group->removeDSP(upper), ZIRK_OK);
+    EXPECT_EQ(upper->release(), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
@@ -106,22 +107,22 @@ TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
     // 20 log10, cut towards 0: 2 is 6.02 dB, 0.5 is -6.02 dB, 10 is 20 dB and more than is shown.
-    for (const auto &[peak, level] : {std::pair(2.0f, 6), {0.5f, -6}, {10.0f, 10}})
+    for (const auto &[peak, peakDb] : {std::pair(2.0f, 6), {0.5f, -6}, {10.0f, 10}})
     {
         ZIRK::Channel *channel =
             engine.play(engine.sound(stereo(constant(peak, 480), silence(480)), 48000, ZIRK_LOOP_NORMAL));
         engine.renderBlocks(8);
-        const auto isShown = [&]
+        const auto showsPeak = [&]
         {
-            const std::vector<Node> nodes = nodesOf(head, nodesOf(tool.next(kGraph)));
-            return nodes.size() == 1 && nodes[0].levels == std::vector<int>{level, -80};
+            const std::vector<Node> nodes = nodesOfUnit(head, readNodes(tool.next(kGraph)));
+            return nodes.size() == 1 && nodes[0].peaksDb == std::vector<int>{peakDb, -80};
         };
-        EXPECT_TRUE(waitUntil(isShown)) << peak;
+        EXPECT_TRUE(waitUntil(showsPeak)) << peak;
         channel->stop();
     }
 }
 
-TEST(ProfileGraph, FollowsTheToolsCommands)
+TEST(ProfileGraph, FollowsValidCommandsOfTools)
 {
     OfflineEngine engine(setupWithProfiler());
     Tool tool(engine.system());
@@ -136,19 +137,19 @@ TEST(ProfileGraph, FollowsTheToolsCommands)
         EXPECT_EQ(head->getBypass(&bypassed), ZIRK_OK);
         return bypassed;
     };
-    const auto showsName = [&](const char *name)
-    { return waitUntil([&] { return nodesOf(tool.next(kGraph)).at(0).name.find(name) != std::string::npos; }); };
+    const auto waitUntilNameContains = [&](const char *part)
+    { return waitUntil([&] { return readNodes(tool.next(kGraph)).at(0).name.find(part) != std::string::npos; }); };
 
     tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6); // without the value
     tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);
     tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 4); // an old version
     tool.send(kGraph, 1, "show DELAYS", 6);
-    EXPECT_TRUE(showsName(" [0 0]"));
+    EXPECT_TRUE(waitUntilNameContains(" [0 0]"));
     EXPECT_FALSE(isBypassed());
     tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 6);
     EXPECT_TRUE(waitUntil([&] { return engine->update(), isBypassed(); }));
     tool.send(kGraph, 1, bytesOf("Show None", uint8_t(0)), 6);
-    EXPECT_TRUE(waitUntil([&] { return nodesOf(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
+    EXPECT_TRUE(waitUntil([&] { return readNodes(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
 }
 
 TEST(ProfileGraph, ReportsAnyNumberOfUnits)
@@ -161,7 +162,7 @@ TEST(ProfileGraph, ReportsAnyNumberOfUnits)
         EXPECT_EQ(engine->createChannelGroup("one", &group), ZIRK_OK);
     engine.renderBlocks(1);
     tool.subscribe(kGraph);
-    EXPECT_GT(nodesOf(tool.next(kGraph)).size(), size_t(kUnits));
+    EXPECT_GT(readNodes(tool.next(kGraph)).size(), size_t(kUnits));
     for (ZIRK::ChannelGroup *group : groups)
         EXPECT_EQ(group->release(), ZIRK_OK);
 }
@@ -177,15 +178,15 @@ TEST(ProfileStats, ReportsPlayingChannels)
         engine.play(engine.sound(mono(constant(0.1f, 100)), 48000, ZIRK_LOOP_NORMAL));
     engine.renderBlocks(2);
     tool.subscribe(kStatistics);
-    const ToolPacket figures = tool.next(kStatistics);
-    EXPECT_EQ(figures.bytes.size(), 72u);
-    EXPECT_GT(figures.at<float>(12), 0);     // processor time of the mixer
-    EXPECT_EQ(figures.at<int16_t>(28), 2);   // channels with a real voice
-    EXPECT_EQ(figures.at<int16_t>(30), 2);   // limit of real voices (setSoftwareChannels)
-    EXPECT_EQ(figures.at<int16_t>(32), 3);   // virtual channels
-    EXPECT_EQ(figures.at<int16_t>(34), 20);  // maximum number of channels
-    EXPECT_EQ(figures.at<uint32_t>(36), 0u); // no ADPCM decoders
-    EXPECT_EQ(figures.at<int16_t>(62), 2);   // sources for plain samples
-    EXPECT_GT(figures.at<uint32_t>(64), 1000u);
-    EXPECT_GE(figures.at<uint32_t>(68), figures.at<uint32_t>(64));
+    const ToolPacket statistics = tool.next(kStatistics);
+    EXPECT_EQ(statistics.bytes.size(), 72u);
+    EXPECT_GT(statistics.at<float>(12), 0);     // processor time of the mixer
+    EXPECT_EQ(statistics.at<int16_t>(28), 2);   // channels with a real voice
+    EXPECT_EQ(statistics.at<int16_t>(30), 2);   // limit of real voices (setSoftwareChannels)
+    EXPECT_EQ(statistics.at<int16_t>(32), 3);   // virtual channels
+    EXPECT_EQ(statistics.at<int16_t>(34), 20);  // maximum number of channels
+    EXPECT_EQ(statistics.at<uint32_t>(36), 0u); // no ADPCM decoders
+    EXPECT_EQ(statistics.at<int16_t>(62), 2);   // sources for plain samples
+    EXPECT_GT(statistics.at<uint32_t>(64), 1000u);
+    EXPECT_GE(statistics.at<uint32_t>(68), statistics.at<uint32_t>(64));
 }

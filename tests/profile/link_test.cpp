@@ -32,8 +32,8 @@ struct MessageModule final : ProfileModule
         incoming.emplace_back(reinterpret_cast<const char *>(packet), packet->size);
         return ZIRK_OK;
     }
-    ZIRK_RESULT clientConnected(ProfileClient *) override { return ++clients, ZIRK_OK; }
-    ZIRK_RESULT clientDisconnected(ProfileClient *) override { return --clients, ZIRK_OK; }
+    ZIRK_RESULT clientConnected(ProfileClient *) override { return ++clientCount, ZIRK_OK; }
+    ZIRK_RESULT clientDisconnected(ProfileClient *) override { return --clientCount, ZIRK_OK; }
 
     void queuePacket(uint8_t subtype, const std::string &payload)
     {
@@ -44,19 +44,19 @@ struct MessageModule final : ProfileModule
 
     std::deque<std::string> outgoing;
     std::deque<std::string> incoming;
-    int clients = 0;
+    int clientCount = 0;
 };
 
 // The game's end of the connection, with only this module.
-struct Link
+struct GameLink
 {
-    explicit Link(int port = freePort()) : port(port)
+    explicit GameLink(int port = freePort()) : port(port)
     {
         EXPECT_EQ(Profile::create(&profile, true, uint16_t(port)), ZIRK_OK);
         EXPECT_EQ(profile->registerModule(&messages), ZIRK_OK);
     }
-    ~Link() { end(); }
-    void end()
+    ~GameLink() { close(); }
+    void close()
     {
         if (!profile)
             return;
@@ -72,7 +72,7 @@ struct Link
 
 TEST(ProfileLink, SendsRequestedPacketsBothWays)
 {
-    Link link;
+    GameLink link;
     MessageModule &messages = link.messages;
     Tool tool(link.port, link.update);
     tool.subscribe(MessageModule::kType, 3);
@@ -84,9 +84,9 @@ TEST(ProfileLink, SendsRequestedPacketsBothWays)
     EXPECT_TRUE(waitUntil([&] { return link.update(), !messages.incoming.empty(); }));
     EXPECT_EQ(messages.incoming.front().substr(12), "from the tool");
 
-    EXPECT_EQ(messages.clients, 1);
+    EXPECT_EQ(messages.clientCount, 1);
     tool.disconnect();
-    EXPECT_TRUE(waitUntil([&] { return link.update(), messages.clients == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return link.update(), messages.clientCount == 0; }));
 }
 
 TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
@@ -105,7 +105,7 @@ TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
         {"more requests than there is room for", manyRequests},
         {"a web browser", "GET / HTTP/1.1\r\n\r\n"},
     };
-    Link link;
+    GameLink link;
     for (const auto &[name, bytes] : cases)
     {
         Tool tool(link.port, link.update);
@@ -117,20 +117,20 @@ TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
 TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
 {
     constexpr int kPackets = 100;
-    constexpr size_t kSize = 100'000;
-    Link link;
-    Tool silent(link.port, link.update), deaf(link.port, link.update), other(link.port, link.update);
-    silent.subscribe(MessageModule::kType, 1);
-    silent.send(MessageModule::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
+    constexpr size_t kPacketSize = 100'000;
+    GameLink link;
+    Tool silentTool(link.port, link.update), deafTool(link.port, link.update), idleTool(link.port, link.update);
+    silentTool.subscribe(MessageModule::kType, 1);
+    silentTool.send(MessageModule::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
     EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
-    const int before = memoryInUse();
-    silent.sendBytes(
+    const int memoryBefore = memoryInUse();
+    silentTool.sendBytes(
         bytesOf(uint32_t(100'000'000), uint32_t(0), MessageModule::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
 
-    deaf.subscribe(MessageModule::kType, 2);
+    deafTool.subscribe(MessageModule::kType, 2);
     for (int i = 0; i < kPackets; ++i)
-        link.messages.queuePacket(2, std::string(kSize, char(i)));
-    other.subscribe(MessageModule::kType, 3);
+        link.messages.queuePacket(2, std::string(kPacketSize, char(i)));
+    idleTool.subscribe(MessageModule::kType, 3);
     const auto areBuffersFull = [&] // until the buffers of the operating system are full, too
     {
         const size_t unsentPackets = link.messages.outgoing.size();
@@ -143,20 +143,20 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     };
     EXPECT_TRUE(waitUntil(areBuffersFull));
     EXPECT_GT(link.messages.outgoing.size(), 0u);
-    EXPECT_LT(memoryInUse() - before, 1'000'000);
+    EXPECT_LT(memoryInUse() - memoryBefore, 1'000'000);
 
     for (int i = 0; i < kPackets; ++i)
-        EXPECT_EQ(deaf.next(MessageModule::kType, 2).bytes.substr(12), std::string(kSize, char(i)));
+        EXPECT_EQ(deafTool.next(MessageModule::kType, 2).bytes.substr(12), std::string(kPacketSize, char(i)));
 }
 
-TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
+TEST(ProfileLink, SendsPacketsNoMoreOftenThanEachToolWants)
 {
-    Link link;
-    Tool rare(link.port, link.update), eager(link.port, link.update);
-    rare.subscribe(MessageModule::kType, 1, 3'600'000);
-    rare.subscribe(MessageModule::kType, 1, 0); // has no effect: the first interval counts
-    eager.subscribe(MessageModule::kType);      // every packet
-    for (Tool *tool : {&rare, &eager})
+    GameLink link;
+    Tool hourlyTool(link.port, link.update), unlimitedTool(link.port, link.update);
+    hourlyTool.subscribe(MessageModule::kType, 1, 3'600'000);
+    hourlyTool.subscribe(MessageModule::kType, 1, 0); // has no effect: the first interval counts
+    unlimitedTool.subscribe(MessageModule::kType);    // every packet
+    for (Tool *tool : {&hourlyTool, &unlimitedTool})
     {
         link.messages.incoming.clear();
         tool->send(MessageModule::kType, 1, "arrives after the requests");
@@ -164,42 +164,42 @@ TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
     }
     link.messages.queuePacket(1, "first");
     link.messages.queuePacket(1, "second");
-    EXPECT_EQ(rare.next(MessageModule::kType, 1).bytes.substr(12), "first");
-    EXPECT_EQ(eager.next(MessageModule::kType, 1).bytes.substr(12), "first");
-    EXPECT_FALSE(eager.has(MessageModule::kType, 1));
+    EXPECT_EQ(hourlyTool.next(MessageModule::kType, 1).bytes.substr(12), "first");
+    EXPECT_EQ(unlimitedTool.next(MessageModule::kType, 1).bytes.substr(12), "first");
+    EXPECT_FALSE(unlimitedTool.has(MessageModule::kType, 1));
     EXPECT_EQ(link.messages.outgoing.size(), 1u);
-    rare.disconnect();
-    EXPECT_EQ(eager.next(MessageModule::kType, 1).bytes.substr(12), "second");
+    hourlyTool.disconnect();
+    EXPECT_EQ(unlimitedTool.next(MessageModule::kType, 1).bytes.substr(12), "second");
 }
 
 TEST(ProfileLink, ListensWhenThePortIsFreeAgain)
 {
     LogCapture log;
-    Link first;
-    first.update();
-    Link second(first.port);
-    second.update();
-    EXPECT_TRUE(log.contains("port " + std::to_string(first.port) + " is currently in use"));
-    first.end();
-    Tool tool(second.port, second.update);
+    GameLink firstGame;
+    firstGame.update();
+    GameLink secondGame(firstGame.port);
+    secondGame.update();
+    EXPECT_TRUE(log.contains("port " + std::to_string(firstGame.port) + " is currently in use"));
+    firstGame.close();
+    Tool tool(secondGame.port, secondGame.update);
     tool.subscribe(MessageModule::kType);
-    second.messages.queuePacket(0, "here");
+    secondGame.messages.queuePacket(0, "here");
     EXPECT_EQ(tool.next(MessageModule::kType).bytes.substr(12), "here");
 }
 
 TEST(ProfileLink, ConnectsTwoGames)
 {
-    Link server;
+    GameLink server;
     server.update();
     Profile *client = nullptr;
     ASSERT_EQ(Profile::create(&client, false, 0), ZIRK_OK);
-    MessageModule messages;
-    EXPECT_EQ(client->registerModule(&messages), ZIRK_OK);
+    MessageModule clientMessages;
+    EXPECT_EQ(client->registerModule(&clientMessages), ZIRK_OK);
     EXPECT_EQ(server.profile->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(client->connect(uint16_t(freePort()), "127.0.0.1", 1000), ZIRK_ERR_NET_NO_CONNECTION);
     EXPECT_EQ(client->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_OK);
-    EXPECT_EQ(messages.clients, 1);
-    server.end();
-    EXPECT_TRUE(waitUntil([&] { return client->update(), messages.clients == 0; }));
+    EXPECT_EQ(clientMessages.clientCount, 1);
+    server.close();
+    EXPECT_TRUE(waitUntil([&] { return client->update(), clientMessages.clientCount == 0; }));
     EXPECT_EQ(client->release(), ZIRK_OK);
 }

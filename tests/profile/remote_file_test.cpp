@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr uint8_t kFiles = 10;
+constexpr uint8_t kRemoteFiles = 10;
 enum : uint8_t
 {
     OPEN,
@@ -37,15 +37,15 @@ struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
     {
-        subscribe(kFiles);
+        subscribe(kRemoteFiles);
         next(0); // the game's request for the tool's files
     }
 
-    void serve()
+    void answerRequests()
     {
-        while (has(kFiles))
+        while (has(kRemoteFiles))
         {
-            const ToolPacket request = next(kFiles);
+            const ToolPacket request = next(kRemoteFiles);
             const uint32_t index = request.at<uint32_t>(12);
             if (request.subtype() == OPEN)
             {
@@ -53,24 +53,25 @@ struct FileTool : Tool
                 const auto found = files.find(requestedNames.back());
                 const bool exists = found != files.end();
                 if (exists)
-                    open[index] = found->second;
-                send(kFiles, OPENED,
+                    openFiles[index] = found->second;
+                send(kRemoteFiles, OPENED,
                      bytesOf(index, exists ? OK : REFUSED, exists ? uint32_t(found->second.size()) : 0));
             }
             else if (request.subtype() == READ)
             {
                 const uint32_t offset = request.at<uint32_t>(16), length = request.at<uint32_t>(20);
                 requestedLengths.push_back(length);
-                const std::string data = offset < open[index].size() ? open[index].substr(offset, length) : "";
-                send(kFiles, DATA, bytesOf(index, OK, offset, length, uint32_t(data.size()), data));
+                const std::string data =
+                    offset < openFiles[index].size() ? openFiles[index].substr(offset, length) : "";
+                send(kRemoteFiles, DATA, bytesOf(index, OK, offset, length, uint32_t(data.size()), data));
             }
             else
-                open.erase(index);
+                openFiles.erase(index);
         }
     }
 
     const std::map<std::string, std::string> files;
-    std::map<uint32_t, std::string> open;
+    std::map<uint32_t, std::string> openFiles;
     std::vector<std::string> requestedNames;
     std::vector<uint32_t> requestedLengths;
 };
@@ -91,7 +92,7 @@ struct OpeningSound
             {
                 engine->update();
                 for (FileTool *tool : tools)
-                    tool->serve();
+                    tool->answerRequests();
                 sound->getOpenState(&state, nullptr, nullptr, nullptr);
                 return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
             }));
@@ -105,10 +106,10 @@ struct OpeningSound
 
 TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
 {
-    const Samples wave = constant(0.25f, 100'000);
+    const Samples constantSignal = constant(0.25f, 100'000);
     OfflineEngine engine(setupWithProfiler());
     FileTool emptyTool(engine.system(), {}),
-        toolWithFile(engine.system(), {{"music/long.wav", makeWav(stereo(wave, wave), 48000)}});
+        toolWithFile(engine.system(), {{"music/long.wav", makeWav(stereo(constantSignal, constantSignal), 48000)}});
     {
         OpeningSound opening(engine, "zirk:///remote/music/long.wav");
         ASSERT_EQ(opening.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_READY);
@@ -119,11 +120,12 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
         engine.play(opening.sound);
         EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
 
-        OpeningSound missing(engine, "ZIRK:///Remote/none.wav");
-        EXPECT_EQ(missing.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_ERROR);
+        OpeningSound missingSound(engine, "ZIRK:///Remote/none.wav");
+        EXPECT_EQ(missingSound.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_ERROR);
         EXPECT_EQ(toolWithFile.requestedNames.back(), "ZIRK:///Remote/none.wav");
     }
-    EXPECT_TRUE(waitUntil([&] { return engine->update(), toolWithFile.serve(), toolWithFile.open.empty(); }))
+    EXPECT_TRUE(
+        waitUntil([&] { return engine->update(), toolWithFile.answerRequests(), toolWithFile.openFiles.empty(); }))
         << "all are closed";
 }
 
@@ -132,11 +134,11 @@ TEST(RemoteFile, FailsWhenItsToolDisconnects)
     OfflineEngine engine(setupWithProfiler());
     FileTool tool(engine.system(), {});
     OpeningSound opening(engine, "zirk:///remote/a.wav");
-    EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+    EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
     tool.disconnect();
     EXPECT_EQ(opening.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
-    OpeningSound alone(engine, "zirk:///remote/a.wav");
-    EXPECT_EQ(alone.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
+    OpeningSound soundWithoutTool(engine, "zirk:///remote/a.wav");
+    EXPECT_EQ(soundWithoutTool.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
 }
 
 TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)
@@ -145,14 +147,14 @@ TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)
     FileTool tool(engine.system(), {});
     {
         OpeningSound released(engine, "zirk:///remote/a.wav");
-        EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+        EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
     }
-    ZIRK::Sound *left = nullptr;
-    EXPECT_EQ(engine->createSound("zirk:///remote/b.wav", ZIRK_NONBLOCKING, nullptr, &left), ZIRK_OK);
-    EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
+    ZIRK::Sound *unreleased = nullptr;
+    EXPECT_EQ(engine->createSound("zirk:///remote/b.wav", ZIRK_NONBLOCKING, nullptr, &unreleased), ZIRK_OK);
+    EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
 }
 
-TEST(ServedFile, ToolsMayReadFilesOfTheGame)
+TEST(ServedFile, ToolsCanReadFilesOfTheGame)
 {
     const std::string path = testing::TempDir() + "served.bin", pipe = testing::TempDir() + "pipe";
     std::string bytes(200'000, 0);
@@ -163,38 +165,38 @@ TEST(ServedFile, ToolsMayReadFilesOfTheGame)
 
     OfflineEngine engine(setupWithProfiler());
     Tool tool(engine.system());
-    const auto open = [&](uint32_t index, const std::string &name, uint8_t version = 0)
+    const auto openFile = [&](uint32_t index, const std::string &name, uint8_t version = 0)
     {
-        tool.send(kFiles, OPEN, bytesOf(index, uint32_t(0), pathField(name)), version);
-        return tool.next(kFiles, OPENED);
+        tool.send(kRemoteFiles, OPEN, bytesOf(index, uint32_t(0), pathField(name)), version);
+        return tool.next(kRemoteFiles, OPENED);
     };
-    const auto read = [&](uint32_t index, uint32_t offset, uint32_t length)
+    const auto readFile = [&](uint32_t index, uint32_t offset, uint32_t length)
     {
-        tool.send(kFiles, READ, bytesOf(index, offset, length));
-        const ToolPacket answer = tool.next(kFiles, DATA);
+        tool.send(kRemoteFiles, READ, bytesOf(index, offset, length));
+        const ToolPacket answer = tool.next(kRemoteFiles, DATA);
         EXPECT_EQ(answer.at<uint32_t>(20), offset);
         EXPECT_EQ(answer.at<uint32_t>(24), length);
         EXPECT_EQ(answer.at<uint32_t>(28), answer.bytes.size() - 32);
         return std::pair(answer.at<uint32_t>(16), answer.bytes.substr(32));
     };
 
-    const ToolPacket opened = open(7, path);
+    const ToolPacket opened = openFile(7, path);
     EXPECT_EQ(opened.at<uint32_t>(12), 7u);
     EXPECT_EQ(opened.at<uint32_t>(16), OK);
     EXPECT_EQ(opened.at<uint32_t>(20), bytes.size());
-    EXPECT_EQ(open(7, path).at<uint32_t>(16), REFUSED) << "the number is taken";
-    EXPECT_EQ(open(8, path, 1).at<uint32_t>(16), 2u) << "another version";
+    EXPECT_EQ(openFile(7, path).at<uint32_t>(16), REFUSED) << "the number is taken";
+    EXPECT_EQ(openFile(8, path, 1).at<uint32_t>(16), 2u) << "another version";
     for (const std::string &name : {pipe, testing::TempDir(), std::string("/dev/zero"), path + "x"})
-        EXPECT_EQ(open(8, name).at<uint32_t>(16), REFUSED) << name;
+        EXPECT_EQ(openFile(8, name).at<uint32_t>(16), REFUSED) << name;
 
-    EXPECT_EQ(read(7, 0, 300'000), std::pair(OK, bytes));
-    EXPECT_EQ(read(7, 199'990, 4), std::pair(OK, bytes.substr(199'990, 4)));
-    EXPECT_EQ(read(7, 200'000, 10), std::pair(OK, std::string()));
-    EXPECT_EQ(read(8, 0, 10), std::pair(REFUSED, std::string()));
-    tool.send(kFiles, CLOSE, bytesOf(uint32_t(7)));
-    EXPECT_EQ(read(7, 0, 10).first, REFUSED);
+    EXPECT_EQ(readFile(7, 0, 300'000), std::pair(OK, bytes));
+    EXPECT_EQ(readFile(7, 199'990, 4), std::pair(OK, bytes.substr(199'990, 4)));
+    EXPECT_EQ(readFile(7, 200'000, 10), std::pair(OK, std::string()));
+    EXPECT_EQ(readFile(8, 0, 10), std::pair(REFUSED, std::string()));
+    tool.send(kRemoteFiles, CLOSE, bytesOf(uint32_t(7)));
+    EXPECT_EQ(readFile(7, 0, 10).first, REFUSED);
 
-    const std::pair<uint8_t, std::string> broken[] = {
+    const std::pair<uint8_t, std::string> invalidPackets[] = {
         {OPEN, bytesOf(uint32_t(1), uint32_t(0), std::string(256, 'x'))},
         {READ, bytesOf(uint32_t(1), uint32_t(0))},
         {READ, bytesOf(uint32_t(1), uint32_t(0), uint32_t(128 * 1024 * 1024 + 1))},
@@ -202,10 +204,10 @@ TEST(ServedFile, ToolsMayReadFilesOfTheGame)
         {CLOSE, ""},
         {CLOSE, std::string(70'000, 0)},
     };
-    for (const auto &[subtype, payload] : broken)
+    for (const auto &[subtype, payload] : invalidPackets)
     {
         Tool other(engine.system());
-        other.send(kFiles, subtype, payload);
+        other.send(kRemoteFiles, subtype, payload);
         EXPECT_TRUE(other.waitUntilCutOff()) << int(subtype) << " with " << payload.size() << " bytes";
     }
 }
