@@ -9,16 +9,21 @@
 
 namespace
 {
+// Types of packets.
 constexpr uint8_t kGraph = 1;
 constexpr uint8_t kStatistics = 9;
+// Bytes in a packet with a snapshot of the graph: those before the first node, and those of each node.
 constexpr size_t kNodesOffset = 20;
 constexpr size_t kNodeSize = 94;
 
+// What a snapshot says about one unit.
 struct Node
 {
+    // Handles: the unit, its channel or group, and, for a send, the return unit that it feeds.
     uint64_t unit, owner, returnUnit;
-    int inputCount, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds its side chain
-    std::vector<int> peaksDb;
+    int inputCount, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds the sidechain of
+                           // the node above
+    std::vector<int> peaksDb; // peak level of each channel
     std::string name;
 };
 
@@ -37,6 +42,7 @@ std::vector<Node> readNodes(const ToolPacket &snapshot)
     return nodes;
 }
 
+// A unit that feeds several others has a node below each of them.
 std::vector<Node> nodesOfUnit(ZIRK::DSP *unit, const std::vector<Node> &all)
 {
     std::vector<Node> found;
@@ -71,8 +77,8 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     tool.subscribe(kGraph);
     const ToolPacket snapshot = tool.next(kGraph);
     EXPECT_EQ(snapshot.version(), 6);
-    EXPECT_EQ(snapshot.at<uint32_t>(12), 48000u);
-    EXPECT_EQ(snapshot.at<uint32_t>(16), 512u);
+    EXPECT_EQ(snapshot.at<uint32_t>(12), 48000u); // sample rate
+    EXPECT_EQ(snapshot.at<uint32_t>(16), 512u);   // block length
     const std::vector<Node> nodes = readNodes(snapshot);
     ASSERT_FALSE(nodes.empty());
     EXPECT_EQ(nodes[0].unit, uint64_t(head));
@@ -106,7 +112,8 @@ TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
     ZIRK::DSP *head = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
-    // 20 log10, cut towards 0: 2 is 6.02 dB, 0.5 is -6.02 dB, 10 is 20 dB and more than is shown.
+    // A peak of 2 is 6.02 dB, and 0.5 is -6.02 dB: the fraction is cut off. A peak of 10 is 20 dB, but tools get at
+    // most 10 dB.
     for (const auto &[peak, peakDb] : {std::pair(2.0f, 6), {0.5f, -6}, {10.0f, 10}})
     {
         ZIRK::Channel *channel =
@@ -140,8 +147,11 @@ TEST(ProfileGraph, FollowsValidCommandsOfTools)
     const auto waitUntilNameContains = [&](const char *part)
     { return waitUntil([&] { return readNodes(tool.next(kGraph)).at(0).name.find(part) != std::string::npos; }); };
 
-    tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6); // without the value
-    tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);
+    // Subtype 3 sets the bypass of a unit, and subtype 1 chooses what is shown beside the names of the units. The last
+    // argument is the packet's version. The first three commands are invalid, so they must have no effect. When the
+    // fourth one has its effect, the game has handled the first three, too.
+    tool.send(kGraph, 3, bytesOf(uint64_t(head)), 6);             // has no value
+    tool.send(kGraph, 3, bytesOf(uint64_t(123), uint8_t(1)), 6);  // no unit has this handle
     tool.send(kGraph, 3, bytesOf(uint64_t(head), uint8_t(1)), 4); // an old version
     tool.send(kGraph, 1, "show DELAYS", 6);
     EXPECT_TRUE(waitUntilNameContains(" [0 0]"));
@@ -180,13 +190,13 @@ TEST(ProfileStats, ReportsPlayingChannels)
     tool.subscribe(kStatistics);
     const ToolPacket statistics = tool.next(kStatistics);
     EXPECT_EQ(statistics.bytes.size(), 72u);
-    EXPECT_GT(statistics.at<float>(12), 0);     // processor time of the mixer
-    EXPECT_EQ(statistics.at<int16_t>(28), 2);   // channels with a real voice
-    EXPECT_EQ(statistics.at<int16_t>(30), 2);   // limit of real voices (setSoftwareChannels)
-    EXPECT_EQ(statistics.at<int16_t>(32), 3);   // virtual channels
-    EXPECT_EQ(statistics.at<int16_t>(34), 20);  // maximum number of channels
-    EXPECT_EQ(statistics.at<uint32_t>(36), 0u); // no ADPCM decoders
-    EXPECT_EQ(statistics.at<int16_t>(62), 2);   // sources for plain samples
-    EXPECT_GT(statistics.at<uint32_t>(64), 1000u);
-    EXPECT_GE(statistics.at<uint32_t>(68), statistics.at<uint32_t>(64));
+    EXPECT_GT(statistics.at<float>(12), 0);        // processor time of the mixer
+    EXPECT_EQ(statistics.at<int16_t>(28), 2);      // channels with a real voice
+    EXPECT_EQ(statistics.at<int16_t>(30), 2);      // maximum number of real voices (setSoftwareChannels)
+    EXPECT_EQ(statistics.at<int16_t>(32), 3);      // virtual channels
+    EXPECT_EQ(statistics.at<int16_t>(34), 20);     // maximum number of channels
+    EXPECT_EQ(statistics.at<uint32_t>(36), 0u);    // no ADPCM decoders
+    EXPECT_EQ(statistics.at<int16_t>(62), 2);      // sources that play uncompressed samples
+    EXPECT_GT(statistics.at<uint32_t>(64), 1000u); // bytes of memory in use
+    EXPECT_GE(statistics.at<uint32_t>(68), statistics.at<uint32_t>(64)); // largest number of bytes so far
 }

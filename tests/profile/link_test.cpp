@@ -8,7 +8,8 @@
 
 namespace
 {
-// A module that sends the packets in `outgoing`, and collects those that it receives in `incoming`.
+// A module that sends the packets in `outgoing`, and collects those that it receives in `incoming`. Each packet has a
+// header of 12 bytes, with its subtype in byte 9, and then the payload.
 struct MessageModule final : ProfileModule
 {
     static constexpr uint8_t kType = ZIRK_PROFILE_DATATYPE_GROUPS;
@@ -37,7 +38,7 @@ struct MessageModule final : ProfileModule
 
     void queuePacket(uint8_t subtype, const std::string &payload)
     {
-        // The fields of ProfilePacketHeader, and the payload.
+        // The fields of ProfilePacketHeader come first: size, timestamp, type, subtype, version and flags.
         outgoing.push_back(
             bytesOf(uint32_t(12 + payload.size()), uint32_t(0), kType, subtype, uint8_t(0), uint8_t(0), payload));
     }
@@ -47,7 +48,7 @@ struct MessageModule final : ProfileModule
     int clientCount = 0;
 };
 
-// The game's end of the connection, with only this module.
+// The game's end of the connection. MessageModule is its only module.
 struct GameLink
 {
     explicit GameLink(int port = freePort()) : port(port)
@@ -93,6 +94,7 @@ TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
 {
     const auto header = [](uint32_t size, uint8_t type, uint8_t flags = 0)
     { return bytesOf(size, uint32_t(0), type, uint8_t(0), uint8_t(0), flags); };
+    // Each request consists of a type, a subtype and an interval.
     std::string manyRequests;
     for (int i = 0; i < 33; ++i)
         manyRequests += header(18, 0) + bytesOf(uint8_t(7), uint8_t(i), uint32_t(0));
@@ -121,9 +123,12 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     GameLink link;
     Tool silentTool(link.port, link.update), deafTool(link.port, link.update), idleTool(link.port, link.update);
     silentTool.subscribe(MessageModule::kType, 1);
-    silentTool.send(MessageModule::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
+    silentTool.send(MessageModule::kType, 1,
+                    "arrives"); // when this packet has arrived, the request before it has arrived, too
     EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int memoryBefore = memoryInUse();
+    // The header of a packet of 100 MB, whose payload never comes. The game must not allocate memory for the payload
+    // yet.
     silentTool.sendBytes(
         bytesOf(uint32_t(100'000'000), uint32_t(0), MessageModule::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
 
@@ -131,7 +136,8 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     for (int i = 0; i < kPackets; ++i)
         link.messages.queuePacket(2, std::string(kPacketSize, char(i)));
     idleTool.subscribe(MessageModule::kType, 3);
-    const auto areBuffersFull = [&] // until the buffers of the operating system are full, too
+    const auto areBuffersFull =
+        [&] // the game can send no more, because the buffers of the operating system are full, too
     {
         const size_t unsentPackets = link.messages.outgoing.size();
         for (int i = 0; i < 100; ++i)
@@ -152,10 +158,13 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
 TEST(ProfileLink, SendsPacketsNoMoreOftenThanEachToolWants)
 {
     GameLink link;
+    // Both tools want the same packets, but one of them wants only one packet per hour. Until this tool disconnects,
+    // the second packet has to wait.
     Tool hourlyTool(link.port, link.update), unlimitedTool(link.port, link.update);
     hourlyTool.subscribe(MessageModule::kType, 1, 3'600'000);
-    hourlyTool.subscribe(MessageModule::kType, 1, 0); // has no effect: the first interval counts
-    unlimitedTool.subscribe(MessageModule::kType);    // every packet
+    hourlyTool.subscribe(MessageModule::kType, 1,
+                         0);                       // has no effect, because the tool has already requested this subtype
+    unlimitedTool.subscribe(MessageModule::kType); // every packet
     for (Tool *tool : {&hourlyTool, &unlimitedTool})
     {
         link.messages.incoming.clear();
@@ -195,6 +204,7 @@ TEST(ProfileLink, ConnectsTwoGames)
     ASSERT_EQ(Profile::create(&client, false, 0), ZIRK_OK);
     MessageModule clientMessages;
     EXPECT_EQ(client->registerModule(&clientMessages), ZIRK_OK);
+    // The server only listens, so it can't connect to another game.
     EXPECT_EQ(server.profile->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(client->connect(uint16_t(freePort()), "127.0.0.1", 1000), ZIRK_ERR_NET_NO_CONNECTION);
     EXPECT_EQ(client->connect(uint16_t(server.port), "127.0.0.1", 1000), ZIRK_OK);

@@ -13,6 +13,7 @@
 
 namespace
 {
+// The type, subtypes and results of the packets that open, read and close files.
 constexpr uint8_t kRemoteFiles = 10;
 enum : uint8_t
 {
@@ -25,6 +26,7 @@ enum : uint8_t
 constexpr uint32_t OK = 0;
 constexpr uint32_t REFUSED = 3;
 
+// A path in a packet always takes 256 bytes. The rest is filled with zeros.
 std::string pathField(const std::string &path)
 {
     std::string field = path;
@@ -32,7 +34,8 @@ std::string pathField(const std::string &path)
     return field;
 }
 
-// A tool with some files. `requestedNames` lists the names that the game has requested.
+// A tool with some files, given as names and contents. It notes which names the game has tried to open, and how many
+// bytes each read request has asked for.
 struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
@@ -71,12 +74,12 @@ struct FileTool : Tool
     }
 
     const std::map<std::string, std::string> files;
-    std::map<uint32_t, std::string> openFiles;
+    std::map<uint32_t, std::string> openFiles; // by the number that the game has given to the file
     std::vector<std::string> requestedNames;
     std::vector<uint32_t> requestedLengths;
 };
 
-// Opens a sound in the background, because the test itself must answer as the tool.
+// A sound that the engine opens in the background. Meanwhile the test answers the engine's requests for files.
 struct OpeningSound
 {
     OpeningSound(OfflineEngine &engine, const char *name, ZIRK_MODE mode = ZIRK_DEFAULT) : engine(engine)
@@ -115,11 +118,14 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
         ASSERT_EQ(opening.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_READY);
         EXPECT_EQ(emptyTool.requestedNames, std::vector<std::string>{"music/long.wav"});
         EXPECT_TRUE(emptyTool.requestedLengths.empty());
+        // The game reads at most 64 KB at once.
         EXPECT_EQ(*std::max_element(toolWithFile.requestedLengths.begin(), toolWithFile.requestedLengths.end()),
                   65536u);
         engine.play(opening.sound);
         EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
 
+        // The prefix of remote names may have capital letters, but only its usual spelling is removed from the
+        // requested name.
         OpeningSound missingSound(engine, "ZIRK:///Remote/none.wav");
         EXPECT_EQ(missingSound.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_ERROR);
         EXPECT_EQ(toolWithFile.requestedNames.back(), "ZIRK:///Remote/none.wav");
@@ -149,6 +155,7 @@ TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)
         OpeningSound released(engine, "zirk:///remote/a.wav");
         EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
     }
+    // This sound is still being opened when the engine is released.
     ZIRK::Sound *unreleased = nullptr;
     EXPECT_EQ(engine->createSound("zirk:///remote/b.wav", ZIRK_NONBLOCKING, nullptr, &unreleased), ZIRK_OK);
     EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
@@ -170,6 +177,7 @@ TEST(ServedFile, ToolsCanReadFilesOfTheGame)
         tool.send(kRemoteFiles, OPEN, bytesOf(index, uint32_t(0), pathField(name)), version);
         return tool.next(kRemoteFiles, OPENED);
     };
+    // Returns the result and the bytes that were read.
     const auto readFile = [&](uint32_t index, uint32_t offset, uint32_t length)
     {
         tool.send(kRemoteFiles, READ, bytesOf(index, offset, length));
@@ -186,6 +194,7 @@ TEST(ServedFile, ToolsCanReadFilesOfTheGame)
     EXPECT_EQ(opened.at<uint32_t>(20), bytes.size());
     EXPECT_EQ(openFile(7, path).at<uint32_t>(16), REFUSED) << "the number is taken";
     EXPECT_EQ(openFile(8, path, 1).at<uint32_t>(16), 2u) << "another version";
+    // Only regular files can be opened. Reading from the pipe, for example, would never end.
     for (const std::string &name : {pipe, testing::TempDir(), std::string("/dev/zero"), path + "x"})
         EXPECT_EQ(openFile(8, name).at<uint32_t>(16), REFUSED) << name;
 
@@ -197,12 +206,13 @@ TEST(ServedFile, ToolsCanReadFilesOfTheGame)
     EXPECT_EQ(readFile(7, 0, 10).first, REFUSED);
 
     const std::pair<uint8_t, std::string> invalidPackets[] = {
-        {OPEN, bytesOf(uint32_t(1), uint32_t(0), std::string(256, 'x'))},
-        {READ, bytesOf(uint32_t(1), uint32_t(0))},
-        {READ, bytesOf(uint32_t(1), uint32_t(0), uint32_t(128 * 1024 * 1024 + 1))},
+        {OPEN, bytesOf(uint32_t(1), uint32_t(0), std::string(256, 'x'))},           // no zero ends the path
+        {READ, bytesOf(uint32_t(1), uint32_t(0))},                                  // no length
+        {READ, bytesOf(uint32_t(1), uint32_t(0), uint32_t(128 * 1024 * 1024 + 1))}, // more than 128 MB
+        // 10 bytes are announced, but missing.
         {DATA, bytesOf(uint32_t(1), OK, uint32_t(0), uint32_t(10), uint32_t(10))},
-        {CLOSE, ""},
-        {CLOSE, std::string(70'000, 0)},
+        {CLOSE, ""},                     // no file number
+        {CLOSE, std::string(70'000, 0)}, // larger than any valid packet
     };
     for (const auto &[subtype, payload] : invalidPackets)
     {
