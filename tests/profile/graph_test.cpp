@@ -21,8 +21,8 @@ struct Node
 {
     // Handles: the unit, its channel or group, and, for a send, the return unit that it feeds.
     uint64_t unit, owner, returnUnit;
-    int inputCount, flags; // 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds the sidechain of
-                           // the node above
+    // Flags: 1: active, 2: bypassed, 4: feeds the node above through a send, 8: feeds the sidechain of the node above.
+    int inputCount, flags;
     std::vector<int> peaksDb; // peak level of each channel
     std::string name;
 };

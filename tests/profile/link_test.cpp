@@ -123,8 +123,8 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     GameLink link;
     Tool silentTool(link.port, link.update), deafTool(link.port, link.update), idleTool(link.port, link.update);
     silentTool.subscribe(MessageModule::kType, 1);
-    silentTool.send(MessageModule::kType, 1,
-                    "arrives"); // when this packet has arrived, the request before it has arrived, too
+    // When this packet has arrived, the request before it has arrived, too.
+    silentTool.send(MessageModule::kType, 1, "arrives");
     EXPECT_TRUE(waitUntil([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int memoryBefore = memoryInUse();
     // The header of a packet of 100 MB, whose payload never comes. The game must not allocate memory for the payload
@@ -136,8 +136,8 @@ TEST(ProfileLink, AToolThatStopsSendingOrReadingDoesNotBlockTheGame)
     for (int i = 0; i < kPackets; ++i)
         link.messages.queuePacket(2, std::string(kPacketSize, char(i)));
     idleTool.subscribe(MessageModule::kType, 3);
-    const auto areBuffersFull =
-        [&] // the game can send no more, because the buffers of the operating system are full, too
+    // The game can send no more packets when the buffers of the operating system are full, too.
+    const auto areBuffersFull = [&]
     {
         const size_t unsentPackets = link.messages.outgoing.size();
         for (int i = 0; i < 100; ++i)
@@ -162,9 +162,8 @@ TEST(ProfileLink, SendsPacketsNoMoreOftenThanEachToolWants)
     // the second packet has to wait.
     Tool hourlyTool(link.port, link.update), unlimitedTool(link.port, link.update);
     hourlyTool.subscribe(MessageModule::kType, 1, 3'600'000);
-    hourlyTool.subscribe(MessageModule::kType, 1,
-                         0);                       // has no effect, because the tool has already requested this subtype
-    unlimitedTool.subscribe(MessageModule::kType); // every packet
+    hourlyTool.subscribe(MessageModule::kType, 1, 0); // ignored, because the tool has already requested this subtype
+    unlimitedTool.subscribe(MessageModule::kType);    // without a limit
     for (Tool *tool : {&hourlyTool, &unlimitedTool})
     {
         link.messages.incoming.clear();

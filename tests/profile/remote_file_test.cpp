@@ -13,7 +13,7 @@
 
 namespace
 {
-// The type, subtypes and results of the packets that open, read and close files.
+// The type, the subtypes and two of the results of the packets that open, read and close files.
 constexpr uint8_t kRemoteFiles = 10;
 enum : uint8_t
 {
@@ -194,7 +194,7 @@ TEST(ServedFile, ToolsCanReadFilesOfTheGame)
     EXPECT_EQ(opened.at<uint32_t>(20), bytes.size());
     EXPECT_EQ(openFile(7, path).at<uint32_t>(16), REFUSED) << "the number is taken";
     EXPECT_EQ(openFile(8, path, 1).at<uint32_t>(16), 2u) << "another version";
-    // Only regular files can be opened. Reading from the pipe, for example, would never end.
+    // Only existing regular files can be opened. Opening the pipe, for example, would wait forever for a writer.
     for (const std::string &name : {pipe, testing::TempDir(), std::string("/dev/zero"), path + "x"})
         EXPECT_EQ(openFile(8, name).at<uint32_t>(16), REFUSED) << name;
 
