@@ -1,4 +1,5 @@
-// Sounds from the network, as a host plays them. The test runs its own servers, some of which misbehave.
+// Tests of sounds that the engine reads from web servers. The servers run in the test itself, and some of them
+// misbehave.
 #include "channel/channelstream.h"
 #include "codec/codec.h"
 #include "file/file.h"
@@ -41,14 +42,14 @@ const Signal &song()
     return signal;
 }
 
-// MPEG frames of different sizes. The first frame has a table of contents.
+// Returns an MP3 file with frames of different sizes. Its first frame contains a table of contents for seeking.
 std::string variableBitrateSong()
 {
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
     return {std::istreambuf_iterator<char>(input), {}};
 }
 
-// Serves a file with byte ranges, and counts the bytes that the client has taken.
+// Serves `song`, from the byte that the client requests on, and adds the number of bytes that were sent to `sentBytes`.
 HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sentBytes)
 {
     return [&](HttpConnection &client)
@@ -63,9 +64,11 @@ HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sentBytes)
     };
 }
 
+// Each test runs twice: with parameter 0, createSound returns when the sound is open, and with ZIRK_NONBLOCKING the
+// sound opens in the background.
 struct NetStream : testing::TestWithParam<ZIRK_MODE>
 {
-    // Returns the sound when it is ready, or has failed with the expected error.
+    // Creates a sound and waits until it is ready, or has failed with the expected error.
     ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         ZIRK::Sound *sound = nullptr;
@@ -80,6 +83,7 @@ struct NetStream : testing::TestWithParam<ZIRK_MODE>
         return sound;
     }
 
+    // Returns the text of the sound's first tag with this name, or "none".
     static std::string tag(ZIRK::Sound *sound, const char *name)
     {
         ZIRK_TAG tag = {};
@@ -90,14 +94,15 @@ struct NetStream : testing::TestWithParam<ZIRK_MODE>
 };
 INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, NetStream, testing::Values(0, ZIRK_NONBLOCKING));
 
+// The parameter is 0 or ZIRK_NONBLOCKING, as for NetStream.
 struct DeadServer : testing::TestWithParam<ZIRK_MODE>
 {
 };
 INSTANTIATE_TEST_SUITE_P(BlockingAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
 } // namespace
 
-// The header contains, for example, a picture. The server doesn't support ranges, so that the file can only be read
-// from its start.
+// A header can be long because it contains a picture, for example. The server doesn't support ranges, so the engine can
+// only read the file from its start.
 TEST_P(NetStream, PlaysAFileWithALongHeader)
 {
     std::string wav = makeWav(song(), kRate);
@@ -111,7 +116,8 @@ TEST_P(NetStream, PlaysAFileWithALongHeader)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The header of a live recording has no length, and that of an incomplete download has one that is too long.
+// The header of a live recording contains no length. The header of an incomplete download contains a length that is too
+// long.
 TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
 {
     constexpr int kFrames = 30 * 512 + 100;
@@ -139,7 +145,7 @@ TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
     }
 }
 
-// The server can't send the beginning again. The last samples must still be heard.
+// The server can't send the start of the loop again, so the sound ends there. But its last samples must be heard.
 TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
 {
     constexpr int kBlocks = 60;
@@ -155,7 +161,8 @@ TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Positions in samples have 32 bits and wrap around.
+// A position is a 32-bit number of samples, which wraps around after about a day. The test moves the stream to shortly
+// before that moment.
 TEST_P(NetStream, PlaysAStationForMoreThanADay)
 {
     std::string wav = makeWav(song(), kRate);
@@ -226,7 +233,8 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
     }
 }
 
-// The host seeks while the server refuses requests: the song must continue where it was.
+// The host seeks, but the server refuses the request for the new position. Then the song must continue as if there had
+// been no seek.
 TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 {
     std::vector<int32_t> integerSamples;
@@ -264,7 +272,8 @@ TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
     }
 }
 
-// The frames have different sizes. Only the table of contents tells where a position is without loading all before it.
+// The frames of the song have different sizes. With the table of contents, the engine finds a position without loading
+// everything before it.
 TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
 {
     constexpr int kRepeats = 3000; // 39 MB, so that data in socket buffers doesn't matter
@@ -295,7 +304,8 @@ TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The length of the song is unknown until all of it is loaded. The loop must start playing without that.
+// The length of the song, and so the end of the loop, is unknown until the whole song is loaded. The song must start
+// before that.
 TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
 {
     std::string song;
@@ -323,8 +333,8 @@ TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
     EXPECT_EQ(difference(heard[0], heard[1]), 0);
 }
 
-// What a radio station has sent can't be requested again. A second play must be silent, and not play remains in the
-// buffer.
+// A radio station can't send its data again. So playSound fails the second time, and the old data that is still in the
+// ring buffer must not be heard.
 TEST_P(NetStream, ASecondPlayOfAStationIsRefused)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
@@ -339,8 +349,8 @@ TEST_P(NetStream, ASecondPlayOfAStationIsRefused)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-// A channel that was stopped before it was heard has used no data, so that the sound still plays from its start, also
-// from a server without ranges.
+// The first channel is stopped before it has used any data. So the sound can still play from its start, even if the
+// server doesn't support ranges.
 TEST_P(NetStream, PlaysFromItsStartAfterAStopWhilePaused)
 {
     HttpServer server(respond("HTTP/1.1 200 OK", "", makeWav(song(), kRate)));
@@ -352,7 +362,8 @@ TEST_P(NetStream, PlaysFromItsStartAfterAStopWhilePaused)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A live station can't seek to where it would be, so it continues with what arrives.
+// When a virtual stream becomes audible, it seeks to its current position. A live station can't seek, and continues
+// with the data that arrives.
 TEST_P(NetStream, AStationThatWasVirtualIsHeardAgain)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
@@ -403,8 +414,8 @@ TEST_P(NetStream, ReadsTheEntriesOfAPlaylist)
     EXPECT_EQ(playlist->release(), ZIRK_OK);
 }
 
-// A release must never wait for the server, however much the server has sent before it stopped answering, and whichever
-// thread waits for an answer.
+// The server stops answering at some point: before its response, in the sound's header, or while the sound plays. A
+// release must never wait for such a server, no matter which thread is reading from it.
 TEST_P(DeadServer, DoesNotBlockARelease)
 {
     const LogCapture quiet;
@@ -444,7 +455,7 @@ TEST_P(DeadServer, DoesNotBlockARelease)
                 if (isPlayable && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
-                    for (int i = 0; i < 120; ++i) // plays beyond the data that has arrived
+                    for (int i = 0; i < 120; ++i) // until all data that has arrived is played
                     {
                         engine->renderBlocks(1);
                         std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -468,13 +479,13 @@ static void waitForData(ZIRK::Sound *stream)
     EXPECT_TRUE(waitUntil(
         [&]
         {
-            // The lock of the thread that updates streams.
+            // Normally only the stream thread may call isStarving. So this thread takes the stream's lock.
             const StreamCrit update(implementation->mSystem, implementation->streamLock());
             return !implementation->mCodec->mFile->isStarving(UINT32_MAX);
         }));
 }
 
-// A radio station that sends nothing falls silent for a while. Other streams must play on.
+// A radio station sends no data for some time, and is silent meanwhile. The other stream must continue to play.
 TEST(SlowServer, DelaysOnlyItsOwnSounds)
 {
     const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
@@ -496,7 +507,8 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
     engine.play(song);
     engine.renderBlocks(2);
 
-    const auto listLevels = [&](int blocks) // all levels that were heard, without the fades between them
+    // Renders `blocks` blocks, and lists the levels that are heard: one entry for each change, without the fades.
+    const auto listLevels = [&](int blocks)
     {
         std::vector<float> levels;
         for (int i = 0; i < blocks; ++i)
@@ -521,8 +533,8 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-// No part of the song may get lost, even when the mixer runs far ahead while the data that has arrived is being
-// decoded.
+// The server sends the song too slowly, in parts. Whenever data is missing, the song must pause, and then continue
+// without a gap. A slow callback delays the decoding, and the mixer does not wait for it.
 TEST(SlowServer, LosesNoSound)
 {
     constexpr int kPeriod = 32000;
@@ -570,8 +582,8 @@ TEST(SlowServer, LosesNoSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The sound was silent and had no voice. When it is heard again, the server is slow to send the data for the new
-// position. Meanwhile getPosition must stay right, and the sound must end when it would have ended.
+// A silent sound becomes virtual. When it becomes audible again, the server is slow to send the data for the current
+// position. While the sound waits, getPosition must be right, and setDelay must end the sound on time.
 TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
 {
     constexpr int kPeriod = 32000;
@@ -627,7 +639,8 @@ TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// One stream seeks and waits for its server. The others must play on, and stop when the host wants it.
+// One stream seeks and waits for its server. The other stream must continue to play, and both can be released
+// immediately.
 TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
 {
     const std::string wav = makeWav(song(), kRate);
@@ -665,7 +678,7 @@ TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
     EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
 }
 
-// The server sends tags, chunks or bytes without meaning, for as long as the client reads.
+// The server sends empty tags, chunks or zeros without end, as long as the engine reads them.
 TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;
@@ -707,10 +720,10 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
 
 TEST_P(NetStream, LoadsASampleOfUnknownLength)
 {
-    // A setting of the whole process: other tests use a short timeout.
+    // The timeout is a setting of the whole process, and another test may have set a short one.
     EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
     constexpr int kSongFrames = 2 * kRate;
-    Signal longSignal; // more than the buffer's first size
+    Signal longSignal; // longer than the memory that the engine allocates first for a sample of unknown length
     for (int i = 0; i < 12; ++i)
         longSignal.samples.insert(longSignal.samples.end(), song().samples.begin(), song().samples.end());
     longSignal.channels = 2;
@@ -730,7 +743,7 @@ TEST_P(NetStream, LoadsASampleOfUnknownLength)
     EXPECT_EQ(difference(engine.renderBlocks(20).left(), song().left(512, 21 * 512)), 0);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    // The length of an MPEG file is found by reading all of it.
+    // The engine must read a whole MPEG file to find its length.
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
     HttpServer mpegServer(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
     ZIRK::Sound *localSound = nullptr;
@@ -744,7 +757,7 @@ TEST_P(NetStream, LoadsASampleOfUnknownLength)
     EXPECT_EQ(localSound->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    // A radio station never ends.
+    // A radio station never ends, so it can't be loaded as a sample.
     HttpServer stationServer(respond("ICY 200 OK", "icy-name:Radio Loopback\r\n", wav));
     LogCapture quiet;
     EXPECT_EQ(engine->createSound(stationServer.url("/").c_str(), ZIRK_CREATESAMPLE, nullptr, &sound),
