@@ -11,7 +11,7 @@
 
 namespace
 {
-constexpr char kOk[] = "HTTP/1.1 200 OK";
+constexpr char kStatusOk[] = "HTTP/1.1 200 OK";
 
 std::string randomBytes(size_t size)
 {
@@ -37,9 +37,9 @@ struct RemoteFile
         for (readResult = ZIRK_OK; readResult == ZIRK_OK;)
         {
             std::string part(bytesPerCall, 0);
-            uint32_t got = 0;
-            readResult = mFile.read(part.data(), 1, bytesPerCall, &got);
-            all.append(part, 0, got);
+            uint32_t bytesRead = 0;
+            readResult = mFile.read(part.data(), 1, bytesPerCall, &bytesRead);
+            all.append(part, 0, bytesRead);
         }
         return all;
     }
@@ -55,10 +55,10 @@ private:
 
 // Changes the network timeout until the end of the scope. A test whose server stops sending uses a short timeout, so
 // that the test is quick. Other tests use a long one, so that they never reach it.
-struct Timeout
+struct NetworkTimeout
 {
-    explicit Timeout(int ms) { ZIRK_Net_SetTimeout(ms); }
-    ~Timeout() { ZIRK_Net_SetTimeout(5000); }
+    explicit NetworkTimeout(int ms) { ZIRK_Net_SetTimeout(ms); }
+    ~NetworkTimeout() { ZIRK_Net_SetTimeout(5000); } // the default
 };
 
 int msSince(std::chrono::steady_clock::time_point start)
@@ -102,7 +102,7 @@ TEST(FileNet, EachFailedRequestReturnsTheMatchingError)
     for (const auto &c : cases)
     {
         HttpServer server(c.answer);
-        const Timeout timeout(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
+        const NetworkTimeout timeout(c.result == ZIRK_ERR_NET_SOCKET_FAULT ? 300 : 60'000);
         EXPECT_EQ(RemoteFile(server.url("/song")).openResult, c.result) << &c - cases;
     }
     for (const auto &[url, result] : {std::pair{"http://127.0.0.1:1/", ZIRK_ERR_NET_NO_CONNECTION},
@@ -117,15 +117,15 @@ TEST(FileNet, EachFailedRequestReturnsTheMatchingError)
 TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
 {
     const std::string bytes = randomBytes(100'000);
-    const std::string length = "Content-Length: " + std::to_string(bytes.size()) + "\r\n";
-    const HttpAnswer chunked = [&](HttpConnection &client)
+    const std::string lengthHeader = "Content-Length: " + std::to_string(bytes.size()) + "\r\n";
+    const HttpAnswer sendInChunks = [&](HttpConnection &client)
     {
-        client.send(std::string(kOk) + "\r\nTransfer-Encoding: chunked\r\nContent-Length: 5\r\n\r\n");
+        client.send(std::string(kStatusOk) + "\r\nTransfer-Encoding: chunked\r\nContent-Length: 5\r\n\r\n");
         char line[32];
-        for (size_t at = 0, size = 1; at < bytes.size(); at += size, size = size * 3 % 9973)
+        for (size_t position = 0, size = 1; position < bytes.size(); position += size, size = size * 3 % 9973)
         {
-            snprintf(line, sizeof line, "%zx;extension=1\r\n", std::min(size, bytes.size() - at));
-            client.send(line + bytes.substr(at, size) + "\r\n");
+            snprintf(line, sizeof line, "%zx;extension=1\r\n", std::min(size, bytes.size() - position));
+            client.send(line + bytes.substr(position, size) + "\r\n");
         }
         client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk are no part of the file
         client.sendNothingMore();
@@ -135,15 +135,16 @@ TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
         client.send(std::string("HTTP/1.0 200 OK\nContent-"));
         client.pause(20);
         client.send("length:  " + std::to_string(bytes.size()) + "\n\n");
-        for (size_t at = 0; at < bytes.size(); at += 9000)
+        for (size_t position = 0; position < bytes.size(); position += 9000)
         {
-            client.send(bytes.substr(at, 9000));
+            client.send(bytes.substr(position, 9000));
             client.pause(5);
         }
     };
     for (const HttpAnswer &answer :
-         {respond(kOk, length, bytes), respond("ICY 200 OK", "", bytes), respond(kOk, length, bytes + "too much"),
-          respond(kOk, "Content-Length: 99999999999999999999\r\n", bytes), chunked, sendSmallParts})
+         {respond(kStatusOk, lengthHeader, bytes), respond("ICY 200 OK", "", bytes),
+          respond(kStatusOk, lengthHeader, bytes + "too much"),
+          respond(kStatusOk, "Content-Length: 99999999999999999999\r\n", bytes), sendInChunks, sendSmallParts})
         for (const uint32_t blockSize : {0u, 2048u})
         {
             HttpServer server(answer);
@@ -191,12 +192,12 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
     std::minstd_rand random(5);
     for (int i = 0; i < 50; ++i)
     {
-        const uint32_t at = random() % 50'000;
+        const uint32_t position = random() % 50'000;
         std::string part(random() % 9000, 0);
-        uint32_t got = 0;
-        ASSERT_EQ(file->seek(int(at), SEEK_FROM_START), ZIRK_OK);
-        file->read(part.data(), 1, uint32_t(part.size()), &got);
-        ASSERT_TRUE(part.substr(0, got) == bytes.substr(at, part.size())) << at;
+        uint32_t bytesRead = 0;
+        ASSERT_EQ(file->seek(int(position), SEEK_FROM_START), ZIRK_OK);
+        file->read(part.data(), 1, uint32_t(part.size()), &bytesRead);
+        ASSERT_TRUE(part.substr(0, bytesRead) == bytes.substr(position, part.size())) << position;
     }
     EXPECT_NE(server.request(1).find("\r\nRange: bytes="), std::string::npos);
     // The request must not name a last byte, because the size of a file can be unknown.
@@ -207,18 +208,18 @@ TEST(FileNet, ASeekRequestsTheRestOfTheFile)
 TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
 {
     const std::string bytes = randomBytes(50'000);
-    HttpServer server(respond(kOk, "Content-Length: 50000\r\n", bytes));
+    HttpServer server(respond(kStatusOk, "Content-Length: 50000\r\n", bytes));
     FileNet file;
     file.keepAllData();
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open(server.url("/song").c_str(), 0, 0, nullptr), ZIRK_OK);
-    for (const uint32_t at : {0u, 49'000u, 100u, 20'000u, 45'000u})
+    for (const uint32_t position : {0u, 49'000u, 100u, 20'000u, 45'000u})
     {
         std::string part(9000, 0);
-        uint32_t got = 0;
-        ASSERT_EQ(file.seek(at, SEEK_FROM_START), ZIRK_OK);
-        EXPECT_EQ(file.read(part.data(), 1, 9000, &got), at + 9000 > 50'000 ? ZIRK_ERR_FILE_EOF : ZIRK_OK);
-        EXPECT_TRUE(part.substr(0, got) == bytes.substr(at, 9000)) << at;
+        uint32_t bytesRead = 0;
+        ASSERT_EQ(file.seek(position, SEEK_FROM_START), ZIRK_OK);
+        EXPECT_EQ(file.read(part.data(), 1, 9000, &bytesRead), position + 9000 > 50'000 ? ZIRK_ERR_FILE_EOF : ZIRK_OK);
+        EXPECT_TRUE(part.substr(0, bytesRead) == bytes.substr(position, 9000)) << position;
     }
     EXPECT_EQ(server.numRequests(), 1);
     file.close();
@@ -228,7 +229,7 @@ TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
 // the range.
 TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 {
-    HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", randomBytes(50'000)));
+    HttpServer server(respond(kStatusOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", randomBytes(50'000)));
     RemoteFile file(server.url("/song"));
     char byte;
     EXPECT_EQ(file->seek(40'000, SEEK_FROM_START), ZIRK_OK);
@@ -239,7 +240,7 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 // Playlists contain names as they are on the disk, without escapes.
 TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 {
-    HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer server(respond(kStatusOk, "Content-Length: 5\r\n", "audio"));
     RemoteFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
     EXPECT_EQ(file.openResult, ZIRK_OK);
     EXPECT_TRUE(server.request(0).starts_with("GET /100%25%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n"))
@@ -252,7 +253,7 @@ TEST(FileNet, FollowsRedirectsAndHidesThePasswordFromOtherServers)
 {
     const std::string loginHeader = "Authorization: Basic bWU6cEBzcw=="; // "me:p@ss" in base64
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
-    HttpServer otherServer(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer otherServer(respond(kStatusOk, "Content-Length: 5\r\n", "audio"));
     HttpServer firstServer(
         {respond("HTTP/1.1 301 Moved", "Location: /folder/list?x=/y\r\n"),
          respond("HTTP/1.1 308 For good", "location: song\r\n"),
@@ -316,7 +317,7 @@ TEST(URL, ResolvesRelativeAddresses)
 TEST(FileNet, SendsNoPasswordUnencryptedForAnHTTPSAddress)
 {
     LogCapture log;
-    HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer server(respond(kStatusOk, "Content-Length: 5\r\n", "audio"));
     std::string url = server.url("/", "me:secret@");
     url.insert(4, "s");
     EXPECT_EQ(RemoteFile(url).readAll(), "audio");
@@ -324,9 +325,10 @@ TEST(FileNet, SendsNoPasswordUnencryptedForAnHTTPSAddress)
     EXPECT_TRUE(log.contains("not encrypted")) << log.text();
     EXPECT_FALSE(log.contains("secret")) << log.text();
 
-    HttpServer redirecting(respond("HTTP/1.1 302 Found", "Location: https" + server.url("/next").substr(4) + "\r\n"));
+    HttpServer redirectingServer(
+        respond("HTTP/1.1 302 Found", "Location: https" + server.url("/next").substr(4) + "\r\n"));
     log.clear();
-    EXPECT_EQ(RemoteFile(redirecting.url("/", "me:secret@")).readAll(), "audio");
+    EXPECT_EQ(RemoteFile(redirectingServer.url("/", "me:secret@")).readAll(), "audio");
     EXPECT_TRUE(log.contains("not encrypted")) << log.text();
     EXPECT_EQ(server.request(1).find("Authorization"), std::string::npos);
 }
@@ -345,7 +347,7 @@ TEST(FileNet, StopsAfterTooManyRedirects)
     HttpServer selfRedirect(respond("HTTP/1.1 302 Found", "Location: /song\r\n"));
     EXPECT_EQ(RemoteFile(selfRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_OTHER);
     EXPECT_EQ(selfRedirect.numRequests(), 1);
-    // With this header, the error is "forbidden".
+    // With this header, the same redirect counts as a refusal.
     HttpServer sandboxedRedirect(
         respond("HTTP/1.1 302 Found", "Location: /song\r\nContent-Security-Policy: sandbox\r\n"));
     EXPECT_EQ(RemoteFile(sandboxedRedirect.url("/song")).openResult, ZIRK_ERR_HTTP_FORBIDDEN);
@@ -353,13 +355,14 @@ TEST(FileNet, StopsAfterTooManyRedirects)
 
 TEST(FileNet, RequestsFilesThroughAProxy)
 {
-    HttpServer proxy(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    HttpServer proxy(respond(kStatusOk, "Content-Length: 5\r\n", "audio"));
     ASSERT_EQ(ZIRK_Net_SetProxy(("you:word@127.0.0.1:" + std::to_string(proxy.port())).c_str()), ZIRK_OK);
     EXPECT_EQ(RemoteFile("http://me:secret@radio.invalid:8000/live").readAll(), "audio");
     EXPECT_EQ(ZIRK_Net_SetProxy(""), ZIRK_OK);
     const std::string request = proxy.request(0);
     EXPECT_TRUE(request.starts_with("GET http://radio.invalid:8000/live HTTP/1.1\r\nHost: radio.invalid:8000\r\n"))
         << request;
+    // The logins "you:word" and "me:secret" in base64.
     EXPECT_NE(request.find("Proxy-Authorization: Basic eW91OndvcmQ=\r\n"), std::string::npos) << request;
     EXPECT_NE(request.find("\r\nAuthorization: Basic bWU6c2VjcmV0\r\n"), std::string::npos) << request;
 }
@@ -367,7 +370,7 @@ TEST(FileNet, RequestsFilesThroughAProxy)
 TEST(FileNet, RepeatsAForbiddenRequestWithACommonUserAgent)
 {
     const LogCapture quiet;
-    HttpServer server({respond("HTTP/1.1 403 Forbidden"), respond(kOk, "Content-Length: 5\r\n", "audio")});
+    HttpServer server({respond("HTTP/1.1 403 Forbidden"), respond(kStatusOk, "Content-Length: 5\r\n", "audio")});
     EXPECT_EQ(RemoteFile(server.url("/")).readAll(), "audio");
     EXPECT_NE(server.request(0).find("User-Agent: ZIRKQuorin/2.03.12\r\n"), std::string::npos) << server.request(0);
     HttpServer strictServer(respond("HTTP/1.1 403 Forbidden"));
@@ -384,7 +387,7 @@ TEST(FileNet, SeparatesStationTitlesFromTheAudio)
                                 "x-other: no tag\r\n";
     const struct
     {
-        std::string titles, tags;
+        std::string titles, tags; // what the station sends, and how it must appear in the tags
     } cases[] = {
         {"StreamTitle='Somebody - A song; isn't it';StreamUrl='http://127.0.0.1/';",
          "4 ARTIST=Somebody\n4 TITLE=A song; isn't it\n4 StreamUrl=http://127.0.0.1/\n"},
@@ -430,7 +433,7 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
     for (const HttpAnswer &answer : {sendSlowlyForEver, sendHeadersForEver})
     {
         HttpServer server(answer);
-        const Timeout shortTimeout(300);
+        const NetworkTimeout shortTimeout(300);
         const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(RemoteFile(server.url("/")).openResult, ZIRK_ERR_NET_SOCKET_FAULT);
         EXPECT_GE(msSince(start), 290);
@@ -446,7 +449,7 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
         });
     RemoteFile file(stallingServer.url("/"));
     EXPECT_TRUE(waitUntil([&] { return isSent.load(); }));
-    const Timeout shortTimeout(300);
+    const NetworkTimeout shortTimeout(300);
     EXPECT_EQ(file.readAll(), std::string(4096, 'a')) << "whole blocks only";
     EXPECT_EQ(file.readResult, ZIRK_ERR_NET_SOCKET_FAULT);
 }
@@ -454,7 +457,7 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
 TEST(FileNet, AbortReadsEndsAReadFromASilentServer)
 {
     const LogCapture quiet;
-    const Timeout longTimeout(60'000);
+    const NetworkTimeout longTimeout(60'000);
     for (const std::string firstBytes : {"", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n\r\n"})
     {
         HttpServer server(
@@ -500,6 +503,7 @@ TEST(FileNet, ReadsTheWholeFileAfterACancelledRead)
                        serveWholeFile});
     RemoteFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(8192), ZIRK_OK);
+    // Each read lets the file load more data ahead.
     const auto isLoadedAhead = [&]
     {
         char byte;
@@ -508,12 +512,12 @@ TEST(FileNet, ReadsTheWholeFileAfterACancelledRead)
     };
     EXPECT_TRUE(waitUntil(isLoadedAhead));
     usleep(20'000); // until the read-ahead waits for more data
-    const auto isReadCancelled = [&]
+    const auto cancelRead = [&]
     {
         file->cancel();
         return !file->has(File::BUSY);
     };
-    EXPECT_TRUE(waitUntil(isReadCancelled));
+    EXPECT_TRUE(waitUntil(cancelRead));
     file->resumeReads();
     ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
     EXPECT_TRUE(file.readAll() == bytes);
@@ -538,12 +542,12 @@ TEST(FileNet, AReadReturnsAsSoonAsTheRequestedBytesHaveArrived)
         });
     RemoteFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(65536), ZIRK_OK);
-    for (const int at : {200'000, 60'000, 290'000, 130'000})
+    for (const int position : {200'000, 60'000, 290'000, 130'000})
     {
         std::string part(5000, 0);
-        ASSERT_EQ(file->seek(at, SEEK_FROM_START), ZIRK_OK);
-        ASSERT_EQ(file->read(part.data(), 1, 5000, nullptr), ZIRK_OK) << at;
-        EXPECT_TRUE(part == bytes.substr(size_t(at), 5000)) << at;
+        ASSERT_EQ(file->seek(position, SEEK_FROM_START), ZIRK_OK);
+        ASSERT_EQ(file->read(part.data(), 1, 5000, nullptr), ZIRK_OK) << position;
+        EXPECT_TRUE(part == bytes.substr(size_t(position), 5000)) << position;
     }
 }
 
@@ -558,22 +562,22 @@ TEST(Sockets, ListenAcceptAndReportThatACallWouldBlock)
         ++port;
     ZIRK_OS_SOCKET secondListener, server, client;
     EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, true, &secondListener), ZIRK_ERR_NET_SOCKET_FAULT);
-    EXPECT_TRUE(log.contains("is currently in use.")) << log.text();
+    EXPECT_TRUE(log.contains("is currently in use.")) << log.received();
     EXPECT_EQ(ZIRK_OS_Net_Accept(listener, true, &server), ZIRK_ERR_NET_PENDING);
     ASSERT_EQ(ZIRK_OS_Net_Connect("localhost", port, true, 5000, nullptr, &client), ZIRK_OK);
     ASSERT_EQ(ZIRK_OS_Net_WaitForData(listener, 5000), ZIRK_OK);
     ASSERT_EQ(ZIRK_OS_Net_Accept(listener, false, &server), ZIRK_OK);
 
-    char text[16];
-    uint32_t count;
-    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_NET_PENDING);
-    EXPECT_EQ(ZIRK_OS_Net_Write(server, "abc", 3, &count), ZIRK_OK);
+    char received[16];
+    uint32_t receivedBytes;
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, received, 5, &receivedBytes), ZIRK_ERR_NET_PENDING);
+    EXPECT_EQ(ZIRK_OS_Net_Write(server, "abc", 3, &receivedBytes), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Net_WaitForData(client, 5000), ZIRK_OK);
-    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_NET_PENDING);
-    EXPECT_EQ(count, 3u);
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, received, 5, &receivedBytes), ZIRK_ERR_NET_PENDING);
+    EXPECT_EQ(receivedBytes, 3u); // of the 5 that were requested
     EXPECT_EQ(ZIRK_OS_Net_Close(server), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Net_WaitForData(client, 5000), ZIRK_OK);
-    EXPECT_EQ(ZIRK_OS_Net_Read(client, text, 5, &count), ZIRK_ERR_FILE_EOF);
+    EXPECT_EQ(ZIRK_OS_Net_Read(client, received, 5, &receivedBytes), ZIRK_ERR_FILE_EOF);
     EXPECT_EQ(ZIRK_OS_Net_Close(client), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Net_Close(listener), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Net_Close(ZIRK_OS_NO_SOCKET), ZIRK_OK);

@@ -138,7 +138,7 @@ struct HostFiles
     std::mutex mutex;
     std::condition_variable wake;              // wakes `worker`
     std::deque<ZIRK_ASYNCREADINFO *> requests; // asynchronous reads that are not finished
-    bool isStalled = false;                    // the host finishes no requests, until this is false again
+    bool isStalled = false;                    // while this is true, the host finishes no requests
     bool mustEnd = false;
     int cancelCount = 0; // number of calls of the cancel callback
     std::thread worker;  // runs serveRequests()
@@ -150,9 +150,9 @@ Bytes readAll(File &file, uint32_t bytesPerCall)
     for (ZIRK_RESULT result = ZIRK_OK; result == ZIRK_OK;)
     {
         Bytes part(bytesPerCall);
-        uint32_t got = 0;
-        result = file.read(part.data(), 1, bytesPerCall, &got);
-        all.insert(all.end(), part.begin(), part.begin() + got);
+        uint32_t bytesRead = 0;
+        result = file.read(part.data(), 1, bytesPerCall, &bytesRead);
+        all.insert(all.end(), part.begin(), part.begin() + bytesRead);
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF) << result;
     }
     return all;
@@ -208,15 +208,15 @@ TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
                 position = uint32_t(random() % (length + 1));
                 ASSERT_EQ(file->seek(position, SEEK_FROM_START), ZIRK_OK);
             }
-            const uint32_t wanted = uint32_t(random() % (random() % 3 ? 300 : 9000));
-            Bytes read(wanted + 1);
-            uint32_t got = 0;
-            const ZIRK_RESULT result = file->read(read.data(), 1, wanted, &got);
-            const uint32_t expected = std::min(wanted, length - position);
-            ASSERT_EQ(got, expected) << "at " << position;
-            ASSERT_EQ(result, expected == wanted ? ZIRK_OK : ZIRK_ERR_FILE_EOF);
-            ASSERT_TRUE(std::equal(read.begin(), read.begin() + got, bytes.begin() + c.start + position));
-            position += got;
+            const uint32_t requestedBytes = uint32_t(random() % (random() % 3 ? 300 : 9000));
+            Bytes received(requestedBytes + 1);
+            uint32_t bytesRead = 0;
+            const ZIRK_RESULT result = file->read(received.data(), 1, requestedBytes, &bytesRead);
+            const uint32_t expectedBytes = std::min(requestedBytes, length - position);
+            ASSERT_EQ(bytesRead, expectedBytes) << "at " << position;
+            ASSERT_EQ(result, expectedBytes == requestedBytes ? ZIRK_OK : ZIRK_ERR_FILE_EOF);
+            ASSERT_TRUE(std::equal(received.begin(), received.begin() + bytesRead, bytes.begin() + c.start + position));
+            position += bytesRead;
             uint32_t reportedPosition = 0;
             file->tell(&reportedPosition);
             ASSERT_EQ(reportedPosition, position);
@@ -404,9 +404,9 @@ TEST(File, CancelEndsAReadThatWaitsForTheHost)
         [&]
         {
             Bytes read(50000);
-            uint32_t got = 0;
-            EXPECT_EQ(file.read(read.data(), 1, 50000, &got), ZIRK_ERR_FILE_EOF);
-            EXPECT_LT(got, 50000u);
+            uint32_t bytesRead = 0;
+            EXPECT_EQ(file.read(read.data(), 1, 50000, &bytesRead), ZIRK_ERR_FILE_EOF);
+            EXPECT_LT(bytesRead, 50000u);
             hasReturned = true;
         });
     const auto hasRequest = [&]
@@ -453,13 +453,13 @@ TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int target : {0, 5000}) // the source must seek for 5000, not for 0
+    for (const int seekPosition : {0, 5000}) // the source must seek for 5000, not for 0
     {
         uint8_t byte = 0;
         file.cancel();
-        EXPECT_EQ(file.seek(target, SEEK_FROM_START), ZIRK_OK);
+        EXPECT_EQ(file.seek(seekPosition, SEEK_FROM_START), ZIRK_OK);
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
-        EXPECT_TRUE(file.isCancelled()) << target;
+        EXPECT_TRUE(file.isCancelled()) << seekPosition;
         file.resumeReads();
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_OK);
     }
