@@ -562,7 +562,7 @@ TEST(Sockets, ListenAcceptAndReportThatACallWouldBlock)
         ++port;
     ZIRK_OS_SOCKET secondListener, server, client;
     EXPECT_EQ(ZIRK_OS_Net_Listen(port, true, true, &secondListener), ZIRK_ERR_NET_SOCKET_FAULT);
-    EXPECT_TRUE(log.contains("is currently in use.")) << log.received();
+    EXPECT_TRUE(log.contains("is currently in use.")) << log.text();
     EXPECT_EQ(ZIRK_OS_Net_Accept(listener, true, &server), ZIRK_ERR_NET_PENDING);
     ASSERT_EQ(ZIRK_OS_Net_Connect("localhost", port, true, 5000, nullptr, &client), ZIRK_OK);
     ASSERT_EQ(ZIRK_OS_Net_WaitForData(listener, 5000), ZIRK_OK);

@@ -49,14 +49,14 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14)); // 0x14: synchronous update, loading in update
 
 // Calls a getter, and returns the value. Some getters have two values: the one that the host has set, and the final
-// one. Then get() returns the first.
-template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
+// one. Then getValue() returns the first.
+template <class Value, class Object> Value getValue(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
 {
     Value value = {};
     EXPECT_EQ(getter(object, &value), ZIRK_OK);
     return value;
 }
-template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *, Value *), Object *object)
+template <class Value, class Object> Value getValue(ZIRK_RESULT (*getter)(Object *, Value *, Value *), Object *object)
 {
     Value value = {}, finalValue = {};
     EXPECT_EQ(getter(object, &value, &finalValue), ZIRK_OK);
@@ -101,31 +101,31 @@ TEST_P(Events, GettersReturnTheSetValuesBeforeAndAfterTheNextUpdate)
     {
         SCOPED_TRACE(isUpdated);
         float value = 0, finalValue = 0;
-        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetVolume, bell), 0.5f);
-        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPitch, bell), 2);
-        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetPaused, bell), 1);
-        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_GetListenerMask, bell), 5u);
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetVolume, bell), 0.5f);
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetPitch, bell), 2);
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetPaused, bell), 1);
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_GetListenerMask, bell), 5u);
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetReverbLevel(bell, 3, &value), ZIRK_OK);
         EXPECT_EQ(value, 0.25f);
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, &value), ZIRK_OK);
         EXPECT_EQ(value, 3);
-        EXPECT_EQ(get(ZIRK_Quorin_EventInstance_Get3DAttributes, bell).velocity.z, 6);
+        EXPECT_EQ(getValue(ZIRK_Quorin_EventInstance_Get3DAttributes, bell).velocity.z, 6);
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Wind", &value, &finalValue), ZIRK_OK);
         EXPECT_EQ(value, 10);
         EXPECT_EQ(ZIRK_Quorin_EventInstance_GetParameterByName(bell, "Season", &value, nullptr), ZIRK_OK);
         EXPECT_EQ(value, 1);
         EXPECT_EQ(ZIRK_Quorin_System_GetParameterByName(system, "Weather", &value, nullptr), ZIRK_OK);
         EXPECT_EQ(value, 7);
-        EXPECT_EQ(get(ZIRK_Quorin_System_GetNumListeners, system), 2);
+        EXPECT_EQ(getValue(ZIRK_Quorin_System_GetNumListeners, system), 2);
         ZIRK_3D_ATTRIBUTES listener = {};
         EXPECT_EQ(ZIRK_Quorin_System_GetListenerAttributes(system, 1, &listener, nullptr), ZIRK_OK);
         EXPECT_EQ(listener.position.y, 2);
         EXPECT_EQ(ZIRK_Quorin_System_GetListenerWeight(system, 1, &value), ZIRK_OK);
         EXPECT_EQ(value, 0.5f);
-        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetVolume, bus), 0.75f);
-        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetPaused, bus), 1);
-        EXPECT_EQ(get(ZIRK_Quorin_Bus_GetMute, bus), 1);
-        EXPECT_EQ(get(ZIRK_Quorin_VCA_GetVolume, vca), 0.125f);
+        EXPECT_EQ(getValue(ZIRK_Quorin_Bus_GetVolume, bus), 0.75f);
+        EXPECT_EQ(getValue(ZIRK_Quorin_Bus_GetPaused, bus), 1);
+        EXPECT_EQ(getValue(ZIRK_Quorin_Bus_GetMute, bus), 1);
+        EXPECT_EQ(getValue(ZIRK_Quorin_VCA_GetVolume, vca), 0.125f);
         flushCommands();
     }
 }
@@ -151,7 +151,7 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
         EXPECT_EQ(ZIRK_Quorin_System_LoadBankFile(system, path.c_str(), 0, &bank), expected) << bytes.size();
         EXPECT_EQ(bank != nullptr, expected == ZIRK_OK);
     }
-    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 1);
+    EXPECT_EQ(getValue(ZIRK_Quorin_System_GetBankCount, system), 1);
 
     // If a bank was loaded in the background and failed, its handle stays valid until the host unloads it.
     ASSERT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank),
@@ -175,7 +175,7 @@ TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
         ASSERT_EQ(hostBank.load(system, loadMethod, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
         EXPECT_EQ(ZIRK_Quorin_Bank_LoadSampleData(bank), ZIRK_OK);
         EXPECT_EQ(ZIRK_Quorin_System_FlushSampleLoading(system), ZIRK_OK);
-        EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
+        EXPECT_EQ(getValue(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
         EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
         flushCommands();
         EXPECT_EQ(HostFile::opened, 0);
@@ -338,8 +338,8 @@ TEST_P(Events, ACallbackMayUndoPendingCalls)
     for (const ZIRK_RESULT &result : results)
         EXPECT_EQ(result, ZIRK_OK) << &result - results;
     flushCommands();
-    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, targets.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
-    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, targets.event),
+    EXPECT_EQ(getValue(ZIRK_Quorin_Bank_GetSampleLoadingState, targets.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(getValue(ZIRK_Quorin_EventDescription_GetSampleLoadingState, targets.event),
               ZIRK_QUORIN_LOADING_STATE_UNLOADED);
     EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(targets.bus), ZIRK_ERR_NOT_LOCKED);
 
@@ -387,7 +387,7 @@ TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
     EXPECT_GE(state.callbackCount, 2);
     EXPECT_EQ(ZIRK_Quorin_System_UnloadAll(system), ZIRK_OK);
     flushCommands();
-    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
+    EXPECT_EQ(getValue(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
 // In the callback for an unloaded bank, the host unloads the same bank again, and also another bank.
@@ -412,7 +412,7 @@ TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
     flushCommands();
     flushCommands();
     EXPECT_EQ(state.callbackCount, 2);
-    EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
+    EXPECT_EQ(getValue(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
 TEST_P(Events, GettersOfReleasedObjectsReturnAnErrorAndEmptyValues)
