@@ -290,6 +290,7 @@ TEST_P(Events, ACallbackMayMakeAnyCallThatDoesNotWait)
         flushCommands();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+    // The first five calls would wait for an update, so they are refused.
     std::vector<ZIRK_RESULT> expected(5, ZIRK_ERR_WRONG_THREAD);
     expected.resize(10, ZIRK_OK);
     EXPECT_EQ(state.results, expected);
