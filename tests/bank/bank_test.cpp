@@ -159,7 +159,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
         EXPECT_FALSE(waveformOf(bank, 20).mInstance); // removing the last reference has freed it
         EXPECT_EQ(loader.close(), ZIRK_OK);
     }
-    EXPECT_EQ(HostFile::opened, 0);
+    EXPECT_EQ(HostFile::openCount, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, BankSources,
@@ -420,7 +420,7 @@ TEST(SoundLoader, StreamsContinueAfterTheirBankIsUnloaded)
     EXPECT_NEAR(heard[2000], ramp().samples[2480] * centreGain, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
     loader.close(); // ends the stream, which was still playing
-    EXPECT_EQ(HostFile::opened, 0);
+    EXPECT_EQ(HostFile::openCount, 0);
 }
 
 TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)

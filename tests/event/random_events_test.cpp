@@ -295,13 +295,13 @@ protected:
         ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
         std::filesystem::create_directory(mFolder); // for captures, whose names are random
         std::filesystem::current_path(mFolder);
-        HostFile::failing = 100; // each 100th read fails
+        HostFile::failureInterval = 100; // each 100th read fails
     }
     void TearDown() override
     {
         gLiveUpdatePaths.clear();
         gMakesUnusualCalls = true;
-        HostFile::failing = 0;
+        HostFile::failureInterval = 0;
         std::filesystem::current_path(mFolderBefore);
         std::filesystem::remove_all(mFolder);
     }

@@ -178,7 +178,7 @@ TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
         EXPECT_EQ(getValue(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
         EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
         flushCommands();
-        EXPECT_EQ(HostFile::opened, 0);
+        EXPECT_EQ(HostFile::openCount, 0);
     }
 }
 

@@ -228,11 +228,11 @@ TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
     EventRuntime runtime;
     ZIRK::Quorin::Bank *bank = nullptr;
     ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
-    HostFile::failing = 1;
+    HostFile::failureInterval = 1;
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
-    HostFile::failing = 0;
+    HostFile::failureInterval = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     constexpr int kPlayingInstances = 2; // the first instance, whose sound failed to load, now plays, too
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kPlayingInstances * 0.25f * kSide, 1e-3f);

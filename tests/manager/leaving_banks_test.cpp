@@ -147,18 +147,18 @@ TEST(UnloadedBank, WaitingSamplesOfTheBankAreNotLoadedAnyMore)
     Quorin::Bank *bankToUnload = nullptr;
     ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankToUnload), ZIRK_OK);
     HostFile::delayMs = 2;
-    HostFile::failing = UINT32_MAX; // no read fails, but HostFile counts the reads
+    HostFile::failureInterval = UINT32_MAX; // no read fails, but HostFile counts the reads
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(2);
-    const unsigned readsBefore = HostFile::reads;
+    const unsigned readsBefore = HostFile::readCount;
     EXPECT_EQ(bankToUnload->unload(), ZIRK_OK);
     EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
     EXPECT_FALSE(bankToUnload->isValid());
     // 48000 samples of 16 bits in reads of 2048 bytes, and at most 10 other reads
     constexpr unsigned kReadsOfOneSound = 48000 * 2 / 2048 + 10;
-    EXPECT_LT(HostFile::reads - readsBefore, 2 * kReadsOfOneSound);
+    EXPECT_LT(HostFile::readCount - readsBefore, 2 * kReadsOfOneSound);
     HostFile::delayMs = 0;
-    HostFile::failing = 0;
+    HostFile::failureInterval = 0;
 }
 
 // The host provides a sound that streams from a bank in memory. Then it unloads this bank, for example to change the
@@ -357,7 +357,7 @@ TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
         EXPECT_TRUE(isReading);
         EXPECT_FALSE(bank->isValid());
         isBlocked = false;
-        EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
+        EXPECT_TRUE(waitUntil([&] { return runtime->update() == ZIRK_OK && HostFile::openCount == 0; }));
     }
 }
 

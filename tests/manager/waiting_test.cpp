@@ -194,15 +194,15 @@ TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
                       : bank->loadSampleData(),
                   ZIRK_OK);
         runtime.renderBlocks(1);
-        while (HostFile::opened == 0)
+        while (HostFile::openCount == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         EXPECT_EQ(bank->unload(), ZIRK_OK);
         runtime.renderBlocks(3);
-        EXPECT_EQ(HostFile::opened, 1);
+        EXPECT_EQ(HostFile::openCount, 1);
         EXPECT_TRUE(bank->isValid());
         isReadBlocked = false;
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
-        EXPECT_EQ(HostFile::opened, 0);
+        EXPECT_EQ(HostFile::openCount, 0);
         EXPECT_FALSE(bank->isValid());
     }
 }

@@ -54,7 +54,7 @@ protected:
             {
                 EXPECT_EQ(system->update(), ZIRK_OK);
                 bool plays = false;
-                audio.change([&] { plays = device.stream && device.stream->queuedFrames() > 0; });
+                audio.callLocked([&] { plays = device.stream && device.stream->queuedFrames() > 0; });
                 return plays;
             });
     }
@@ -210,13 +210,13 @@ TEST_F(SoundDevice, ContinuesToPlayWhileTheSearchForDevicesHangs)
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
     play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
-    audio.listingBlocks = true;
+    audio.isListingBlocked = true;
     ZIRK_OS_DeviceListChanged();
     waitForDeviceList(); // a search for devices on the host's thread would hang here
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "the host must not wait for the search";
-    audio.listingBlocks = false;
+    audio.isListingBlocked = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
@@ -270,11 +270,11 @@ TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
     waitForDeviceList();
     EXPECT_EQ(notifications, 2);
 
-    audio.listingBlocks = true;
+    audio.isListingBlocked = true;
     audio.plug({.id = "headset", .format = {48000, 2}});
     waitForDeviceList();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    audio.listingBlocks = false;
+    audio.isListingBlocked = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
     EXPECT_EQ(notifications, 3) << "the host had chosen another output before the search ended";
@@ -380,11 +380,11 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
     for (const auto &[what, call] : cases)
     {
         SCOPED_TRACE(what);
-        audio.listingBlocks = true;
+        audio.isListingBlocked = true;
         std::thread caller([&, call = call] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(150);
         EXPECT_EQ(system->update(), ZIRK_OK);
-        audio.listingBlocks = false;
+        audio.isListingBlocked = false;
         caller.join();
         EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_TRUE(waitUntilItPlaysOn(speakers));
@@ -414,13 +414,13 @@ TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
     for (const auto &[meanwhile, call, answer] : cases)
     {
         SCOPED_TRACE(meanwhile);
-        audio.openingBlocks = true;
+        audio.isOpeningBlocked = true;
         std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
-        EXPECT_TRUE(waitUntil([&] { return audio.opening > 0; }));
+        EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
         EXPECT_NE(speakers.stream, nullptr) << "the old device still plays";
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
-        audio.openingBlocks = false;
+        audio.isOpeningBlocked = false;
         caller.join();
         chooser.join();
         EXPECT_EQ(headset.stream != nullptr, answer == ZIRK_OK);
@@ -458,12 +458,12 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
     {
         SCOPED_TRACE(what);
         target = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
-        audio.openingBlocks = true;
+        audio.isOpeningBlocked = true;
         std::thread starter([&, sound = target] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
-        EXPECT_TRUE(waitUntil([&] { return audio.opening > 0; }));
+        EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
-        audio.openingBlocks = false;
+        audio.isOpeningBlocked = false;
         caller.join();
         starter.join();
         EXPECT_EQ(microphone.stream != nullptr, records);
@@ -560,11 +560,11 @@ TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
     ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
-    audio.listingBlocks = true;
+    audio.isListingBlocked = true;
     audio.unplug(headset);
     for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
         EXPECT_EQ(system->update(), ZIRK_OK);
-    audio.listingBlocks = false;
+    audio.isListingBlocked = false;
     EXPECT_TRUE(waitUntilItPlaysOn(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);

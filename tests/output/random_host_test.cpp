@@ -278,7 +278,7 @@ private:
             [&]
             {
                 mSystem->update();
-                mAudio.change([&] { heard = speakers.signal.left(); });
+                mAudio.callLocked([&] { heard = speakers.signal.left(); });
                 const auto [lowest, highest] = std::minmax_element(heard.begin(), heard.end());
                 return !heard.empty() && *lowest > 0.1f && *highest < 1.01f * *lowest;
             }));
@@ -365,7 +365,7 @@ private:
         switch (randomBelow(8))
         {
         case 0:
-            mAudio.change([&] { device.openResult = pickAny({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
+            mAudio.callLocked([&] { device.openResult = pickAny({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
             break;
         case 1:
             mAudio.unplug(device);
@@ -376,7 +376,7 @@ private:
             break;
         default: // plug the device in again, perhaps with another format
             mAudio.unplug(device);
-            mAudio.change(
+            mAudio.callLocked(
                 [&]
                 {
                     device.openResult = ZIRK_OK;

@@ -39,20 +39,20 @@ public:
     // The first output and the first input are the default devices.
     FakeDevice &plug(const FakeDevice &device)
     {
-        mAll.push_back(device);
-        plugAgain(mAll.back());
-        return mAll.back();
+        mKnownDevices.push_back(device);
+        plugAgain(mKnownDevices.back());
+        return mKnownDevices.back();
     }
     void plugAgain(FakeDevice &device)
     {
         std::lock_guard lock(mMutex);
-        mDevices.push_back(&device);
+        mPluggedDevices.push_back(&device);
         ZIRK_OS_DeviceListChanged();
     }
     void unplug(FakeDevice &device)
     {
         std::lock_guard lock(mMutex);
-        std::erase(mDevices, &device);
+        std::erase(mPluggedDevices, &device);
         ZIRK_OS_DeviceListChanged();
         if (device.stream)
         {
@@ -65,7 +65,7 @@ public:
     // again.
     void run(int frames)
     {
-        for (FakeDevice *device : mDevices)
+        for (FakeDevice *device : mPluggedDevices)
             if (device->stream && device->input)
                 record(*device, frames);
             else if (device->stream)
@@ -77,7 +77,7 @@ public:
     void runFreely(int frames)
     {
         std::lock_guard lock(mMutex);
-        for (FakeDevice *device : mDevices)
+        for (FakeDevice *device : mPluggedDevices)
             if (device->stream && device->input)
                 record(*device, frames);
             else if (device->stream)
@@ -90,18 +90,18 @@ public:
     }
 
     // Calls `change` while no other thread is in runFreely().
-    template <class Change> void change(Change change)
+    template <class Function> void callLocked(Function function)
     {
         std::lock_guard lock(mMutex);
-        change();
+        function();
     }
 
-    ZIRK::System *engine = nullptr;          // the engine that plays on these devices
-    std::atomic<bool> listsDevices = true;   // false: the list of devices is empty
-    std::atomic<bool> listingBlocks = false; // while true, the list of devices does not arrive
-    std::atomic<bool> inputsTimeOut = false; // true: the request for the list of inputs times out
-    std::atomic<bool> openingBlocks = false; // while true, opening a device does not return
-    std::atomic<int> opening = 0;            // number of threads that are opening a device
+    ZIRK::System *engine = nullptr;             // the engine that plays on these devices
+    std::atomic<bool> listsDevices = true;      // false: the list of devices is empty
+    std::atomic<bool> isListingBlocked = false; // while true, the list of devices does not arrive
+    std::atomic<bool> inputsTimeOut = false;    // true: the request for the list of inputs times out
+    std::atomic<bool> isOpeningBlocked = false; // while true, opening a device does not return
+    std::atomic<int> openingThreadCount = 0;    // number of threads that are opening a device
 
 private:
     struct Stream final : AudioStream
@@ -117,18 +117,18 @@ private:
         FakeDevice *const device;
     };
 
-    int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
+    int list(bool forRecording, AudioEndpoint *endpoints, int capacity) override
     {
-        EXPECT_TRUE(waitUntil([&] { return !listingBlocks; }));
-        if (inputs && inputsTimeOut)
+        EXPECT_TRUE(waitUntil([&] { return !isListingBlocked; }));
+        if (forRecording && inputsTimeOut)
             return -1;
         if (!listsDevices)
             return 0;
         std::lock_guard lock(mMutex);
         int count = 0;
-        for (const FakeDevice *device : mDevices)
+        for (const FakeDevice *device : mPluggedDevices)
         {
-            if (device->input != inputs || count == capacity)
+            if (device->input != forRecording || count == capacity)
                 continue;
             AudioEndpoint &endpoint = endpoints[count++];
             endpoint = {.format = device->format};
@@ -138,16 +138,16 @@ private:
         return count;
     }
 
-    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
+    ZIRK_RESULT open(const AudioEndpoint &endpoint, bool forRecording, const AudioRequest &request,
                      AudioStream **opened) override
     {
-        ++opening;
-        EXPECT_TRUE(waitUntil([&] { return !openingBlocks; }));
-        --opening;
+        ++openingThreadCount;
+        EXPECT_TRUE(waitUntil([&] { return !isOpeningBlocked; }));
+        --openingThreadCount;
         std::lock_guard lock(mMutex);
-        for (FakeDevice *device : mDevices)
+        for (FakeDevice *device : mPluggedDevices)
         {
-            if (device->id != endpoint.id || device->input != input)
+            if (device->id != endpoint.id || device->input != forRecording)
                 continue;
             device->request = request;
             if (device->openResult != ZIRK_OK)
@@ -159,10 +159,11 @@ private:
             if (request.convertRate)
                 stream->format.rate = request.format.rate;
             EXPECT_EQ(stream->framesMoved.init(), ZIRK_OK);
-            EXPECT_EQ(stream->ring.init(input ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
-                                        stream->format.channels),
-                      ZIRK_OK);
-            if (!input)
+            EXPECT_EQ(
+                stream->ring.init(forRecording ? 8000 : request.blockFramesAt(stream->format.rate) * request.blocks,
+                                  stream->format.channels),
+                ZIRK_OK);
+            if (!forRecording)
                 device->signal.channels = stream->format.channels;
             stream->framesMoved.signal();
             *opened = device->stream = stream;
@@ -174,18 +175,18 @@ private:
     void play(FakeDevice &device, int frames) const
     {
         AudioStream &stream = *device.stream;
-        const uint32_t block = device.request.blockFramesAt(stream.format.rate);
-        const uint32_t total = block * uint32_t(device.request.blocks);
-        const auto isFull = [&] { return isMixerAhead(engine) && stream.queuedFrames() + block > total; };
-        Samples chunk(size_t(block) * size_t(stream.format.channels));
+        const uint32_t blockFrames = device.request.blockFramesAt(stream.format.rate);
+        const uint32_t bufferFrames = blockFrames * uint32_t(device.request.blocks);
+        const auto isFull = [&] { return isMixerAhead(engine) && stream.queuedFrames() + blockFrames > bufferFrames; };
+        Samples playedFrames(size_t(blockFrames) * size_t(stream.format.channels));
         while (waitUntil(isFull))
         {
             if (frames == 0)
                 return;
-            const uint32_t played = stream.ring.read(chunk.data(), std::min(uint32_t(frames), block));
-            device.signal.samples.insert(device.signal.samples.end(), chunk.begin(),
-                                         chunk.begin() + played * stream.format.channels);
-            frames -= int(played);
+            const uint32_t playedCount = stream.ring.read(playedFrames.data(), std::min(uint32_t(frames), blockFrames));
+            device.signal.samples.insert(device.signal.samples.end(), playedFrames.begin(),
+                                         playedFrames.begin() + playedCount * stream.format.channels);
+            frames -= int(playedCount);
             stream.framesMoved.signal();
         }
         ADD_FAILURE() << "the engine plays nothing";
@@ -199,6 +200,6 @@ private:
     }
 
     std::mutex mMutex;
-    std::list<FakeDevice> mAll;
-    std::vector<FakeDevice *> mDevices; // the devices that are plugged in
+    std::list<FakeDevice> mKnownDevices;
+    std::vector<FakeDevice *> mPluggedDevices; // the devices that are plugged in
 };

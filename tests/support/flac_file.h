@@ -21,28 +21,28 @@ struct FlacOptions
 // `samples` are interleaved.
 inline std::string makeFlac(const std::vector<int32_t> &samples, const FlacOptions &options = {})
 {
-    struct Target
+    struct EncodedFile
     {
         std::string bytes;
         size_t position = 0;
-    } target;
+    } encodedFile;
     const auto write =
         [](const FLAC__StreamEncoder *, const FLAC__byte *bytes, size_t count, uint32_t, uint32_t, void *data)
     {
-        Target &to = *static_cast<Target *>(data);
-        to.bytes.resize(std::max(to.bytes.size(), to.position + count));
-        std::memcpy(&to.bytes[to.position], bytes, count);
-        to.position += count;
+        EncodedFile &file = *static_cast<EncodedFile *>(data);
+        file.bytes.resize(std::max(file.bytes.size(), file.position + count));
+        std::memcpy(&file.bytes[file.position], bytes, count);
+        file.position += count;
         return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
     };
     const auto seek = [](const FLAC__StreamEncoder *, FLAC__uint64 position, void *data)
     {
-        static_cast<Target *>(data)->position = position;
+        static_cast<EncodedFile *>(data)->position = position;
         return FLAC__STREAM_ENCODER_SEEK_STATUS_OK;
     };
     const auto tell = [](const FLAC__StreamEncoder *, FLAC__uint64 *position, void *data)
     {
-        *position = static_cast<Target *>(data)->position;
+        *position = static_cast<EncodedFile *>(data)->position;
         return FLAC__STREAM_ENCODER_TELL_STATUS_OK;
     };
 
@@ -63,10 +63,10 @@ inline std::string makeFlac(const std::vector<int32_t> &samples, const FlacOptio
     FLAC__stream_encoder_set_blocksize(encoder, options.blockSize);
     FLAC__stream_encoder_set_metadata(encoder, &comments, 1);
     FLAC__stream_encoder_init_stream(encoder, write, options.knowsLength ? +seek : nullptr,
-                                     options.knowsLength ? +tell : nullptr, nullptr, &target);
+                                     options.knowsLength ? +tell : nullptr, nullptr, &encodedFile);
     FLAC__stream_encoder_process_interleaved(encoder, samples.data(), uint32_t(samples.size() / options.channels));
     FLAC__stream_encoder_finish(encoder);
     FLAC__stream_encoder_delete(encoder);
     FLAC__metadata_object_delete(comments);
-    return target.bytes;
+    return encodedFile.bytes;
 }

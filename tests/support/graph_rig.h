@@ -74,12 +74,12 @@ public:
     // Makes a unit that plays the signal once, and then is silent.
     DSPI *source(const Signal &signal)
     {
-        mPlaying.push_back({signal});
+        mSourceSignals.push_back({signal});
         mDescriptions.push_back(describe("source"));
         ZIRK_DSP_DESCRIPTION &description = mDescriptions.back();
         description.numinputbuffers = 0;
         description.process = play;
-        description.userdata = &mPlaying.back();
+        description.userdata = &mSourceSignals.back();
         return unit(&description);
     }
     static ZIRK_DSP_DESCRIPTION describe(const char *name)
@@ -149,7 +149,7 @@ public:
     void passGraphToProfiler(DSPI *) override {}
 
 private:
-    struct Playing
+    struct SourceSignal
     {
         Signal signal;
         size_t position = 0;
@@ -164,21 +164,21 @@ private:
     static ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                             ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
     {
-        Playing &playing = *static_cast<Playing *>(static_cast<void *>(DSPI::from(state)->mUserData));
-        const std::vector<float> &samples = playing.signal.samples;
+        SourceSignal &sourceSignal = *static_cast<SourceSignal *>(static_cast<void *>(DSPI::from(state)->mUserData));
+        const std::vector<float> &samples = sourceSignal.signal.samples;
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            out->buffernumchannels[0] = playing.signal.channels;
-            out->speakermode = speakerModeFromChannels(playing.signal.channels);
-            return playing.position < samples.size() ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+            out->buffernumchannels[0] = sourceSignal.signal.channels;
+            out->speakermode = speakerModeFromChannels(sourceSignal.signal.channels);
+            return sourceSignal.position < samples.size() ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
         }
-        for (size_t i = 0; i < size_t(length) * playing.signal.channels; ++i, ++playing.position)
-            out->buffers[0][i] = playing.position < samples.size() ? samples[playing.position] : 0.0f;
+        for (size_t i = 0; i < size_t(length) * sourceSignal.signal.channels; ++i, ++sourceSignal.position)
+            out->buffers[0][i] = sourceSignal.position < samples.size() ? samples[sourceSignal.position] : 0.0f;
         return ZIRK_OK;
     }
 
     ConnectionPool mConnections;
     std::list<DSPI *> mUnits;
     std::list<ZIRK_DSP_DESCRIPTION> mDescriptions;
-    std::list<Playing> mPlaying;
+    std::list<SourceSignal> mSourceSignals;
 };

@@ -17,10 +17,10 @@
 // copies the user data, it copies the pointer, which works as well.
 struct HostFile
 {
-    static inline std::atomic<int> opened = 0;
-    static inline std::atomic<unsigned> reads = 0;
-    static inline std::atomic<unsigned> failing = 0; // n: each n-th read fails; 0: no read fails
-    static inline std::atomic<int> delayMs = 0;      // how long each read takes
+    static inline std::atomic<int> openCount = 0;
+    static inline std::atomic<unsigned> readCount = 0;
+    static inline std::atomic<unsigned> failureInterval = 0; // n: each n-th read fails; 0: no read fails
+    static inline std::atomic<int> delayMs = 0;              // how long each read takes
     const std::string *text;
     size_t position = 0;
 
@@ -29,20 +29,20 @@ struct HostFile
         auto *file = new HostFile{*static_cast<const std::string *const *>(userData)};
         *size = unsigned(file->text->size());
         *handle = file;
-        ++opened;
+        ++openCount;
         return ZIRK_OK;
     }
     static ZIRK_RESULT close(void *handle, void *)
     {
         delete static_cast<HostFile *>(handle);
-        --opened;
+        --openCount;
         return ZIRK_OK;
     }
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *)
     {
         auto *file = static_cast<HostFile *>(handle);
         std::this_thread::sleep_for(std::chrono::milliseconds(delayMs));
-        if (failing && ++reads % failing == 0)
+        if (failureInterval && ++readCount % failureInterval == 0)
             return *bytesRead = 0, ZIRK_ERR_FILE_LOAD;
         *bytesRead = unsigned(file->text->copy(static_cast<char *>(buffer), size, file->position));
         file->position += *bytesRead;
@@ -60,9 +60,10 @@ struct HostFile
 class HostBank
 {
 public:
-    explicit HostBank(const std::string &bytes) : mBytes(bytes), mAligned(new Line[bytes.size() / sizeof(Line) + 1])
+    explicit HostBank(const std::string &bytes)
+        : mBytes(bytes), mAlignedCopy(new AlignedBytes[bytes.size() / sizeof(AlignedBytes) + 1])
     {
-        std::memcpy(mAligned.get(), bytes.data(), bytes.size());
+        std::memcpy(mAlignedCopy.get(), bytes.data(), bytes.size());
         std::ofstream(mPath, std::ios::binary) << bytes;
     }
     ~HostBank() { std::remove(mPath.c_str()); }
@@ -73,9 +74,13 @@ public:
                      ZIRK_QUORIN_BANK **bank) const
     {
         const int size = int(mBytes.size());
-        ZIRK_QUORIN_BANK_INFO info = {
-            sizeof(info),  const_cast<const std::string **>(&mText), 0, HostFile::open, HostFile::close, HostFile::read,
-            HostFile::seek};
+        ZIRK_QUORIN_BANK_INFO info = {sizeof(info),
+                                      const_cast<const std::string **>(&mBytesPointer),
+                                      0,
+                                      HostFile::open,
+                                      HostFile::close,
+                                      HostFile::read,
+                                      HostFile::seek};
         switch (way)
         {
         case 0:
@@ -83,10 +88,10 @@ public:
         case 1:
             return ZIRK_Quorin_System_LoadBankMemory(system, mBytes.data(), size, ZIRK_QUORIN_LOAD_MEMORY, flags, bank);
         case 2:
-            return ZIRK_Quorin_System_LoadBankMemory(system, mAligned.get()->bytes, size, ZIRK_QUORIN_LOAD_MEMORY_POINT,
-                                                     flags, bank);
+            return ZIRK_Quorin_System_LoadBankMemory(system, mAlignedCopy.get()->bytes, size,
+                                                     ZIRK_QUORIN_LOAD_MEMORY_POINT, flags, bank);
         case 3:
-            info.userdatalength = sizeof(mText);
+            info.userdatalength = sizeof(mBytesPointer);
             [[fallthrough]];
         default:
             return ZIRK_Quorin_System_LoadBankCustom(system, &info, flags, bank);
@@ -94,13 +99,13 @@ public:
     }
 
 private:
-    struct alignas(ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT) Line
+    struct alignas(ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT) AlignedBytes
     {
         char bytes[ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT];
     };
     const std::string mBytes;
-    const std::string *const mText = &mBytes;
-    const std::unique_ptr<Line[]> mAligned;
+    const std::string *const mBytesPointer = &mBytes;
+    const std::unique_ptr<AlignedBytes[]> mAlignedCopy;
     static inline std::atomic<int> sCount = 0;
     const std::string mPath =
         testing::TempDir() + "zirk_" + std::to_string(getpid()) + "_" + std::to_string(++sCount) + ".bank";

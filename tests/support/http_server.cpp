@@ -8,16 +8,16 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-constexpr int kStepMs = 5;
+constexpr int kPollMs = 5;
 
 bool HttpConnection::send(const std::string &bytes)
 {
     for (size_t sent = 0; sent < bytes.size();)
     {
         pollfd writable = {mSocket, POLLOUT, 0};
-        if (mEnding)
+        if (mIsEnding)
             return false;
-        if (poll(&writable, 1, kStepMs) == 0)
+        if (poll(&writable, 1, kPollMs) == 0)
             continue;
         const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count <= 0)
@@ -29,67 +29,67 @@ bool HttpConnection::send(const std::string &bytes)
 
 void HttpConnection::pause(int ms)
 {
-    for (; ms > 0 && !mEnding; ms -= kStepMs)
-        usleep(kStepMs * 1000);
+    for (; ms > 0 && !mIsEnding; ms -= kPollMs)
+        usleep(kPollMs * 1000);
 }
 
 void HttpConnection::sendNothingMore()
 {
     pollfd disconnection = {mSocket, POLLIN | POLLRDHUP, 0};
-    while (!mEnding && poll(&disconnection, 1, kStepMs) == 0)
+    while (!mIsEnding && poll(&disconnection, 1, kPollMs) == 0)
         ;
 }
 
 HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
 {
-    mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    mListeningSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     // Limits packets to the size that they have in real networks. Otherwise, packets on the loopback address have 64
     // KB. The kernel sends such a packet only when the buffer of a slow reader has room for all of it, and checks this
     // at longer and longer intervals.
     const int bytes = 1460;
-    EXPECT_EQ(setsockopt(mListener, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
+    EXPECT_EQ(setsockopt(mListeningSocket, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
-    EXPECT_EQ(bind(mListener, reinterpret_cast<sockaddr *>(&address), size), 0);
-    EXPECT_EQ(listen(mListener, 64), 0);
-    EXPECT_EQ(getsockname(mListener, reinterpret_cast<sockaddr *>(&address), &size), 0);
+    EXPECT_EQ(bind(mListeningSocket, reinterpret_cast<sockaddr *>(&address), size), 0);
+    EXPECT_EQ(listen(mListeningSocket, 64), 0);
+    EXPECT_EQ(getsockname(mListeningSocket, reinterpret_cast<sockaddr *>(&address), &size), 0);
     mPort = ntohs(address.sin_port);
-    mThread = std::thread([this] { serve(); });
+    mThread = std::thread([this] { acceptClients(); });
 }
 
 HttpServer::~HttpServer()
 {
-    mEnding = true;
+    mIsEnding = true;
     mThread.join();
-    close(mListener);
+    close(mListeningSocket);
 }
 
-void HttpServer::serve()
+void HttpServer::acceptClients()
 {
     std::vector<std::thread> clients;
-    for (size_t index = 0; !mEnding;)
+    for (size_t index = 0; !mIsEnding;)
     {
-        pollfd newClient = {mListener, POLLIN, 0};
-        if (poll(&newClient, 1, kStepMs) <= 0)
+        pollfd newClient = {mListeningSocket, POLLIN, 0};
+        if (poll(&newClient, 1, kPollMs) <= 0)
             continue;
-        const int client = accept(mListener, nullptr, nullptr);
-        clients.emplace_back([this, client, index] { answer(client, index); });
+        const int client = accept(mListeningSocket, nullptr, nullptr);
+        clients.emplace_back([this, client, index] { answerClient(client, index); });
         ++index;
     }
     for (std::thread &client : clients)
         client.join();
 }
 
-void HttpServer::answer(int socket, size_t index)
+void HttpServer::answerClient(int socket, size_t index)
 {
-    HttpConnection connection(socket, mEnding);
-    pollfd data = {socket, POLLIN, 0};
+    HttpConnection connection(socket, mIsEnding);
+    pollfd requestData = {socket, POLLIN, 0};
     char bytes[4096];
-    while (!mEnding && connection.request.find("\r\n\r\n") == std::string::npos)
+    while (!mIsEnding && connection.request.find("\r\n\r\n") == std::string::npos)
     {
-        if (poll(&data, 1, kStepMs) == 0)
+        if (poll(&requestData, 1, kPollMs) == 0)
             continue;
         const ssize_t count = recv(socket, bytes, sizeof bytes, 0);
         if (count <= 0)
@@ -119,10 +119,10 @@ int HttpServer::numRequests() const
 
 std::string HttpServer::request(int index) const
 {
-    const bool hasCome = waitUntil([&] { return numRequests() > index; });
-    EXPECT_TRUE(hasCome) << "no request " << index;
+    const bool hasArrived = waitUntil([&] { return numRequests() > index; });
+    EXPECT_TRUE(hasArrived) << "no request " << index;
     std::lock_guard lock(mMutex);
-    return hasCome ? mRequests[size_t(index)] : "";
+    return hasArrived ? mRequests[size_t(index)] : "";
 }
 
 HttpAnswer respond(const std::string &status, const std::string &headers, const std::string &body)
@@ -134,8 +134,8 @@ HttpAnswer serveFile(const std::string &bytes)
 {
     return [=](HttpConnection &client)
     {
-        const size_t range = client.request.find("Range: bytes=");
-        const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+        const size_t rangeHeader = client.request.find("Range: bytes=");
+        const size_t from = rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
         const std::string rest = bytes.substr(std::min(from, bytes.size()));
         client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
                     ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(rest.size())) + "\r\n\r\n" + rest);
@@ -144,15 +144,15 @@ HttpAnswer serveFile(const std::string &bytes)
 
 std::string insertStationTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles)
 {
-    std::string out;
-    for (size_t position = 0, i = 0; position < audio.size(); position += interval, ++i)
+    std::string stream;
+    for (size_t position = 0, titleIndex = 0; position < audio.size(); position += interval, ++titleIndex)
     {
-        out += audio.substr(position, interval);
+        stream += audio.substr(position, interval);
         if (audio.size() - position < interval)
             break;
-        const std::string text = i < titles.size() ? titles[i] : "";
-        out += char((text.size() + 15) / 16);
-        out += text + std::string((16 - text.size() % 16) % 16, '\0');
+        const std::string title = titleIndex < titles.size() ? titles[titleIndex] : "";
+        stream += char((title.size() + 15) / 16);
+        stream += title + std::string((16 - title.size() % 16) % 16, '\0');
     }
-    return out;
+    return stream;
 }

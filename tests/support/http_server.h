@@ -14,7 +14,7 @@
 class HttpConnection
 {
 public:
-    HttpConnection(int socket, const std::atomic<bool> &ending) : mSocket(socket), mEnding(ending) {}
+    HttpConnection(int socket, const std::atomic<bool> &isEnding) : mSocket(socket), mIsEnding(isEnding) {}
 
     // False if the client has disconnected.
     bool send(const std::string &bytes);
@@ -26,7 +26,7 @@ public:
 
 private:
     const int mSocket;
-    const std::atomic<bool> &mEnding;
+    const std::atomic<bool> &mIsEnding;
 };
 
 using HttpAnswer = std::function<void(HttpConnection &)>;
@@ -48,13 +48,13 @@ public:
     std::string request(int index) const;
 
 private:
-    void serve();
-    void answer(int socket, size_t index);
+    void acceptClients();
+    void answerClient(int socket, size_t index);
 
     const std::vector<HttpAnswer> mAnswers;
-    int mListener = -1;
+    int mListeningSocket = -1;
     int mPort = 0;
-    std::atomic<bool> mEnding = false;
+    std::atomic<bool> mIsEnding = false;
     mutable std::mutex mMutex;
     std::vector<std::string> mRequests;
     std::thread mThread;

@@ -386,7 +386,7 @@ void Host::changeDevice()
 {
     FakeDevice &device = *w.devices[randomBelow(2)];
     w.audio.unplug(device);
-    w.audio.change([&] { device.format = {randomBelow(2) ? 48000 : 44100, 1 + randomBelow(6)}; });
+    w.audio.callLocked([&] { device.format = {randomBelow(2) ? 48000 : 44100, 1 + randomBelow(6)}; });
     w.audio.plugAgain(device);
 }
 
