@@ -1,5 +1,6 @@
-// The exported methods that random tests call with any values, as CALL(class, method), for a table or a switch. Methods
-// whose arguments only a careful host can get right are left out.
+// Lists the exported methods that random tests call with random arguments. A test defines the macro
+// CALL(class, method), and then includes this file in the middle of a table. Methods that would crash with random
+// arguments are not in the list.
 // clang-format off
 CALL(System, update), CALL(System, getVersion), CALL(System, getOutput), CALL(System, getOutputByPlugin),
 CALL(System, getOutputHandle), CALL(System, getNumDrivers), CALL(System, getDriverInfo), CALL(System, getDriver),

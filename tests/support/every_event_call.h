@@ -1,5 +1,6 @@
-// The functions of the event runtime that random tests call with any values, as CALL(name), for a table. Functions
-// whose arguments only a careful host can get right are left out, and so are functions that begin or end a runtime.
+// Lists the functions of the event runtime that random tests call with random arguments. A test defines the macro
+// CALL(name), and then includes this file in the middle of a table. Functions that would crash with random arguments
+// are not in the list, nor are functions that create, initialise or release a runtime.
 // clang-format off
 CALL(Bank_GetBusCount), CALL(Bank_GetBusList), CALL(Bank_GetEventCount), CALL(Bank_GetEventList), CALL(Bank_GetID),
 CALL(Bank_GetLoadingState), CALL(Bank_GetPath), CALL(Bank_GetSampleLoadingState), CALL(Bank_GetStringCount),

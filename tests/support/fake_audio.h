@@ -18,16 +18,17 @@
 #include <mutex>
 #include <string>
 
+// A simulated device. It either plays or records.
 struct FakeDevice
 {
     std::string id;
     AudioFormat format;
-    bool input = false;
-    Signal signal; // an output: what it has played; an input: what it records, in a loop
-    ZIRK_RESULT openResult = ZIRK_OK;
-    AudioRequest request = {};     // the request with which the device was last opened
-    AudioStream *stream = nullptr; // null unless the device is open
-    int position = 0;              // next frame in `signal` that an input records
+    bool input = false;               // true: the device records; false: it plays
+    Signal signal;                    // an output: what it has played; an input: what it records, in a loop
+    ZIRK_RESULT openResult = ZIRK_OK; // opening the device fails with this result unless it is ZIRK_OK
+    AudioRequest request = {};        // the request with which the device was last opened
+    AudioStream *stream = nullptr;    // null unless the device is open
+    int position = 0;                 // next frame in `signal` that an input records
 };
 
 class FakeAudio final : public AudioDevices
@@ -36,13 +37,14 @@ public:
     FakeAudio() { sReplacement = this; }
     ~FakeAudio() { sReplacement = nullptr; }
 
-    // The first output and the first input are the default devices.
+    // Adds a new device. The first device that plays and the first one that records are the default devices.
     FakeDevice &plug(const FakeDevice &device)
     {
         mKnownDevices.push_back(device);
         plugAgain(mKnownDevices.back());
         return mKnownDevices.back();
     }
+    // Puts a device back into the list after unplug().
     void plugAgain(FakeDevice &device)
     {
         std::lock_guard lock(mMutex);
@@ -89,7 +91,7 @@ public:
             }
     }
 
-    // Calls `change` while no other thread is in runFreely().
+    // Calls `function` while the devices are locked, so that no other thread uses them. Only run() ignores the lock.
     template <class Function> void callLocked(Function function)
     {
         std::lock_guard lock(mMutex);
@@ -98,12 +100,13 @@ public:
 
     ZIRK::System *engine = nullptr;             // the engine that plays on these devices
     std::atomic<bool> listsDevices = true;      // false: the list of devices is empty
-    std::atomic<bool> isListingBlocked = false; // while true, the list of devices does not arrive
-    std::atomic<bool> inputsTimeOut = false;    // true: the request for the list of inputs times out
-    std::atomic<bool> isOpeningBlocked = false; // while true, opening a device does not return
-    std::atomic<int> openingThreadCount = 0;    // number of threads that are opening a device
+    std::atomic<bool> isListingBlocked = false; // while true, the engine waits for the list of devices
+    std::atomic<bool> inputsTimeOut = false;    // true: listing the devices that record fails, as if it had timed out
+    std::atomic<bool> isOpeningBlocked = false; // while true, the engine waits for a device to open
+    std::atomic<int> openingThreadCount = 0;    // number of threads that wait for a device to open
 
 private:
+    // The stream of an open fake device.
     struct Stream final : AudioStream
     {
         Stream(FakeAudio *audio, FakeDevice *device) : audio(audio), device(device) {}
@@ -111,7 +114,7 @@ private:
         {
             std::lock_guard lock(audio->mMutex);
             device->stream = nullptr;
-            Owned<Stream>{this};
+            Owned<Stream>{this}; // deletes this stream
         }
         FakeAudio *const audio;
         FakeDevice *const device;
@@ -172,6 +175,8 @@ private:
         return ZIRK_ERR_NO_DEVICE;
     }
 
+    // Plays `frames` frames in parts of at most one block. Before each part and at the end, waits until the engine has
+    // filled the buffer.
     void play(FakeDevice &device, int frames) const
     {
         AudioStream &stream = *device.stream;
@@ -192,6 +197,7 @@ private:
         ADD_FAILURE() << "the engine plays nothing";
     }
 
+    // Records the next `frames` frames of the device's signal.
     static void record(FakeDevice &device, int frames)
     {
         const Signal &recorded = device.signal;
@@ -200,6 +206,6 @@ private:
     }
 
     std::mutex mMutex;
-    std::list<FakeDevice> mKnownDevices;
-    std::vector<FakeDevice *> mPluggedDevices; // the devices that are plugged in
+    std::list<FakeDevice> mKnownDevices; // also those that are unplugged
+    std::vector<FakeDevice *> mPluggedDevices;
 };

@@ -13,18 +13,18 @@ struct FlacOptions
     int channels = 2;
     int bits = 16;
     int rate = 44100;
-    int blockSize = 4096;
+    int blockSize = 4096;    // in frames
     bool knowsLength = true; // false: the header has no length, as if the file had been written to a pipe
-    std::vector<std::string> comments = {};
+    std::vector<std::string> comments = {}; // each as "NAME=value"
 };
 
-// `samples` are interleaved.
+// Returns the bytes of a FLAC file. `samples` are interleaved.
 inline std::string makeFlac(const std::vector<int32_t> &samples, const FlacOptions &options = {})
 {
     struct EncodedFile
     {
         std::string bytes;
-        size_t position = 0;
+        size_t position = 0; // where the encoder writes next
     } encodedFile;
     const auto write =
         [](const FLAC__StreamEncoder *, const FLAC__byte *bytes, size_t count, uint32_t, uint32_t, void *data)

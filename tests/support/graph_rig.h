@@ -45,7 +45,8 @@ public:
         mDSPLevelsPool.close();
     }
 
-    // Makes an active unit. The description must outlive the rig.
+    // Makes an active unit. The description must outlive the rig. `type` is a ZIRK_DSP_TYPE; 0 is the type of host
+    // units.
     DSPI *unit(const ZIRK_DSP_DESCRIPTION *description, int type = 0)
     {
         DSPI *made = make<DSPI>().release();
@@ -82,6 +83,7 @@ public:
         description.userdata = &mSourceSignals.back();
         return unit(&description);
     }
+    // Returns the description of a unit with one input and one output. Without callbacks, the unit copies its input.
     static ZIRK_DSP_DESCRIPTION describe(const char *name)
     {
         ZIRK_DSP_DESCRIPTION description = {};
@@ -91,7 +93,7 @@ public:
         return description;
     }
 
-    // Does what the mixer thread does for each block, and passes the mixed samples to `use`.
+    // Mixes one block as the mixer thread does, and passes the mixed samples to the function `use`.
     template <class Use> void renderBlock(DSPI *head, Use use)
     {
         SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);
@@ -104,6 +106,7 @@ public:
         EXPECT_EQ(DSPI::read(mJobs, mDSPBlockSize, mSpeakerMode, mSpeakerModeChannels, tick, &mixed), ZIRK_OK);
         use(mixed.get());
     }
+    // Mixes `blocks` blocks and returns their samples.
     Signal render(DSPI *head, int blocks = 1)
     {
         Signal out{{}, mSpeakerModeChannels};
@@ -114,8 +117,9 @@ public:
         return out;
     }
 
-    DSPJobList mJobs;
+    DSPJobList mJobs; // the units that the mixer runs for a block, in their order
 
+    // The functions that units expect from an engine. Those that no unit of these tests needs do nothing or fail.
     ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE, const Pan **) override { return ZIRK_ERR_NOT_BUILT; }
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *, DSPI **unit, bool) override
     {
@@ -149,18 +153,21 @@ public:
     void passGraphToProfiler(DSPI *) override {}
 
 private:
+    // The signal that a unit made by source() plays.
     struct SourceSignal
     {
         Signal signal;
-        size_t position = 0;
+        size_t position = 0; // index of the next sample in `signal.samples`
     };
 
+    // False if the test has already released the unit.
     static bool isAlive(DSPI *unit)
     {
         DSPI *valid = nullptr;
         return DSPI::validate(unit, &valid, nullptr) == ZIRK_OK;
     }
 
+    // The process callback of the units that source() makes.
     static ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                             ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
     {

@@ -1,4 +1,4 @@
-// Loads a bank in each way that hosts have: from a file, from memory that is copied or used in place, and through
+// Loads a bank in each way that a host can use: from a file, from memory that is copied or used in place, and through
 // callbacks.
 #pragma once
 #include "zirk_quorin.h"
@@ -17,11 +17,11 @@
 // copies the user data, it copies the pointer, which works as well.
 struct HostFile
 {
-    static inline std::atomic<int> openCount = 0;
-    static inline std::atomic<unsigned> readCount = 0;
-    static inline std::atomic<unsigned> failureInterval = 0; // n: each n-th read fails; 0: no read fails
+    static inline std::atomic<int> openCount = 0;            // number of files that are open now
+    static inline std::atomic<unsigned> readCount = 0;       // only counted while `failureInterval` isn't 0
+    static inline std::atomic<unsigned> failureInterval = 0; // n: each n-th read fails; 0: none fails
     static inline std::atomic<int> delayMs = 0;              // how long each read takes
-    const std::string *text;
+    const std::string *text;                                 // the content of the file
     size_t position = 0;
 
     static ZIRK_RESULT open(const char *, unsigned int *size, void **handle, void *userData)
@@ -56,7 +56,7 @@ struct HostFile
     }
 };
 
-// A HostBank has to outlive the runtimes that load the bank.
+// A bank that can be loaded in several ways. It must outlive the runtimes that load it.
 class HostBank
 {
 public:
@@ -69,6 +69,8 @@ public:
     ~HostBank() { std::remove(mPath.c_str()); }
     HostBank(const HostBank &) = delete;
 
+    // Number of ways to load the bank. `way` is 0: from a file; 1: from memory that is copied; 2: from memory that is
+    // used in place; 3 and 4: through callbacks whose user data the runtime copies (3) or does not copy (4).
     static constexpr unsigned kWays = 5;
     ZIRK_RESULT load(ZIRK_QUORIN_SYSTEM *system, unsigned way, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,
                      ZIRK_QUORIN_BANK **bank) const
@@ -99,6 +101,7 @@ public:
     }
 
 private:
+    // The runtime only uses a bank in place if its memory has this alignment.
     struct alignas(ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT) AlignedBytes
     {
         char bytes[ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT];

@@ -8,7 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-constexpr int kPollMs = 5;
+constexpr int kPollMs = 5; // how often a waiting thread checks whether the test has ended
 
 bool HttpConnection::send(const std::string &bytes)
 {
@@ -151,7 +151,7 @@ std::string insertStationTitles(const std::string &audio, size_t interval, const
         if (audio.size() - position < interval)
             break;
         const std::string title = titleIndex < titles.size() ? titles[titleIndex] : "";
-        stream += char((title.size() + 15) / 16);
+        stream += char((title.size() + 15) / 16); // the length of the title in units of 16 bytes
         stream += title + std::string((16 - title.size() % 16) % 16, '\0');
     }
     return stream;

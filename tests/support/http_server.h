@@ -11,44 +11,49 @@
 #include <thread>
 #include <vector>
 
+// The server's end of a connection. An HttpAnswer uses it to read the request and to send the response.
 class HttpConnection
 {
 public:
     HttpConnection(int socket, const std::atomic<bool> &isEnding) : mSocket(socket), mIsEnding(isEnding) {}
 
-    // False if the client has disconnected.
+    // Returns false if the client has disconnected.
     bool send(const std::string &bytes);
-    // Sends nothing more, and waits until the client disconnects or the test ends.
+    // Waits until the client disconnects or the test ends.
     void sendNothingMore();
+    // Waits for this time, or until the test ends.
     void pause(int ms);
 
-    std::string request; // with its headers
+    std::string request; // what the client has sent: the request line and the headers
 
 private:
     const int mSocket;
     const std::atomic<bool> &mIsEnding;
 };
 
+// A function that answers one request.
 using HttpAnswer = std::function<void(HttpConnection &)>;
 
 class HttpServer
 {
 public:
-    // One answer for each connection. The last answer is also used for all later connections.
+    // Each connection gets the next answer. All connections after the last answer get the last answer, too.
     explicit HttpServer(std::vector<HttpAnswer> answers);
     explicit HttpServer(HttpAnswer answer) : HttpServer(std::vector{std::move(answer)}) {}
     ~HttpServer();
 
     int port() const { return mPort; }
-    // Returns "http://127.0.0.1:port" and `path`. `login` ("name:password@") stands before the address.
+    // Returns "http://127.0.0.1:PORT" and then `path`. `login` ("name:password@") is inserted before the address.
     std::string url(const std::string &path, const std::string &login = "") const;
 
     int numRequests() const;
-    // Waits for the request with this index. The test fails if it does not come.
+    // Waits for the request with this index, and returns it. The test fails if the request does not arrive.
     std::string request(int index) const;
 
 private:
+    // Runs in mThread, and starts a thread with answerClient() for each connection.
     void acceptClients();
+    // Reads the request, and calls the answer with this index.
     void answerClient(int socket, size_t index);
 
     const std::vector<HttpAnswer> mAnswers;
@@ -60,11 +65,11 @@ private:
     std::thread mThread;
 };
 
-// Sends a whole response. Each header must end in "\r\n"; the length of the body is not added.
+// Returns an answer that sends a whole response. Each header must end in "\r\n". The length of the body is not added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
-// Serves a file. The client can request the bytes from any position on.
+// Returns an answer that sends a file: all of it, or the part from the position that the client requests.
 HttpAnswer serveFile(const std::string &bytes);
 
-// Inserts a title after every `interval` bytes of audio, as internet radio stations do. An empty title means that the
-// previous title is still valid. After the last of `titles`, only empty titles follow.
+// Returns `audio` with a title after every `interval` bytes, as internet radio stations send it. An empty title means
+// that the previous title is still valid. After the last of `titles`, all titles are empty.
 std::string insertStationTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);
