@@ -19,8 +19,8 @@
 
 namespace
 {
-constexpr int kChannels = 8;
-constexpr int kSounds = 12;
+constexpr int kMaxChannels = 8;
+constexpr int kMaxSounds = 12;
 
 std::string readFile(const std::string &path)
 {
@@ -32,31 +32,31 @@ const std::vector<std::string> &soundFiles()
 {
     static const std::vector<std::string> files = []
     {
-        const Samples tone = sine(441, 44100, 60000, 0.5f), blip = sine(882, 44100, 700, 0.5f);
-        std::vector<std::string> all;
-        std::vector<BankSound> sounds[4];
-        for (const Signal &signal : {stereo(tone, tone), mono(blip)})
+        const Samples tone = sine(441, 44100, 60000, 0.5f), shortTone = sine(882, 44100, 700, 0.5f);
+        std::vector<std::string> contents;
+        std::vector<BankSound> bankSounds[4];
+        for (const Signal &signal : {stereo(tone, tone), mono(shortTone)})
         {
-            std::vector<int32_t> integers;
+            std::vector<int32_t> integerSamples;
             for (const float sample : signal.samples)
-                integers.push_back(int32_t(sample * 32767));
-            all.push_back(makeWav(signal, 44100));
-            all.push_back(makeOgg(signal, 44100, {"TITLE=Tone"}));
-            all.push_back(makeFlac(integers, {.channels = signal.channels, .comments = {"TITLE=Tone"}}));
-            all.push_back(makeFlac(integers, {.channels = signal.channels, .knowsLength = false}));
-            sounds[0].push_back(pcmBankSound(signal, 44100));
-            sounds[1].push_back(zadpcmBankSound(signal, 44100));
-            sounds[2].push_back(vorbisBankSound(signal, 44100, 0.5f));
+                integerSamples.push_back(int32_t(sample * 32767));
+            contents.push_back(makeWav(signal, 44100));
+            contents.push_back(makeOgg(signal, 44100, {"TITLE=Tone"}));
+            contents.push_back(makeFlac(integerSamples, {.channels = signal.channels, .comments = {"TITLE=Tone"}}));
+            contents.push_back(makeFlac(integerSamples, {.channels = signal.channels, .knowsLength = false}));
+            bankSounds[0].push_back(pcmBankSound(signal, 44100));
+            bankSounds[1].push_back(zadpcmBankSound(signal, 44100));
+            bankSounds[2].push_back(vorbisBankSound(signal, 44100, 0.5f));
         }
         for (const char *name : {"/ima_stereo.wav", "/layer2.mp2", "/variable.mp3"})
-            all.push_back(readFile(ZIRK_TEST_DATA + std::string(name)));
-        sounds[3].push_back({.channels = 2, .rate = 44100, .length = 20000, .data = all.back()});
+            contents.push_back(readFile(ZIRK_TEST_DATA + std::string(name)));
+        bankSounds[3].push_back({.channels = 2, .rate = 44100, .length = 20000, .data = contents.back()});
         constexpr SampleBank::Format kFormats[] = {SampleBank::PCM16, SampleBank::ZADPCM, SampleBank::VORBIS,
                                                    SampleBank::MPEG};
         for (int i = 0; i < 4; ++i)
-            all.push_back(SampleBank{kFormats[i], sounds[i]}.bytes());
-        all.push_back("#EXTM3U\r\n#EXTINF:123,A song\r\nsong.mp3\r\n");
-        return all;
+            contents.push_back(SampleBank{kFormats[i], bankSounds[i]}.bytes());
+        contents.push_back("#EXTM3U\r\n#EXTINF:123,A song\r\nsong.mp3\r\n");
+        return contents;
     }();
     return files;
 }
@@ -68,7 +68,7 @@ enum Behavior
     FAILS,
     STALLS,
     WRONG_SIZE, // gives a wrong size
-    BEHAVIORS
+    NUM_BEHAVIORS
 };
 
 // The bytes of one sound, which must stay in place as long as anything may read them.
@@ -77,9 +77,9 @@ struct Source
     std::vector<char> bytes;
     std::string path;
     Behavior behavior = GOOD;
-    bool seekable = true;
-    std::atomic<int> reads = 0;
-    std::atomic<int> open = 0;
+    bool isSeekable = true;
+    std::atomic<int> readCount = 0;
+    std::atomic<int> openHandles = 0;
 };
 
 // --- The host's heap, which sometimes has no memory
@@ -87,9 +87,9 @@ struct Source
 std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
 {
-    static std::atomic<unsigned> requests;
+    static std::atomic<unsigned> requestCount;
     // Refuses one request in 128.
-    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size);
+    return gRefusesMemory && ++requestCount * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size);
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -109,21 +109,21 @@ ZIRK_RESULT openFile(const char *, unsigned *size, void **handle, void *data)
     Source &source = *static_cast<Source *>(data);
     *size = unsigned(source.bytes.size()) * (source.behavior == WRONG_SIZE ? 2 : 1);
     *handle = new OpenFile{source};
-    ++source.open;
+    ++source.openHandles;
     return ZIRK_OK;
 }
 ZIRK_RESULT closeFile(void *handle, void *data)
 {
-    --static_cast<Source *>(data)->open;
+    --static_cast<Source *>(data)->openHandles;
     delete static_cast<OpenFile *>(handle);
     return ZIRK_OK;
 }
 ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size, unsigned *read)
 {
-    const int reads = ++source.reads;
-    if (source.behavior == STALLS && reads % 8 == 0)
+    const int readCount = ++source.readCount;
+    if (source.behavior == STALLS && readCount % 8 == 0)
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
-    if (source.behavior == FAILS && reads > 12)
+    if (source.behavior == FAILS && readCount > 12)
         return ZIRK_ERR_FILE_LOAD;
     const size_t end = source.bytes.size() / (source.behavior == ENDS_EARLY ? 2 : 1);
     *read = unsigned(std::min<size_t>(size, end - std::min(end, position)));
@@ -140,7 +140,7 @@ ZIRK_RESULT readFromFile(void *handle, void *buffer, unsigned size, unsigned *re
 ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
 {
     OpenFile &file = *static_cast<OpenFile *>(handle);
-    if (!file.source.seekable)
+    if (!file.source.isSeekable)
         return ZIRK_ERR_SEEK_FAILED;
     file.position = position;
     return ZIRK_OK;
@@ -159,20 +159,20 @@ public:
         mHasWork.notify_all();
         mThread.join();
     }
-    void add(ZIRK_ASYNCREADINFO *request)
+    void addRequest(ZIRK_ASYNCREADINFO *request)
     {
         std::lock_guard lock(mMutex);
         mRequests.push_back(request);
         mHasWork.notify_all();
     }
-    void cancel(ZIRK_ASYNCREADINFO *request)
+    void cancelRequest(ZIRK_ASYNCREADINFO *request)
     {
         std::lock_guard lock(mMutex);
         std::erase(mRequests, request);
     }
 
 private:
-    void run()
+    void answerRequests()
     {
         std::unique_lock lock(mMutex);
         while (mHasWork.wait(lock, [this] { return mIsEnding || !mRequests.empty(); }), !mIsEnding)
@@ -190,7 +190,7 @@ private:
     std::condition_variable mHasWork;
     std::list<ZIRK_ASYNCREADINFO *> mRequests;
     bool mIsEnding = false;
-    std::thread mThread{[this] { run(); }};
+    std::thread mThread{[this] { answerRequests(); }};
 };
 SlowReader &slowReader()
 {
@@ -199,34 +199,34 @@ SlowReader &slowReader()
 }
 ZIRK_RESULT startRead(ZIRK_ASYNCREADINFO *request, void *)
 {
-    slowReader().add(request);
+    slowReader().addRequest(request);
     return ZIRK_OK;
 }
 ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
 {
-    slowReader().cancel(request);
+    slowReader().cancelRequest(request);
     return ZIRK_OK;
 }
 
 // --- The server. An address is the source's behaviour and then a path on the disk.
 
-void answer(HttpConnection &client)
+void answerRequest(HttpConnection &client)
 {
-    const size_t start = client.request.find('/') + 2, end = client.request.find(' ', start);
-    if (end == std::string::npos)
+    const size_t pathStart = client.request.find('/') + 2, pathEnd = client.request.find(' ', pathStart);
+    if (pathEnd == std::string::npos)
         return;
-    const std::string bytes = readFile(client.request.substr(start, end - start));
-    const std::string length = "Content-Length: " + std::to_string(bytes.size());
-    switch (client.request[start - 1] - '0')
+    const std::string bytes = readFile(client.request.substr(pathStart, pathEnd - pathStart));
+    const std::string lengthHeader = "Content-Length: " + std::to_string(bytes.size());
+    switch (client.request[pathStart - 1] - '0')
     {
     case GOOD:
         return serveFile(bytes)(client);
     case ENDS_EARLY:
-        return respond("HTTP/1.1 200 OK", length + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
+        return respond("HTTP/1.1 200 OK", lengthHeader + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
     case FAILS:
         return respond("HTTP/1.1 404 Not Found")(client);
     case STALLS:
-        respond("HTTP/1.1 200 OK", length + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
+        respond("HTTP/1.1 200 OK", lengthHeader + "\r\n", bytes.substr(0, bytes.size() / 2))(client);
         return client.sendNothingMore();
     default:
         return respond("HTTP/1.1 200 OK", "icy-metaint: 1000\r\n",
@@ -239,16 +239,16 @@ void answer(HttpConnection &client)
 class SoundHost
 {
 public:
-    explicit SoundHost(int seed) : mRandom(unsigned(seed)), mEngine(setup())
+    explicit SoundHost(int seed) : mRandom(unsigned(seed)), mEngine(randomSetup())
     {
         sHost = this;
         EXPECT_EQ(mEngine->setNetworkTimeout(50), ZIRK_OK);
     }
     ~SoundHost() { sHost = nullptr; }
 
-    void run(int steps)
+    void run(int callCount)
     {
-        for (int i = 0; i < steps; ++i)
+        for (int i = 0; i < callCount; ++i)
         {
             makeRandomCall();
             if (randomBelow(6) == 0)
@@ -259,22 +259,22 @@ public:
     }
 
     // All sounds can be released, whatever they are doing.
-    void releaseAndCheckAll()
+    void releaseSoundsAndCheckFiles()
     {
         while (!mSounds.empty())
             release(mSounds.back());
         for (const Source &source : mSources)
-            EXPECT_EQ(source.open, 0) << "not closed";
+            EXPECT_EQ(source.openHandles, 0) << "not closed";
     }
 
 private:
-    EngineSetup setup()
+    EngineSetup randomSetup()
     {
         EngineSetup setup;
         setup.flags =
             (randomBelow(2) ? ZIRK_INIT_STREAM_FROM_UPDATE : 0) | (randomBelow(2) ? ZIRK_INIT_VOL0_VIRTUAL : 0);
         setup.blockLength = 64 << randomBelow(5);
-        setup.maxChannels = kChannels;
+        setup.maxChannels = kMaxChannels;
         setup.softwareChannels = 1 + randomBelow(4);
         return setup;
     }
@@ -284,7 +284,7 @@ private:
     {
         return values.begin()[randomBelow(int(values.size()))];
     }
-    ZIRK::Sound *anySound() { return mSounds.empty() ? nullptr : mSounds[size_t(randomBelow(int(mSounds.size())))]; }
+    ZIRK::Sound *randomSound() { return mSounds.empty() ? nullptr : mSounds[size_t(randomBelow(int(mSounds.size())))]; }
     unsigned randomPosition()
     {
         return unsigned(pickOne({0, randomBelow(100), randomBelow(70000), randomBelow(300000), -1}));
@@ -296,9 +296,9 @@ private:
                                        ZIRK_TIMEUNIT_ORDER});
     }
 
-    Source &newSource()
+    Source &addRandomSource()
     {
-        static int files = 0;
+        static int sourceCount = 0;
         const std::string &file = soundFiles()[size_t(randomBelow(int(soundFiles().size())))];
         Source &source = mSources.emplace_back();
         source.bytes.assign(file.begin(), file.end());
@@ -306,17 +306,17 @@ private:
             source.bytes.resize(1 + size_t(randomBelow(int(file.size()))));
         for (int i = randomBelow(8) ? 0 : 10; i > 0; --i)
             source.bytes[size_t(randomBelow(int(source.bytes.size())))] = char(randomBelow(256));
-        source.behavior = randomBelow(2) ? GOOD : Behavior(randomBelow(BEHAVIORS));
-        source.seekable = randomBelow(4);
-        source.path = testing::TempDir() + "sound" + std::to_string(++files % 100);
+        source.behavior = randomBelow(2) ? GOOD : Behavior(randomBelow(NUM_BEHAVIORS));
+        source.isSeekable = randomBelow(4);
+        source.path = testing::TempDir() + "sound" + std::to_string(++sourceCount % 100);
         return source;
     }
 
-    void open()
+    void openRandomSound()
     {
-        if (mSounds.size() >= kSounds)
+        if (mSounds.size() >= kMaxSounds)
             return;
-        Source &source = newSource();
+        Source &source = addRandomSource();
         ZIRK_MODE mode = pickOne<ZIRK_MODE>({ZIRK_CREATESTREAM, ZIRK_CREATESTREAM, ZIRK_CREATESAMPLE,
                                              ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_DEFAULT}) |
                          pickOne<ZIRK_MODE>({0, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}) |
@@ -338,14 +338,14 @@ private:
         }
         std::string name = source.path;
         const char *data = nullptr;
-        const int from = randomBelow(6);
-        if (from == 0) // from memory
+        const int origin = randomBelow(6);
+        if (origin == 0) // from memory
         {
             data = source.bytes.data();
             info.length = unsigned(source.bytes.size());
             mode |= randomBelow(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         }
-        else if (from == 1) // from callbacks that make the sound
+        else if (origin == 1) // from callbacks that make the sound
         {
             mode |= ZIRK_OPENUSER;
             info.pcmreadcallback = onRead;
@@ -353,13 +353,13 @@ private:
             info.length = unsigned(randomBelow(200000));
             info.numsubsounds = randomBelow(4) ? 0 : randomBelow(3);
         }
-        else if (from == 2 || from == 3)
+        else if (origin == 2 || origin == 3)
         {
             info.useropen = openFile;
             info.userclose = closeFile;
             info.fileuserdata = &source;
             info.fileblocksize = pickOne({0u, 0u, 1000u, 0xFFFFFFFFu});
-            if (from == 2)
+            if (origin == 2)
             {
                 info.userread = readFromFile;
                 info.userseek = seekInFile;
@@ -372,11 +372,11 @@ private:
         }
         else
             std::ofstream(source.path, std::ios::binary).write(source.bytes.data(), long(source.bytes.size()));
-        if (from == 5)
+        if (origin == 5)
             name = mServer.url("/" + std::to_string(source.behavior) + source.path);
-        if (from == 1 || randomBelow(8) == 0) // some files are read as raw data
+        if (origin == 1 || randomBelow(8) == 0) // some files are read as raw data
         {
-            mode |= from == 1 ? 0 : ZIRK_OPENRAW;
+            mode |= origin == 1 ? 0 : ZIRK_OPENRAW;
             info.numchannels = 1 + randomBelow(2);
             info.defaultfrequency = 44100;
             info.format = pickOne({ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCM24, ZIRK_SOUND_FORMAT_PCMFLOAT});
@@ -390,11 +390,11 @@ private:
     void release(ZIRK::Sound *sound)
     {
         // Callbacks inside the release still find the sound, and may try to release it, too.
-        const bool first = sound != mReleasing;
-        ZIRK::Sound *const outer = std::exchange(mReleasing, sound);
-        EXPECT_EQ(sound->release(), first ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
-        mReleasing = outer;
-        if (first)
+        const bool isOutermostCall = sound != mSoundInRelease;
+        ZIRK::Sound *const outerSound = std::exchange(mSoundInRelease, sound);
+        EXPECT_EQ(sound->release(), isOutermostCall ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
+        mSoundInRelease = outerSound;
+        if (isOutermostCall)
             std::erase(mSounds, sound);
     }
 
@@ -409,7 +409,7 @@ private:
         if (source)
             std::memset(data, 0, size);
         return source && static_cast<Source *>(source)->behavior == FAILS &&
-                       ++static_cast<Source *>(source)->reads % 16 == 0
+                       ++static_cast<Source *>(source)->readCount % 16 == 0
                    ? ZIRK_ERR_FILE_LOAD
                    : ZIRK_OK;
     }
@@ -437,30 +437,30 @@ private:
     static ZIRK_RESULT onChannelCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
                                          ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
     {
-        if (sHost && ++sHost->mDepth < 3)
+        if (sHost && ++sHost->mCallbackDepth < 3)
             for (int i = sHost->randomBelow(4); i > 0; --i)
                 sHost->makeRandomCall();
         if (sHost)
-            --sHost->mDepth;
+            --sHost->mCallbackDepth;
         return ZIRK_OK;
     }
 
     // --- Random calls
 
-    void play()
+    void playRandomSound()
     {
-        ZIRK::Sound *sound = anySound(), *part = nullptr;
-        int parts = 0;
-        sound->getNumSubSounds(&parts);
-        if (parts && sound->getSubSound(randomBelow(parts), &part) != ZIRK_OK)
+        ZIRK::Sound *sound = randomSound(), *subSound = nullptr;
+        int subSoundCount = 0;
+        sound->getNumSubSounds(&subSoundCount);
+        if (subSoundCount && sound->getSubSound(randomBelow(subSoundCount), &subSound) != ZIRK_OK)
             return;
         ZIRK::Channel *channel = nullptr;
-        mEngine->playSound(part ? part : sound, nullptr, randomBelow(2), &channel);
+        mEngine->playSound(subSound ? subSound : sound, nullptr, randomBelow(2), &channel);
         if (!channel)
             return;
         channel->setCallback(onChannelCallback);
         channel->setPriority(randomBelow(257));
-        mPlayed[randomBelow(kChannels)] = channel;
+        mPlayedChannels[randomBelow(kMaxChannels)] = channel;
     }
 
     void makeRandomCall()
@@ -485,28 +485,28 @@ private:
             [](SoundHost &h, Sound &s)
             {
                 ZIRK_TAG tag = {};
-                int count = 0, updated = 0;
-                s.getNumTags(&count, &updated);
+                int tagCount = 0, changedTagCount = 0;
+                s.getNumTags(&tagCount, &changedTagCount);
                 s.getTag(nullptr, h.randomBelow(4), &tag);
-                const bool text = tag.datatype == ZIRK_TAGDATATYPE_STRING;
-                EXPECT_TRUE(!text || std::strlen(static_cast<char *>(tag.data)) < tag.datalen);
+                const bool isText = tag.datatype == ZIRK_TAGDATATYPE_STRING;
+                EXPECT_TRUE(!isText || std::strlen(static_cast<char *>(tag.data)) < tag.datalen);
             },
             [](SoundHost &, Sound &s)
             {
                 ZIRK_OPENSTATE state = ZIRK_OPENSTATE_MAX;
                 unsigned percent = 0;
-                bool starving = false, busy = false;
-                s.getOpenState(&state, &percent, &starving, &busy);
+                bool isStarving = false, isDiskBusy = false;
+                s.getOpenState(&state, &percent, &isStarving, &isDiskBusy);
                 EXPECT_LT(state, ZIRK_OPENSTATE_MAX);
                 EXPECT_LE(percent, 100u);
             },
             [](SoundHost &h, Sound &s)
             {
                 char data[5000];
-                unsigned read = 0;
+                unsigned bytesRead = 0;
                 const unsigned size = unsigned(h.randomBelow(sizeof data));
-                s.readData(data, size, &read);
-                EXPECT_LE(read, size);
+                s.readData(data, size, &bytesRead);
+                EXPECT_LE(bytesRead, size);
             },
             [](SoundHost &h, Sound &s) { s.seekData(h.randomPosition()); },
             [](SoundHost &h, Sound &s)
@@ -523,10 +523,10 @@ private:
             },
             [](SoundHost &h, Sound &s)
             {
-                Sound *part = nullptr;
-                s.getSubSound(h.randomBelow(3), &part);
-                if (part && h.randomBelow(4) == 0)
-                    part->release(); // released, or kept by its parent
+                Sound *subSound = nullptr;
+                s.getSubSound(h.randomBelow(3), &subSound);
+                if (subSound && h.randomBelow(4) == 0)
+                    subSound->release(); // released, or kept by its parent
             },
         };
         static constexpr void (*channelCalls[])(SoundHost &, Channel &) = {
@@ -554,28 +554,28 @@ private:
                     sound->seekData(h.randomPosition());
             },
         };
-        const int kind = randomBelow(20);
-        Channel *const played = mPlayed[randomBelow(kChannels)];
-        if (kind < 2 || mSounds.empty())
-            open();
-        else if (kind < 4)
-            play();
-        else if (kind < 10)
-            soundCalls[randomBelow(int(std::size(soundCalls)))](*this, *anySound());
-        else if (played)
-            channelCalls[randomBelow(int(std::size(channelCalls)))](*this, *played);
+        const int callKind = randomBelow(20);
+        Channel *const channel = mPlayedChannels[randomBelow(kMaxChannels)];
+        if (callKind < 2 || mSounds.empty())
+            openRandomSound();
+        else if (callKind < 4)
+            playRandomSound();
+        else if (callKind < 10)
+            soundCalls[randomBelow(int(std::size(soundCalls)))](*this, *randomSound());
+        else if (channel)
+            channelCalls[randomBelow(int(std::size(channelCalls)))](*this, *channel);
     }
 
     static inline SoundHost *sHost = nullptr;
 
     std::mt19937 mRandom;
-    int mDepth = 0;             // how deep callbacks are nested
+    int mCallbackDepth = 0;     // how deep callbacks are nested
     std::list<Source> mSources; // the engine reads this memory until it ends
-    HttpServer mServer{answer};
+    HttpServer mServer{answerRequest};
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
-    ZIRK::Sound *mReleasing = nullptr;
-    ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
+    ZIRK::Sound *mSoundInRelease = nullptr;
+    ZIRK::Channel *mPlayedChannels[kMaxChannels] = {}; // most of these channels have ended
 };
 } // namespace
 
@@ -589,7 +589,7 @@ static void runRandomHosts(bool refusesMemory)
         gRefusesMemory = refusesMemory;
         host.run(1000);
         gRefusesMemory = false;
-        host.releaseAndCheckAll();
+        host.releaseSoundsAndCheckFiles();
         EXPECT_FALSE(log.contains("node->count()")); // the engine logs this condition when a list node is in two lists
     }
 }
