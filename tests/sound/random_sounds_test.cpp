@@ -1,6 +1,6 @@
-// A host opens sounds of every format from every kind of source, some of which fail, end early, stall or give a wrong
-// size. It uses the sounds at random, also inside its callbacks. Faults are found by the engine's own checks, its count
-// of memory and open files, and the sanitizers where they are built in.
+// A host opens sounds of every format, from memory, files and servers. Some of these sources fail, end early, stall or
+// give a wrong size. Then the host makes random calls, also inside its callbacks. The engine's own checks find faults,
+// and so do the counts of its memory and of open files, and the sanitizers if the build has them.
 #include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/http_server.h"
@@ -20,7 +20,7 @@
 namespace
 {
 constexpr int kMaxChannels = 8;
-constexpr int kMaxSounds = 12;
+constexpr int kMaxSounds = 12; // that are open at the same time
 
 std::string readFile(const std::string &path)
 {
@@ -28,13 +28,14 @@ std::string readFile(const std::string &path)
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+// Returns the contents of files in all formats: short and long sounds, sample banks and a playlist.
 const std::vector<std::string> &soundFiles()
 {
     static const std::vector<std::string> files = []
     {
         const Samples tone = sine(441, 44100, 60000, 0.5f), shortTone = sine(882, 44100, 700, 0.5f);
         std::vector<std::string> contents;
-        std::vector<BankSound> bankSounds[4];
+        std::vector<BankSound> bankSounds[4]; // one list for each of kFormats
         for (const Signal &signal : {stereo(tone, tone), mono(shortTone)})
         {
             std::vector<int32_t> integerSamples;
@@ -61,28 +62,29 @@ const std::vector<std::string> &soundFiles()
     return files;
 }
 
+// What goes wrong when the engine reads a source.
 enum Behavior
 {
     GOOD,
     ENDS_EARLY,
     FAILS,
     STALLS,
-    WRONG_SIZE, // gives a wrong size
+    WRONG_SIZE, // a file seems twice as long as it is; a server behaves as a radio station instead
     NUM_BEHAVIORS
 };
 
-// The bytes of one sound, which must stay in place as long as anything may read them.
+// The file of one sound. Its bytes must stay at their address as long as the engine may read them.
 struct Source
 {
     std::vector<char> bytes;
-    std::string path;
+    std::string path; // where the file is written if the engine reads it from disk or from the server
     Behavior behavior = GOOD;
     bool isSeekable = true;
     std::atomic<int> readCount = 0;
     std::atomic<int> openHandles = 0;
 };
 
-// --- The host's heap, which sometimes has no memory
+// --- The host's memory callbacks, which sometimes refuse a request
 
 std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
@@ -98,6 +100,7 @@ void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 
 // --- The host's own files
 
+// The handle of a source that the engine has opened.
 struct OpenFile
 {
     Source &source;
@@ -146,7 +149,7 @@ ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
     return ZIRK_OK;
 }
 
-// Answers reads later, on its own thread.
+// Answers the engine's asynchronous reads later, on its own thread.
 class SlowReader
 {
 public:
@@ -208,7 +211,7 @@ ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
     return ZIRK_OK;
 }
 
-// --- The server. An address is the source's behaviour and then a path on the disk.
+// --- The server. A URL contains the source's behaviour as a digit, and then the path of its file on disk.
 
 void answerRequest(HttpConnection &client)
 {
@@ -236,6 +239,7 @@ void answerRequest(HttpConnection &client)
 
 // --- The host
 
+// Opens sounds and makes calls on them. The seed determines the settings of the engine and the order of all calls.
 class SoundHost
 {
 public:
@@ -258,7 +262,7 @@ public:
         }
     }
 
-    // All sounds can be released, whatever they are doing.
+    // The host can release all sounds, even while they open, seek or play. Then no file may be open any more.
     void releaseSoundsAndCheckFiles()
     {
         while (!mSounds.empty())
@@ -284,6 +288,7 @@ private:
     {
         return values.begin()[randomBelow(int(values.size()))];
     }
+    // Returns null if no sound is open.
     ZIRK::Sound *randomSound() { return mSounds.empty() ? nullptr : mSounds[size_t(randomBelow(int(mSounds.size())))]; }
     unsigned randomPosition()
     {
@@ -296,6 +301,7 @@ private:
                                        ZIRK_TIMEUNIT_ORDER});
     }
 
+    // Adds a source with one of soundFiles(). Some files are cut off, and some have wrong bytes.
     Source &addRandomSource()
     {
         static int sourceCount = 0;
@@ -338,8 +344,9 @@ private:
         }
         std::string name = source.path;
         const char *data = nullptr;
-        const int origin = randomBelow(6);
-        if (origin == 0) // from memory
+        const int origin =
+            randomBelow(6); // 2: the host's file; 3: the same with asynchronous reads; 4: disk; 5: server
+        if (origin == 0)    // from memory
         {
             data = source.bytes.data();
             info.length = unsigned(source.bytes.size());
@@ -389,7 +396,7 @@ private:
 
     void release(ZIRK::Sound *sound)
     {
-        // Callbacks inside the release still find the sound, and may try to release it, too.
+        // The release may invoke callbacks. These still find the sound in mSounds, and may try to release it again.
         const bool isOutermostCall = sound != mSoundInRelease;
         ZIRK::Sound *const outerSound = std::exchange(mSoundInRelease, sound);
         EXPECT_EQ(sound->release(), isOutermostCall ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
@@ -526,7 +533,7 @@ private:
                 Sound *subSound = nullptr;
                 s.getSubSound(h.randomBelow(3), &subSound);
                 if (subSound && h.randomBelow(4) == 0)
-                    subSound->release(); // released, or kept by its parent
+                    subSound->release(); // fails if the subsound shares the data of its parent
             },
         };
         static constexpr void (*channelCalls[])(SoundHost &, Channel &) = {
@@ -566,19 +573,20 @@ private:
             channelCalls[randomBelow(int(std::size(channelCalls)))](*this, *channel);
     }
 
-    static inline SoundHost *sHost = nullptr;
+    static inline SoundHost *sHost = nullptr; // the host that exists, for onChannelCallback
 
     std::mt19937 mRandom;
     int mCallbackDepth = 0;     // how deep callbacks are nested
-    std::list<Source> mSources; // the engine reads this memory until it ends
+    std::list<Source> mSources; // declared before mEngine, which may read them until its destructor has ended
     HttpServer mServer{answerRequest};
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
-    ZIRK::Sound *mSoundInRelease = nullptr;
+    ZIRK::Sound *mSoundInRelease = nullptr;            // the sound that release() is releasing now, or null
     ZIRK::Channel *mPlayedChannels[kMaxChannels] = {}; // most of these channels have ended
 };
 } // namespace
 
+// Runs one host for each seed. If `refusesMemory` is true, some allocations fail during the random calls.
 static void runRandomHosts(bool refusesMemory)
 {
     for (const int seed : Seeds(5))
