@@ -72,13 +72,13 @@ TEST_F(Scene, ASoundMovesAroundTheListener)
         moveSound(std::sin(angle), std::cos(angle));
         renderBlocks(1);
     }
-    const Signal heard = releaseAndReadOutput();
+    const Signal output = releaseAndReadOutput();
     // Returns the level of the left (0) or right (1) side while the sound is in front (direction 0), on the right (1)
     // or on the left (3).
     const auto level = [&](int direction, int side)
     {
         const int firstFrame = (direction * kSteps / 4 + 3) * kBlockFrames;
-        return rms(heard.channel(side, firstFrame, firstFrame + 4 * kBlockFrames));
+        return rms(output.channel(side, firstFrame, firstFrame + 4 * kBlockFrames));
     };
     const float fullLevel = 0.5f * std::sqrt(0.5f);               // RMS level of the sine if only one side plays it
     EXPECT_NEAR(level(0, 0), fullLevel * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
@@ -91,7 +91,7 @@ TEST_F(Scene, ASoundMovesAroundTheListener)
     // There is no click between two blocks: a sine of 500 Hz changes by at most 0.033 from one sample to the next.
     for (int side : {0, 1})
     {
-        const Samples samples = heard.channel(side, kBlockFrames, kSteps * kBlockFrames);
+        const Samples samples = output.channel(side, kBlockFrames, kSteps * kBlockFrames);
         float largestStep = 0;
         for (size_t i = 1; i < samples.size(); ++i)
             largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 1]));
@@ -123,15 +123,15 @@ TEST_F(Scene, AWallMakesASoundQuieterAndAReverbZoneAddsATail)
     renderBlocks(100);
     ASSERT_EQ(channel->stop(), ZIRK_OK);
     renderBlocks(5);
-    const int stopBlock = renderedBlocks;
+    const int blockAfterStop = renderedBlocks;
     renderBlocks(40);
     EXPECT_EQ(hall->release(), ZIRK_OK);
     EXPECT_EQ(wall->release(), ZIRK_OK);
 
-    const Signal heard = releaseAndReadOutput();
+    const Signal output = releaseAndReadOutput();
     // Returns the level of the four blocks before `block`.
-    const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlockFrames, block * kBlockFrames)); };
+    const auto level = [&](int block) { return rms(output.left((block - 4) * kBlockFrames, block * kBlockFrames)); };
     EXPECT_NEAR(level(blockWithWall) / level(blockWithoutWall), 0.2f, 0.01f); // the wall absorbs 80 %
-    EXPECT_GT(level(stopBlock + 10), 1e-3f);                                  // the reverb continues after the sound
-    EXPECT_LT(level(stopBlock + 40), level(stopBlock + 5));
+    EXPECT_GT(level(blockAfterStop + 10), 1e-3f);                             // the reverb continues after the sound
+    EXPECT_LT(level(blockAfterStop + 40), level(blockAfterStop + 5));
 }

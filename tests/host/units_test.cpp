@@ -45,31 +45,32 @@ static std::string simplify(const std::string &name)
 TEST_F(Units, ParameterIndicesMatchTheHeader)
 {
     initSystem();
-    std::map<std::string, int> types;
+    std::map<std::string, int> unitTypes;
     forEachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
-                      [&](const std::string &name, int value, const std::string &) { types[name] = value; });
+                      [&](const std::string &name, int value, const std::string &) { unitTypes[name] = value; });
 
     int unitCount = 0;
-    forEachEnumerator(
-        "zirk_units.h", "ZIRK_DSP_",
-        [&](const std::string &name, int index, const std::string &unit)
-        {
-            const ZIRK_DSP_DESCRIPTION *description = nullptr;
-            if (system->getDSPInfoByType(ZIRK_DSP_TYPE(types.at(unit)), &description) != ZIRK_OK)
-                return; // if the engine lacks this unit, the comparison of counts below fails
-            ASSERT_TRUE(name.starts_with(unit + "_")) << name;
-            const std::string documented = simplify(name.substr(unit.size()));
-            if (documented == "NUMPARAMETERS")
-            {
-                unitCount++;
-                EXPECT_EQ(description->numparameters, index) << name;
-                return;
-            }
-            ASSERT_LT(index, description->numparameters) << name;
-            const char *actual = description->paramdesc[index]->name;
-            const bool isNameCut = strlen(actual) == sizeof description->paramdesc[index]->name - 1;
-            EXPECT_EQ(isNameCut ? documented.substr(0, simplify(actual).size()) : documented, simplify(actual)) << name;
-        });
+    forEachEnumerator("zirk_units.h", "ZIRK_DSP_",
+                      [&](const std::string &name, int index, const std::string &unit)
+                      {
+                          const ZIRK_DSP_DESCRIPTION *description = nullptr;
+                          if (system->getDSPInfoByType(ZIRK_DSP_TYPE(unitTypes.at(unit)), &description) != ZIRK_OK)
+                              return; // if the engine lacks this unit, the comparison of counts below fails
+                          ASSERT_TRUE(name.starts_with(unit + "_")) << name;
+                          const std::string documentedName = simplify(name.substr(unit.size()));
+                          if (documentedName == "NUMPARAMETERS")
+                          {
+                              unitCount++;
+                              EXPECT_EQ(description->numparameters, index) << name;
+                              return;
+                          }
+                          ASSERT_LT(index, description->numparameters) << name;
+                          const char *actualName = description->paramdesc[index]->name;
+                          const bool isNameCut = strlen(actualName) == sizeof description->paramdesc[index]->name - 1;
+                          EXPECT_EQ(isNameCut ? documentedName.substr(0, simplify(actualName).size()) : documentedName,
+                                    simplify(actualName))
+                              << name;
+                      });
     int registeredCount = 0;
     ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_DSP, &registeredCount), ZIRK_OK);
     EXPECT_EQ(unitCount, registeredCount);

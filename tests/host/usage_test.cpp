@@ -16,14 +16,14 @@ protected:
         ASSERT_EQ(ZIRK_Quorin_System_GetBusByID(system, &id, &musicBus), ZIRK_OK);
         for (ZIRK_QUORIN_EVENTINSTANCE *&bell : bells)
         {
-            bell = createEvent(TowerBank::kBell);
+            bell = createInstance(TowerBank::kBell);
             ASSERT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
         }
         update(5);
     }
     void TearDown() override { EXPECT_EQ(ZIRK_Quorin_System_Release(system), ZIRK_OK); }
 
-    ZIRK_QUORIN_EVENTINSTANCE *createEvent(uint32_t number)
+    ZIRK_QUORIN_EVENTINSTANCE *createInstance(uint32_t number)
     {
         const ZIRK_GUID id = guid(number);
         ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
@@ -89,7 +89,7 @@ TEST_F(Usage, MemoryUsageCountsSharedSamplesOnce)
     EXPECT_GT(busUsage.inclusive, firstBell.inclusive + secondBell.inclusive);
     EXPECT_GE(systemUsage.inclusive, systemUsage.exclusive + busUsage.inclusive);
 
-    ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(TowerBank::kTower);
+    ZIRK_QUORIN_EVENTINSTANCE *tower = createInstance(TowerBank::kTower);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
     update(3);
     const ZIRK_QUORIN_MEMORY_USAGE towerUsage = getMemoryUsage(tower);
