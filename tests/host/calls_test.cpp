@@ -47,7 +47,7 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     EXPECT_EQ(validSound->setSoundGroup(releasedSoundGroup), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(validSound->setSoundGroup(nullptr), ZIRK_OK);
     int inputCount = -1;
-    EXPECT_EQ(echo->getNumInputs(&inputCount), ZIRK_OK); // releasing the other unit has removed the connection
+    EXPECT_EQ(echo->getNumInputs(&inputCount), ZIRK_OK); // the release of its input has removed the connection
     EXPECT_EQ(inputCount, 0);
     // The removed connection can't be used again.
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
@@ -127,13 +127,14 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
              static_cast<const void *>(&forward), nullptr);
     EXPECT_EQ(reports.back().arguments, expected);
 
+    // A report contains at most 255 characters of the arguments.
     EXPECT_EQ(system->createSound(std::string(300, 'x').c_str(), ZIRK_DEFAULT, nullptr, nullptr),
               ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
-// The process has one error callback: the one that was set last. It belongs to the system that has set it, and ends
-// with this system.
+// The process has one error callback: the one that was set last. It is removed when the system that has set it is
+// released.
 TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
     const auto countReport = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)

@@ -63,7 +63,7 @@ protected:
 
 TEST_F(Scene, ASoundMovesAroundTheListener)
 {
-    constexpr int kSteps = 400;
+    constexpr int kSteps = 400; // positions of the sound, one for each mixer block
     moveSound(0, 1);
     channel->setPaused(false);
     for (int i = 0; i < kSteps; ++i) // one round, clockwise

@@ -45,7 +45,7 @@ static std::string simplify(const std::string &name)
 TEST_F(Units, ParameterIndicesMatchTheHeader)
 {
     initSystem();
-    std::map<std::string, int> unitTypes;
+    std::map<std::string, int> unitTypes; // the values of ZIRK_DSP_TYPE, by the names of the units
     forEachEnumerator("zirk_common.h", "ZIRK_DSP_TYPE_",
                       [&](const std::string &name, int value, const std::string &) { unitTypes[name] = value; });
 
@@ -66,6 +66,7 @@ TEST_F(Units, ParameterIndicesMatchTheHeader)
                           }
                           ASSERT_LT(index, description->numparameters) << name;
                           const char *actualName = description->paramdesc[index]->name;
+                          // The description cuts long names off.
                           const bool isNameCut = strlen(actualName) == sizeof description->paramdesc[index]->name - 1;
                           EXPECT_EQ(isNameCut ? documentedName.substr(0, simplify(actualName).size()) : documentedName,
                                     simplify(actualName))

@@ -6,6 +6,7 @@ namespace
 class Usage : public testing::Test
 {
 protected:
+    // Creates the runtime, and starts two instances of the bell.
     void startTwoBells(ZIRK_QUORIN_INITFLAGS flags, ZIRK_INITFLAGS engineFlags)
     {
         system =
