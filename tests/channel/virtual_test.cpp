@@ -681,23 +681,26 @@ TEST(TooFewVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
     EXPECT_EQ(positionAfter, positionBefore + kBlock) << "forwards";
 }
 
-// On the clock of the group, the delay window ends after 110 samples. The sound is played backwards from frame 100, so
-// it ends shortly before that.
+// The sound is played backwards from frame 100, so it ends long before its delay window does, or only a few samples
+// before that.
 TEST(TooFewVoices, AVirtualSoundPlayedBackwardsEndsInItsDelayWindow)
 {
-    OfflineEngine engine{{.softwareChannels = 0}};
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, kBlock))));
-    EXPECT_EQ(groupOf(channel)->setPitch(0.5f), ZIRK_OK);
-    EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(channel->setFrequency(-48000), ZIRK_OK);
-    uint64_t clock = 0, groupClock = 0;
-    EXPECT_EQ(channel->getDSPClock(&clock, &groupClock), ZIRK_OK);
-    EXPECT_EQ(channel->setDelay(0, groupClock + 110), ZIRK_OK);
-    channel->setPaused(false);
-    engine.renderBlocks(2);
-    bool isPlaying = true;
-    channel->isPlaying(&isPlaying);
-    EXPECT_FALSE(isPlaying);
+    for (const unsigned windowLength : {110u, 100u * kBlock})
+    {
+        OfflineEngine engine{{.softwareChannels = 0}};
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, kBlock))));
+        EXPECT_EQ(groupOf(channel)->setPitch(0.5f), ZIRK_OK);
+        EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(channel->setFrequency(-48000), ZIRK_OK);
+        uint64_t clock = 0, groupClock = 0;
+        EXPECT_EQ(channel->getDSPClock(&clock, &groupClock), ZIRK_OK);
+        EXPECT_EQ(channel->setDelay(0, groupClock + windowLength), ZIRK_OK);
+        channel->setPaused(false);
+        engine.renderBlocks(2);
+        bool isPlaying = true;
+        channel->isPlaying(&isPlaying);
+        EXPECT_FALSE(isPlaying) << windowLength;
+    }
 }
 
 TEST(TooFewVoices, ASoundAdvancesSilentlyWithoutAnyVoice)

@@ -403,7 +403,7 @@ TEST(Stream, TheNextMusicSectionIsHeardOnTimeAfterADiskStall)
         };
         // Until the current section ends, no other section may be heard together with it.
         EXPECT_LT(renderAndFindPeak(kSectionFrames / 4 + (jumpsToStart ? 4 * 512 : 0)), jumpsToStart ? 0.401f : 0.301f);
-        EXPECT_NEAR(renderAndFindPeak(3 * kSectionFrames / 2), jumpsToStart ? 0.2f : 0.4f, 1e-3f);
+        EXPECT_NEAR(renderAndFindPeak(3 * kSectionFrames / 4), jumpsToStart ? 0.1f : 0.4f, 1e-3f);
     }
 }
 
