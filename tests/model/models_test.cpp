@@ -43,7 +43,7 @@ template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t
     return model;
 }
 
-std::string routing(uint32_t bus, uint32_t speakerMode = 3)
+std::string routingBytes(uint32_t bus, uint32_t speakerMode = 3)
 {
     return element(id(bus), speakerMode, -1);
 }
@@ -51,7 +51,7 @@ std::string routing(uint32_t bus, uint32_t speakerMode = 3)
 std::string instrumentBody(const std::string &conditions = bytes(0u))
 {
     return chunk("INST", id(1), -6.0f, 2.0f, -1, 1u, 0.5f, 90.0f, 10.0f, 20.0f, 1u, 4, id(2), 3.0f, 100.0f, 5,
-                 routing(8), 2u, 480u, 25.0f, 0.5f, conditions);
+                 routingBytes(8), 2u, 480u, 25.0f, 0.5f, conditions);
 }
 } // namespace
 
@@ -79,11 +79,11 @@ TEST(Models, ReadTheTracksLimitsAndPropertiesOfAnEvent)
     EXPECT_EQ(event->mInstruments[0], guid(9));
     EXPECT_EQ(event->mFloatUserProperties[0].value, 1.5f);
     EXPECT_STREQ(event->mStringUserProperties[0].value.text(), "bird");
-    float scale = 0, farthest = 0;
-    EXPECT_EQ(event->getDefaultValue(PropertyIndex::DopplerScale, &scale), ZIRK_OK);
-    EXPECT_EQ(event->getDefaultValue(PropertyIndex::MaximumDistance, &farthest), ZIRK_OK);
-    EXPECT_EQ(scale, 50.0f);
-    EXPECT_EQ(farthest, 30.0f);
+    float dopplerScale = 0, maximumDistance = 0;
+    EXPECT_EQ(event->getDefaultValue(PropertyIndex::DopplerScale, &dopplerScale), ZIRK_OK);
+    EXPECT_EQ(event->getDefaultValue(PropertyIndex::MaximumDistance, &maximumDistance), ZIRK_OK);
+    EXPECT_EQ(dopplerScale, 50.0f);
+    EXPECT_EQ(maximumDistance, 30.0f);
     const PropertyModel *automated = event->findProperty(PropertyIndex::DopplerScale);
     ASSERT_TRUE(automated);
     EXPECT_EQ(automated->mMethod, Resolution_Multiply);
@@ -95,35 +95,38 @@ TEST(Models, ReadTheTracksLimitsAndPropertiesOfAnEvent)
 
 TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
 {
-    const auto body = [](bool isLimitHard, const std::string &rest)
+    const auto fieldsOfAllVersions = [](bool isLimitHard, const std::string &rest)
     { return bytes(id(1), id(0), id(2), id(3), id(4), 5u, 64u, isLimitHard, 0u, array({}), rest); };
-    const std::string obsolete = array({"abc", "de"}, false);
+    const std::string unusedArray = array({"abc", "de"}, false);
     Owned<EventModel> event;
-    ASSERT_EQ(read(chunk("EVNT", body(false, obsolete), array({}), array({}), 50.0f), 48, event), ZIRK_OK);
+    ASSERT_EQ(read(chunk("EVNT", fieldsOfAllVersions(false, unusedArray), array({}), array({}), 50.0f), 48, event),
+              ZIRK_OK);
     EXPECT_EQ(event->mStealingMode, StealingMode_Virtualize);
     EXPECT_EQ(event->mDopplerScale, 50.0f);
-    ASSERT_EQ(
-        read(list("EVNT", chunk("EVTB", body(true, obsolete), array({}), array({}), 0.0f), kNoProperties), 51, event),
-        ZIRK_OK);
+    ASSERT_EQ(read(list("EVNT", chunk("EVTB", fieldsOfAllVersions(true, unusedArray), array({}), array({}), 0.0f),
+                        kNoProperties),
+                   51, event),
+              ZIRK_OK);
     EXPECT_EQ(event->mStealingMode, StealingMode_None);
     ASSERT_EQ(
-        read(list("EVNT", chunk("EVTB", body(true, ""), array({}), array({}), 0.0f, 4u), kNoProperties), 60, event),
+        read(list("EVNT", chunk("EVTB", fieldsOfAllVersions(true, ""), array({}), array({}), 0.0f, 4u), kNoProperties),
+             60, event),
         ZIRK_OK);
     EXPECT_EQ(event->mStealingMode, StealingMode_Furthest);
 }
 
 TEST(Models, RefuseAnEventWithoutATimelineOrTracks)
 {
-    for (const auto &[snapshot, timeline, input, master, expected] : {std::tuple{0, 2, 3, 4, ZIRK_OK},
-                                                                      {9, 2, 0, 4, ZIRK_OK},
-                                                                      {0, 0, 3, 4, ZIRK_ERR_FILE_LOAD},
-                                                                      {0, 2, 0, 4, ZIRK_ERR_FILE_LOAD},
-                                                                      {0, 2, 3, 0, ZIRK_ERR_FILE_LOAD}})
+    for (const auto &[snapshot, timeline, inputBus, masterTrack, expected] : {std::tuple{0, 2, 3, 4, ZIRK_OK},
+                                                                              {9, 2, 0, 4, ZIRK_OK},
+                                                                              {0, 0, 3, 4, ZIRK_ERR_FILE_LOAD},
+                                                                              {0, 2, 0, 4, ZIRK_ERR_FILE_LOAD},
+                                                                              {0, 2, 3, 0, ZIRK_ERR_FILE_LOAD}})
     {
         Owned<EventModel> event;
-        const std::string item = chunk("EVNT", id(1), id(snapshot), id(timeline), id(input), id(master), 5u, 64u, false,
-                                       0u, array({}), array({}), array({}), array({}));
-        EXPECT_EQ(read(item, 47, event), expected) << snapshot << timeline << input << master;
+        const std::string item = chunk("EVNT", id(1), id(snapshot), id(timeline), id(inputBus), id(masterTrack), 5u,
+                                       64u, false, 0u, array({}), array({}), array({}), array({}));
+        EXPECT_EQ(read(item, 47, event), expected) << snapshot << timeline << inputBus << masterTrack;
     }
 }
 
@@ -230,13 +233,13 @@ TEST(Models, ReadTheFieldsThatAllKindsOfInstrumentsHave)
 TEST(Models, ReadTheFieldsOfEachKindOfInstrument)
 {
     const std::string playlist = chunk("PLST", 1u, 1u, array({bytes(id(5), 2.0f), bytes(id(6), 1.0f)}));
-    const std::string rest = instrumentBody() + kNoProperties;
-    const auto multi = roundTrip<MultiInstrumentModel>(list("MUIT", chunk("MUIB", id(1)), playlist, rest));
+    const std::string sharedChunks = instrumentBody() + kNoProperties;
+    const auto multi = roundTrip<MultiInstrumentModel>(list("MUIT", chunk("MUIB", id(1)), playlist, sharedChunks));
     EXPECT_EQ(multi->mPlayMode, PlaylistPlayMode::Random);
     EXPECT_EQ(multi->mEntries[0].weight, 2.0f);
 
     const auto scatterer = roundTrip<ScattererInstrumentModel>(
-        list("SPIT", chunk("SPIB", id(1), 4, 7, 0.5f, 1.5f, 2u, 200.0f, 2u, 3), playlist, rest));
+        list("SPIT", chunk("SPIB", id(1), 4, 7, 0.5f, 1.5f, 2u, 200.0f, 2u, 3), playlist, sharedChunks));
     EXPECT_EQ(scatterer->mMaxSpawnPolyphony, 4);
     EXPECT_EQ(scatterer->mSpawnCount, 7);
     EXPECT_EQ(scatterer->mMaximumInterval, 1.5f);
@@ -244,7 +247,7 @@ TEST(Models, ReadTheFieldsOfEachKindOfInstrument)
     EXPECT_EQ(scatterer->mSpawnGrid.count, 3);
 
     const auto programmer =
-        roundTrip<ProgrammerInstrumentModel>(list("PRIT", chunk("PRIB", id(1), text("line")), rest));
+        roundTrip<ProgrammerInstrumentModel>(list("PRIT", chunk("PRIB", id(1), text("line")), sharedChunks));
     EXPECT_STREQ(programmer->mInstrumentName.text(), "line");
 
     const std::string emptyProperties = list("PRPS");
@@ -256,37 +259,40 @@ TEST(Models, ReadTheFieldsOfEachKindOfInstrument)
     EXPECT_EQ(value, 0.5f);
     EXPECT_TRUE(nested->findProperty(1001));
 
-    const auto effect = roundTrip<EffectInstrumentModel>(list("EFIT", chunk("EFIB", id(1), id(2)), rest));
+    const auto effect = roundTrip<EffectInstrumentModel>(list("EFIT", chunk("EFIB", id(1), id(2)), sharedChunks));
     EXPECT_EQ(effect->mEffect, guid(2));
-    const auto command = roundTrip<CommandInstrumentModel>(list("CMDI", chunk("CMDB", id(1), 3u, id(2), 0.25f), rest));
+    const auto command =
+        roundTrip<CommandInstrumentModel>(list("CMDI", chunk("CMDB", id(1), 3u, id(2), 0.25f), sharedChunks));
     EXPECT_EQ(command->mCommand, CommandInstrumentModel::IncrementParameter);
     EXPECT_EQ(command->mValue, 0.25f);
-    const auto silence = roundTrip<SilenceInstrumentModel>(list("SLNI", chunk("SLNB", id(1), 250.0f), rest));
+    const auto silence = roundTrip<SilenceInstrumentModel>(list("SLNI", chunk("SLNB", id(1), 250.0f), sharedChunks));
     EXPECT_EQ(silence->mLengthMs, 250.0f);
 }
 
 TEST(Models, ConvertTheSpawnCountOfOldEndlessScatterers)
 {
-    const std::string rest = chunk("PLST", 1u, 1u, array({})) +
-                             chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f, 0.0f,
-                                   5, routing(8), 2u, 0u, 0.0f, 0.0f, 0u) +
-                             kNoProperties;
+    const std::string otherChunks = chunk("PLST", 1u, 1u, array({})) +
+                                    chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f,
+                                          0.0f, 5, routingBytes(8), 2u, 0u, 0.0f, 0.0f, 0u) +
+                                    kNoProperties;
     // A count of 33 means that the scatterer never ends. Older versions stored 0 or INT32_MAX for that.
     for (const auto &[version, stored, expected] :
          {std::tuple{137, 0, 33}, {138, 0, 0}, {141, INT32_MAX, 33}, {142, INT32_MAX, INT32_MAX}})
     {
         Owned<ScattererInstrumentModel> scatterer;
         const std::string body = chunk("SPIB", id(1), 4, stored, 0.5f, 1.5f, 2u, 200.0f, 2u, 3);
-        ASSERT_EQ(read(list("SPIT", body, rest), uint32_t(version), scatterer), ZIRK_OK);
+        ASSERT_EQ(read(list("SPIT", body, otherChunks), uint32_t(version), scatterer), ZIRK_OK);
         EXPECT_EQ(scatterer->mSpawnCount, expected) << version;
     }
 }
 
 TEST(Models, ReadTheRoutingEffectsAndLimitsOfABus)
 {
-    const std::string shared = chunk("BUS ", 3u, 2u, array({id(5)}), array({id(6), id(7)}), element(-3.0f, 1.0f),
-                                     array({id(8)}), 10, 2u, array({bytes(3u)}), array({bytes(2u), bytes(0u)}), -1, 4u);
-    const auto bus = roundTrip<GroupBusModel>(list("GBUS", chunk("GBSB", id(1), routing(2)), shared, kNoProperties));
+    const std::string sharedFields =
+        chunk("BUS ", 3u, 2u, array({id(5)}), array({id(6), id(7)}), element(-3.0f, 1.0f), array({id(8)}), 10, 2u,
+              array({bytes(3u)}), array({bytes(2u), bytes(0u)}), -1, 4u);
+    const auto bus =
+        roundTrip<GroupBusModel>(list("GBUS", chunk("GBSB", id(1), routingBytes(2)), sharedFields, kNoProperties));
     EXPECT_TRUE(bus->isGlobal());
     EXPECT_EQ(bus->mOutput.bus, guid(2));
     EXPECT_EQ(bus->mSpeakerMode, 2u);
@@ -300,9 +306,10 @@ TEST(Models, ReadTheRoutingEffectsAndLimitsOfABus)
 
     // Old versions store the master bus without an output, and have other numbers for the speaker modes.
     Owned<MasterBusModel> master;
-    const std::string old = list("MBUS", chunk("MBSB", id(1)),
-                                 chunk("BUS ", true, 1u, array({}), array({}), element(0.0f, 0.0f)), kNoProperties);
-    ASSERT_EQ(read(old, 58, master), ZIRK_OK);
+    const std::string oldMasterBus =
+        list("MBUS", chunk("MBSB", id(1)), chunk("BUS ", true, 1u, array({}), array({}), element(0.0f, 0.0f)),
+             kNoProperties);
+    ASSERT_EQ(read(oldMasterBus, 58, master), ZIRK_OK);
     EXPECT_TRUE(master->isGlobal());
     EXPECT_EQ(master->mSpeakerMode, uint32_t(ZIRK_SPEAKERMODE_STEREO));
     EXPECT_EQ(master->mMaxPolyphony, kUnlimited);
@@ -315,10 +322,11 @@ TEST(Models, ReadTheRoutingEffectsAndLimitsOfABus)
 
 TEST(Models, ReadTheParametersOfEachKindOfEffect)
 {
-    const std::string shared = chunk("EFFB", 3u, 50.0f, -1.0f, -2.0f, -3.0f) + kNoProperties;
+    const std::string sharedChunks = chunk("EFFB", 3u, 50.0f, -1.0f, -2.0f, -3.0f) + kNoProperties;
     const std::string parameters =
         chunk("PMEF", 4u, 0u, 0.5f, 1u, 7, 2u, true, 3u, uint16_t(5), std::string("bytes"), true);
-    const auto effect = roundTrip<BuiltInEffectModel>(list("BEFF", chunk("BEFB", id(1), 24u), parameters, shared));
+    const auto effect =
+        roundTrip<BuiltInEffectModel>(list("BEFF", chunk("BEFB", id(1), 24u), parameters, sharedChunks));
     EXPECT_EQ(effect->mDSPType, 21u); // banks have their own numbers for effect types
     EXPECT_EQ(effect->mMix, 50.0f);
     EXPECT_EQ(effect->mInputLevel, -3.0f);
@@ -331,33 +339,33 @@ TEST(Models, ReadTheParametersOfEachKindOfEffect)
     EXPECT_EQ(std::string(static_cast<char *>(effect->mParameters[3].mData.data()), 5), "bytes");
 
     const auto plugin = roundTrip<PluginEffectModel>(
-        list("PEFF", chunk("PEFB", id(1), text("Gain"), text("x")), chunk("PMEF", 0u, false), shared));
+        list("PEFF", chunk("PEFB", id(1), text("Gain"), text("x")), chunk("PMEF", 0u, false), sharedChunks));
     EXPECT_STREQ(plugin->mPluginName.text(), "Gain");
-    const auto send = roundTrip<SendEffectModel>(list("SEFF", chunk("SEFB", id(1), id(2), -6.0f), shared));
+    const auto send = roundTrip<SendEffectModel>(list("SEFF", chunk("SEFB", id(1), id(2), -6.0f), sharedChunks));
     EXPECT_EQ(send->mReturnBus, guid(2));
     EXPECT_EQ(send->mLevel, -6.0f);
     const auto sideChain = roundTrip<SideChainEffectModel>(
-        list("SCFF", chunk("SCEF", id(1), true, array({id(2)}), array({id(3)}), -9.0f), shared));
+        list("SCFF", chunk("SCEF", id(1), true, array({id(2)}), array({id(3)}), -9.0f), sharedChunks));
     EXPECT_EQ(sideChain->mTargets[0], guid(2));
     EXPECT_EQ(sideChain->mModulators[0], guid(3));
     const auto spectral = roundTrip<SpectralSideChainEffectModel>(
-        list("SSFF", chunk("SSEF", id(1), -6.0f, 20.0f, 200.0f, 0x102u, 0u, 0u, array({id(4)})), shared));
+        list("SSFF", chunk("SSEF", id(1), -6.0f, 20.0f, 200.0f, 0x102u, 0u, 0u, array({id(4)})), sharedChunks));
     EXPECT_EQ(spectral->downmix(), 1u);
     EXPECT_EQ(spectral->channel(), 2u);
     EXPECT_EQ(spectral->mAnalysisMaximum, 200.0f);
 
-    Owned<BuiltInEffectModel> tooMany;
+    Owned<BuiltInEffectModel> effectWithTooManyParameters;
     EXPECT_EQ(read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))),
-                   kNewestVersion, tooMany),
+                   kNewestVersion, effectWithTooManyParameters),
               ZIRK_ERR_FILE_LOAD);
 }
 
 TEST(Models, ReadTheFieldsOfEachKindOfModulator)
 {
-    const auto modulator = [](uint32_t kind, const std::string &own)
+    const auto readModulator = [](uint32_t kind, const std::string &ownFields)
     {
         const std::string item =
-            list("MODU", chunk("MODB", element(id(1), id(2), 0u, kind, 1u, 1u), own), kNoProperties);
+            list("MODU", chunk("MODB", element(id(1), id(2), 0u, kind, 1u, 1u), ownFields), kNoProperties);
         BankReader file(item);
         Owned<ModulatorModel> model = ModulatorModel::read(file.stream);
         EXPECT_TRUE(model) << kind;
@@ -367,31 +375,32 @@ TEST(Models, ReadTheFieldsOfEachKindOfModulator)
         }
         return model;
     };
-    const auto property = [](const ModulatorModel &model, uint32_t index)
+    const auto propertyOf = [](const ModulatorModel &model, uint32_t index)
     {
         float value = -1;
         return model.getPropertyInfo(index, value) ? value : NAN;
     };
-    const auto envelope = modulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
-    EXPECT_EQ(property(*envelope, 19), 1.0f);
-    EXPECT_EQ(property(*envelope, 15), 0.0f); // also the peak level, but for a modulated property without a mapping
-    EXPECT_EQ(property(*envelope, 21), 0.2f);
-    EXPECT_EQ(property(*envelope, 26), 40.0f);
-    EXPECT_TRUE(std::isnan(property(*envelope, 22)));
+    const auto envelope =
+        readModulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
+    EXPECT_EQ(propertyOf(*envelope, 19), 1.0f);
+    EXPECT_EQ(propertyOf(*envelope, 15), 0.0f); // also the peak level, but for a modulated property without a mapping
+    EXPECT_EQ(propertyOf(*envelope, 21), 0.2f);
+    EXPECT_EQ(propertyOf(*envelope, 26), 40.0f);
+    EXPECT_TRUE(std::isnan(propertyOf(*envelope, 22)));
     EXPECT_EQ(modulatorAs<AHDSRModulatorModel>(*envelope).warpT(AHDSRModulatorModel::Attack, 0.25f), 0.25f);
-    EXPECT_EQ(property(*modulator(1, bytes(3.0f)), 13), 3.0f);
-    const auto follower = modulator(2, bytes(4.0f, -60.0f, 0.0f, 5.0f, 50.0f, true));
+    EXPECT_EQ(propertyOf(*readModulator(1, bytes(3.0f)), 13), 3.0f);
+    const auto follower = readModulator(2, bytes(4.0f, -60.0f, 0.0f, 5.0f, 50.0f, true));
     EXPECT_TRUE(modulatorAs<SideChainModulatorModel>(*follower).mUseRMS);
-    const auto oscillator = modulator(3, bytes(2u, 1u, 0.5f, 6.0f, 90.0f, 100.0f));
-    EXPECT_EQ(property(*oscillator, PropertyIndex::Phase), 90.0f);
-    EXPECT_EQ(property(*modulator(4, bytes(1u, 2.0f, 3.0f)), PropertyIndex::SeekSpeedDown), 3.0f);
-    const auto spectral = modulator(5, bytes(7.0f, 1u, 20.0f, 2000.0f, 5.0f, 6.0f, id(9)));
+    const auto oscillator = readModulator(3, bytes(2u, 1u, 0.5f, 6.0f, 90.0f, 100.0f));
+    EXPECT_EQ(propertyOf(*oscillator, PropertyIndex::Phase), 90.0f);
+    EXPECT_EQ(propertyOf(*readModulator(4, bytes(1u, 2.0f, 3.0f)), PropertyIndex::SeekSpeedDown), 3.0f);
+    const auto spectral = readModulator(5, bytes(7.0f, 1u, 20.0f, 2000.0f, 5.0f, 6.0f, id(9)));
     EXPECT_EQ(modulatorAs<SpectralSideChainModulatorModel>(*spectral).mMapping, guid(9));
 
     const std::string item = list("MODU", chunk("MODB", element(id(1), id(2), 0u, 6u, 0u, 0u)));
-    BankReader unknown(item);
-    EXPECT_FALSE(ModulatorModel::read(unknown.stream));
-    EXPECT_EQ(unknown.stream.mResult, ZIRK_ERR_FILE_LOAD);
+    BankReader unknownKind(item);
+    EXPECT_FALSE(ModulatorModel::read(unknownKind.stream));
+    EXPECT_EQ(unknownKind.stream.mResult, ZIRK_ERR_FILE_LOAD);
 }
 
 TEST(Models, ReadTheRangeAndLabelsOfAParameter)
@@ -417,19 +426,19 @@ TEST(Models, ReadTheRangeAndLabelsOfAParameter)
     EXPECT_EQ(parameter->getLabelIndex("high", &value), ZIRK_ERR_NOT_FOUND);
     EXPECT_EQ(parameter->clampValue(5), 3.0f);
 
-    Owned<ParameterModel> old;
+    Owned<ParameterModel> oldParameter;
     ASSERT_EQ(
         read(list("PARM", chunk("PRMB", id(1), true, 0u, text("x"), 0.0f, 3.0f, 1.0f, 0.0f, 5.0f, false, 6.0f, true),
                   kNoProperties),
-             111, old),
+             111, oldParameter),
         ZIRK_OK);
-    EXPECT_EQ(old->mFlags, 5u);
-    EXPECT_EQ(old->mSeekSpeedDown, 6.0f);
+    EXPECT_EQ(oldParameter->mFlags, 5u);
+    EXPECT_EQ(oldParameter->mSeekSpeedDown, 6.0f);
     ASSERT_EQ(
         read(list("PARM", chunk("PRMB", id(1), 8u, 0u, text("x"), 0.0f, 4.0f, 1.0f, 0.0f, 5.0f, 6.0f), kNoProperties),
-             120, old),
+             120, oldParameter),
         ZIRK_OK);
-    EXPECT_EQ(old->mMaximum, 3.0f); // old versions store the maximum of a discrete parameter plus 1
+    EXPECT_EQ(oldParameter->mMaximum, 3.0f); // old versions store the maximum of a discrete parameter plus 1
 
     Owned<ParameterLayoutModel> layout;
     ASSERT_EQ(read(list("PMLO", chunk("PMLB", id(1), id(2), id(0), array({bytes(id(3), 2.0f, 3.0f)})),

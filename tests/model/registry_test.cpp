@@ -50,15 +50,15 @@ struct Runtime final : ModelRegistry::Owner, EventServices
 
     ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &) override
     {
-        order += std::to_string(model.mID.Data1) + " ";
-        return model.mID.Data1 == refused ? ZIRK_ERR_BANK_LOADED : ZIRK_OK;
+        reportedModels += std::to_string(model.mID.Data1) + " ";
+        return model.mID.Data1 == refusedModel ? ZIRK_ERR_BANK_LOADED : ZIRK_OK;
     }
     ZIRK_RESULT onDuplicateModel(ModelBase &, ModelBase &, RuntimeBankModel &) override
     {
-        ++duplicates;
+        ++duplicateCount;
         return ZIRK_OK;
     }
-    void onModelUnload(ModelBase &model) override { order += "-" + std::to_string(model.mID.Data1) + " "; }
+    void onModelUnload(ModelBase &model) override { reportedModels += "-" + std::to_string(model.mID.Data1) + " "; }
 
     const ModelRegistry &models() const override { return registry; }
     ZIRK_RESULT enterLock() override { return ZIRK_OK; }
@@ -87,14 +87,15 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     }
 
     ModelRegistry registry;
-    std::string order; // numbers of the models in the order in which they were registered; unloaded ones negative
+    std::string
+        reportedModels; // numbers of the models in the order in which they were registered; unloaded ones negative
     std::string dependencies; // banks on which an event depends, because they have its samples; removed ones negative
-    int duplicates = 0;
-    uint32_t refused = 0; // registering the model with this number fails
+    int duplicateCount = 0;
+    uint32_t refusedModel = 0; // registering the model with this number fails
     std::multimap<uint32_t, Sample *> samples;
 };
 
-template <class Model> Model *add(BankModels &bank, uint32_t number)
+template <class Model> Model *addModel(BankModels &bank, uint32_t number)
 {
     Owned<Model> model = make<Model>();
     model->mID = guid(number);
@@ -103,15 +104,15 @@ template <class Model> Model *add(BankModels &bank, uint32_t number)
 }
 
 // Adds clips of these instruments to a timeline. `event`: the number of the timeline's own model.
-void addToTimeline(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
+void addToTimeline(TimelineModel &timeline, uint32_t timelineNumber, std::vector<uint32_t> instruments)
 {
     // The clips of a TimelineModel can only be set by reading it from a bank. So this writes one, and reads it.
     std::vector<std::string> clips;
     for (uint32_t each : instruments)
         clips.push_back(bytes(id(each), 0u, 1u));
     const std::string item =
-        list("TMLN", chunk("TLNB", id(event), array(clips), array({}), array({}), array({}), array({})), list("TRNS"),
-             chunk("CTRO", array({})));
+        list("TMLN", chunk("TLNB", id(timelineNumber), array(clips), array({}), array({}), array({}), array({})),
+             list("TRNS"), chunk("CTRO", array({})));
     EXPECT_EQ(BankReader(item).read(timeline), ZIRK_OK);
 }
 } // namespace
@@ -119,26 +120,26 @@ void addToTimeline(TimelineModel &timeline, uint32_t event, std::vector<uint32_t
 TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
 {
     Runtime runtime;
-    BankModels first, second;
-    add<GroupBusModel>(first, 1);
-    add<EventModel>(first, 2);
-    add<GroupBusModel>(second, 1);
-    add<VCAModel>(second, 3);
-    ASSERT_EQ(runtime.registry.add(first, unusedBank()), ZIRK_OK);
-    EXPECT_EQ(runtime.order, "1 2 "); // the event comes after everything that it uses
+    BankModels firstBank, secondBank;
+    addModel<GroupBusModel>(firstBank, 1);
+    addModel<EventModel>(firstBank, 2);
+    addModel<GroupBusModel>(secondBank, 1);
+    addModel<VCAModel>(secondBank, 3);
+    ASSERT_EQ(runtime.registry.add(firstBank, unusedBank()), ZIRK_OK);
+    EXPECT_EQ(runtime.reportedModels, "1 2 "); // the event comes after everything that it uses
     BusModel *bus = runtime.registry.find<BusModel>(guid(1));
     ASSERT_TRUE(bus);
     EXPECT_FALSE(runtime.registry.find<MasterBusModel>(guid(1)));
-    ASSERT_EQ(runtime.registry.add(second, unusedBank()), ZIRK_OK);
-    EXPECT_EQ(runtime.duplicates, 1);
-    EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the existing one
+    ASSERT_EQ(runtime.registry.add(secondBank, unusedBank()), ZIRK_OK);
+    EXPECT_EQ(runtime.duplicateCount, 1);
+    EXPECT_EQ(secondBank.find<BusModel>(guid(1)), bus); // the existing one
     EXPECT_EQ(bus->mBankCount, 2u);
 
-    runtime.order.clear();
-    runtime.registry.remove(first);
-    EXPECT_EQ(runtime.order, "-2 ");
+    runtime.reportedModels.clear();
+    runtime.registry.remove(firstBank);
+    EXPECT_EQ(runtime.reportedModels, "-2 ");
     EXPECT_EQ(runtime.registry.find<BusModel>(guid(1)), bus);
-    runtime.registry.remove(second);
+    runtime.registry.remove(secondBank);
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(1)));
     EXPECT_FALSE(runtime.registry.find<MixerStripModel>(guid(3)));
 }
@@ -146,19 +147,19 @@ TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
 TEST(Registry, RemovesTheModelsOfABankThatFailedToLoad)
 {
     Runtime runtime;
-    BankModels good, bad;
-    add<GroupBusModel>(good, 1);
-    ASSERT_EQ(runtime.registry.add(good, unusedBank()), ZIRK_OK);
-    add<GroupBusModel>(bad, 1);
-    add<GroupBusModel>(bad, 2);
-    add<GroupBusModel>(bad, 3);
-    runtime.refused = 2;
-    EXPECT_EQ(runtime.registry.add(bad, unusedBank()), ZIRK_ERR_BANK_LOADED);
-    runtime.registry.remove(bad);
+    BankModels validBank, refusedBank;
+    addModel<GroupBusModel>(validBank, 1);
+    ASSERT_EQ(runtime.registry.add(validBank, unusedBank()), ZIRK_OK);
+    addModel<GroupBusModel>(refusedBank, 1);
+    addModel<GroupBusModel>(refusedBank, 2);
+    addModel<GroupBusModel>(refusedBank, 3);
+    runtime.refusedModel = 2;
+    EXPECT_EQ(runtime.registry.add(refusedBank, unusedBank()), ZIRK_ERR_BANK_LOADED);
+    runtime.registry.remove(refusedBank);
     EXPECT_TRUE(runtime.registry.find<BusModel>(guid(1)));
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(2)));
     EXPECT_FALSE(runtime.registry.find<BusModel>(guid(3)));
-    runtime.registry.remove(good);
+    runtime.registry.remove(validBank);
 }
 
 TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
@@ -166,25 +167,25 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     Runtime runtime;
     BankModels bank;
     // Adds an instrument that plays this waveform, and returns its number.
-    const auto playing = [&](uint32_t number, uint32_t waveform)
+    const auto addInstrument = [&](uint32_t number, uint32_t waveform)
     {
-        add<WaveformInstrumentModel>(bank, number)->mWaveform = guid(waveform);
+        addModel<WaveformInstrumentModel>(bank, number)->mWaveform = guid(waveform);
         return number;
     };
     // Event 1 plays waveform 100, a playlist that contains itself, and event 2, which plays waveform 200 and event 1.
-    auto *playlist = add<MultiInstrumentModel>(bank, 10);
+    auto *playlist = addModel<MultiInstrumentModel>(bank, 10);
     ASSERT_EQ(playlist->mEntries.pushBack({guid(10), 1}), ZIRK_OK);
-    ASSERT_EQ(playlist->mEntries.pushBack({guid(playing(11, 101)), 1}), ZIRK_OK);
-    add<EventInstrumentModel>(bank, 12)->mEvent = guid(2);
-    add<EventInstrumentModel>(bank, 13)->mEvent = guid(1);
-    addToTimeline(*add<TimelineModel>(bank, 21), 21, {playing(14, 100), 10, 12, playing(16, 300)});
-    addToTimeline(*add<TimelineModel>(bank, 22), 22, {playing(15, 200), 13, playing(17, 102)});
-    EventModel *event = add<EventModel>(bank, 1);
+    ASSERT_EQ(playlist->mEntries.pushBack({guid(addInstrument(11, 101)), 1}), ZIRK_OK);
+    addModel<EventInstrumentModel>(bank, 12)->mEvent = guid(2);
+    addModel<EventInstrumentModel>(bank, 13)->mEvent = guid(1);
+    addToTimeline(*addModel<TimelineModel>(bank, 21), 21, {addInstrument(14, 100), 10, 12, addInstrument(16, 300)});
+    addToTimeline(*addModel<TimelineModel>(bank, 22), 22, {addInstrument(15, 200), 13, addInstrument(17, 102)});
+    EventModel *event = addModel<EventModel>(bank, 1);
     event->mTimeline = guid(21);
-    add<EventModel>(bank, 2)->mTimeline = guid(22);
+    addModel<EventModel>(bank, 2)->mTimeline = guid(22);
     for (uint32_t waveform : {100, 101, 200})
-        add<BankWaveformResourceModel>(bank, waveform)->mLoadingMode = WaveformLoadingMode::Sample;
-    add<BankWaveformResourceModel>(bank, 102)->mLoadingMode = WaveformLoadingMode::Stream;
+        addModel<BankWaveformResourceModel>(bank, waveform)->mLoadingMode = WaveformLoadingMode::Sample;
+    addModel<BankWaveformResourceModel>(bank, 102)->mLoadingMode = WaveformLoadingMode::Stream;
     ASSERT_EQ(runtime.registry.add(bank, unusedBank()), ZIRK_OK);
 
     event->mAPIData = make<EventModelAPIData>(*event, runtime);
@@ -200,9 +201,9 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
 
     // Another bank contains the missing waveform.
-    BankModels assets;
-    add<BankWaveformResourceModel>(assets, 300)->mLoadingMode = WaveformLoadingMode::Sample;
-    ASSERT_EQ(runtime.registry.add(assets, unusedBank()), ZIRK_OK);
+    BankModels sampleBank;
+    addModel<BankWaveformResourceModel>(sampleBank, 300)->mLoadingMode = WaveformLoadingMode::Sample;
+    ASSERT_EQ(runtime.registry.add(sampleBank, unusedBank()), ZIRK_OK);
     EXPECT_EQ(data.onBankLoaded(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 300 ");
 
@@ -218,7 +219,7 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loadedWaveforms(), "");
     EXPECT_EQ(data.decrementEventLoadCountShadow(), ZIRK_ERR_RESOURCE_NOT_LOADED);
-    runtime.registry.remove(assets);
+    runtime.registry.remove(sampleBank);
     runtime.registry.remove(bank);
     EXPECT_EQ(runtime.dependencies, "2 3 -2 -3 ");
 }

@@ -27,7 +27,7 @@ void setTempos(TimelineModel &timeline, const std::vector<Tempo> &markers)
 constexpr Quantization kBar = {Quantization::Unit::Bar, 1};
 constexpr Quantization kEighth = {Quantization::Unit::Eighth, 1};
 
-CurvePoint point(float position, float value, uint32_t kind = CurvePoint::Exponential, float shape = 0)
+CurvePoint makePoint(float position, float value, uint32_t kind = CurvePoint::Exponential, float shape = 0)
 {
     CurvePoint result;
     result.position.parameterValue = position;
@@ -96,10 +96,10 @@ TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
         EXPECT_EQ(timeline.quantize(each.position, each.grid, &quantized), ZIRK_OK);
         EXPECT_EQ(quantized, each.expected) << each.position;
     }
-    for (const Tempo &wrong : {Tempo{0, -1}, {0, NAN}, {0, 120, 5, 32}, {0, 120, 0, 4}, {0, 120, 4, 0}})
+    for (const Tempo &invalidTempo : {Tempo{0, -1}, {0, NAN}, {0, 120, 5, 32}, {0, 120, 0, 4}, {0, 120, 4, 0}})
     {
         TimelineModel timeline;
-        setTempos(timeline, {wrong});
+        setTempos(timeline, {invalidTempo});
         uint64_t quantized = 0;
         EXPECT_EQ(timeline.quantize(1, kBar, &quantized), ZIRK_ERR_INTERNAL_FAULT);
     }
@@ -129,22 +129,22 @@ TEST(Curves, EachSegmentHasItsShape)
         CurvePoint from;
         float at, expected;
     } cases[] = {
-        {point(0, 0), 5, 0.5f},
-        {point(0, 0), -1, 0},
-        {point(0, 0), 20, 1},
-        {point(0, 0, CurvePoint::Exponential, 1), 5, (std::exp(steepness / 2) - 1) / (std::exp(steepness) - 1)},
-        {point(0, 0, CurvePoint::SCurve, 1), 2.5f, 0.0625f}, // (2t)^3 / 2, with t = 0.25
-        {point(0, 0, CurvePoint::SCurve, 1), 7.5f, 0.9375f},
-        {point(0, 0, CurvePoint::SCurve, -1), 2.5f, 0.4375f},
-        {point(0, 0, CurvePoint::Decibels), 5, std::log(2.5f) / std::log(4.0f)},
-        {point(0, 0, CurvePoint::Hold), 9.9f, 0},
-        {point(0, 0, CurvePoint::Hold), 10, 1},
+        {makePoint(0, 0), 5, 0.5f},
+        {makePoint(0, 0), -1, 0},
+        {makePoint(0, 0), 20, 1},
+        {makePoint(0, 0, CurvePoint::Exponential, 1), 5, (std::exp(steepness / 2) - 1) / (std::exp(steepness) - 1)},
+        {makePoint(0, 0, CurvePoint::SCurve, 1), 2.5f, 0.0625f}, // (2t)^3 / 2, with t = 0.25
+        {makePoint(0, 0, CurvePoint::SCurve, 1), 7.5f, 0.9375f},
+        {makePoint(0, 0, CurvePoint::SCurve, -1), 2.5f, 0.4375f},
+        {makePoint(0, 0, CurvePoint::Decibels), 5, std::log(2.5f) / std::log(4.0f)},
+        {makePoint(0, 0, CurvePoint::Hold), 9.9f, 0},
+        {makePoint(0, 0, CurvePoint::Hold), 10, 1},
     };
     for (const auto &each : cases)
     {
         CurveModel curve;
         ASSERT_EQ(curve.mPoints.pushBack(each.from), ZIRK_OK);
-        ASSERT_EQ(curve.mPoints.pushBack(point(10, 1)), ZIRK_OK);
+        ASSERT_EQ(curve.mPoints.pushBack(makePoint(10, 1)), ZIRK_OK);
         EXPECT_NEAR(curve.transform(each.at), each.expected, 1e-6) << each.from.kind << " at " << each.at;
     }
 }
@@ -153,7 +153,7 @@ TEST(Curves, LongCurvesAreEvaluatedInTheRightSegment)
 {
     CurveModel curve;
     for (int i = 0; i < 100; ++i)
-        ASSERT_EQ(curve.mPoints.pushBack(point(float(i), float(i * i))), ZIRK_OK);
+        ASSERT_EQ(curve.mPoints.pushBack(makePoint(float(i), float(i * i))), ZIRK_OK);
     EXPECT_EQ(curve.transform(-1.0f), 0.0f);
     EXPECT_EQ(curve.transform(50.5f), 2550.5f);
     EXPECT_EQ(curve.transform(99.0f), 9801.0f);
@@ -174,7 +174,7 @@ TEST(Mappings, CanBeInverted)
 
 TEST(Conditions, AreEvaluatedFromLeftToRight)
 {
-    const std::string speed = bytes(0x0011u, id(1)), other = bytes(0x0011u, id(2));
+    const std::string knownParameter = bytes(0x0011u, id(1)), unknownParameter = bytes(0x0011u, id(2));
     const struct
     {
         std::string program;
@@ -187,10 +187,11 @@ TEST(Conditions, AreEvaluatedFromLeftToRight)
         {bytes(0x0001u, 0x1201u), 0, false, false},                                 // true xor true
         {bytes(0x0010u, 1.5f, 0x2210u, 1.0f), 0, false, true},                      // 1.5 > 1
         {bytes(0x0010u, 3.0f, 0x4020u, 0.0f, 2.0f, 0x2010u, 2.0f), 0, false, true}, // 3, clamped to [0, 2], is 2
-        {bytes(speed, 0x5220u, 0.0f, 1.0f), 1, false, false},                       // in [0, 1)
-        {bytes(other, 0x5020u, 0.0f, 1.0f), 7, false, true},                        // an unknown parameter counts as 0
-        {bytes(speed, 0x2012u, 0x0010u, 2.0f, 0x3010u, 3.0f, 0x30u, 0x1103u), 5, false, true}, // = (2 + 3), or stopping
-        {bytes(0x0002u, 0x0000u, 0x30u, 0x1101u), 0, false, true},                             // (false) or true
+        {bytes(knownParameter, 0x5220u, 0.0f, 1.0f), 1, false, false},              // in [0, 1)
+        {bytes(unknownParameter, 0x5020u, 0.0f, 1.0f), 7, false, true},             // an unknown parameter counts as 0
+        {bytes(knownParameter, 0x2012u, 0x0010u, 2.0f, 0x3010u, 3.0f, 0x30u, 0x1103u), 5, false,
+         true},                                                    // = (2 + 3), or stopping
+        {bytes(0x0002u, 0x0000u, 0x30u, 0x1101u), 0, false, true}, // (false) or true
     };
     for (const auto &each : cases)
     {
@@ -205,13 +206,13 @@ TEST(Conditions, AreEvaluatedFromLeftToRight)
 
 TEST(Conditions, InvalidProgramsAreRefused)
 {
-    std::string deep;
+    std::string tooManyGroups;
     for (int i = 0; i < 65; ++i)
-        deep += bytes(0x0002u);
-    for (const std::string &wrong :
-         {bytes(0x0001u, uint16_t(0)), bytes(0x0011u, 1u), bytes(0x0005u), bytes(0x0040u), deep})
+        tooManyGroups += bytes(0x0002u);
+    for (const std::string &invalidProgram :
+         {bytes(0x0001u, uint16_t(0)), bytes(0x0011u, 1u), bytes(0x0005u), bytes(0x0040u), tooManyGroups})
     {
         EvaluatorProgram program;
-        EXPECT_EQ(load(program, wrong), ZIRK_ERR_INTERNAL_FAULT) << wrong.size();
+        EXPECT_EQ(load(program, invalidProgram), ZIRK_ERR_INTERNAL_FAULT) << invalidProgram.size();
     }
 }
