@@ -28,6 +28,7 @@ std::string writeModel(ModelBase &model, uint32_t version)
     return image;
 }
 
+// Makes a model and reads it from the bytes of a bank of this version.
 template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t version, Owned<Model> &model)
 {
     model = make<Model>();
@@ -43,11 +44,13 @@ template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t
     return model;
 }
 
+// Where the output of a bus or an instrument goes. The last value is unused.
 std::string routingBytes(uint32_t bus, uint32_t speakerMode = 3)
 {
     return element(id(bus), speakerMode, -1);
 }
 
+// The chunk with the fields that all kinds of instruments have.
 std::string instrumentBody(const std::string &conditions = bytes(0u))
 {
     return chunk("INST", id(1), -6.0f, 2.0f, -1, 1u, 0.5f, 90.0f, 10.0f, 20.0f, 1u, 4, id(2), 3.0f, 100.0f, 5,
@@ -97,6 +100,7 @@ TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
 {
     const auto fieldsOfAllVersions = [](bool isLimitHard, const std::string &rest)
     { return bytes(id(1), id(0), id(2), id(3), id(4), 5u, 64u, isLimitHard, 0u, array({}), rest); };
+    // Old versions store an array here that no longer exists.
     const std::string unusedArray = array({"abc", "de"}, false);
     Owned<EventModel> event;
     ASSERT_EQ(read(chunk("EVNT", fieldsOfAllVersions(false, unusedArray), array({}), array({}), 50.0f), 48, event),
@@ -117,6 +121,7 @@ TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
 
 TEST(Models, RefuseAnEventWithoutATimelineOrTracks)
 {
+    // The numbers of the models to which the event refers; 0: none. Only the event of a snapshot needs no input bus.
     for (const auto &[snapshot, timeline, inputBus, masterTrack, expected] : {std::tuple{0, 2, 3, 4, ZIRK_OK},
                                                                               {9, 2, 0, 4, ZIRK_OK},
                                                                               {0, 0, 3, 4, ZIRK_ERR_FILE_LOAD},
@@ -168,6 +173,7 @@ TEST(Models, ReadTheClipsMarkersAndTransitionsOfATimeline)
 
 TEST(Models, ConvertTheConditionsAndFlagsOfOldTransitions)
 {
+    // All its parameters have the value `value`.
     struct Event : EvaluatorInput
     {
         bool isStopping() const override { return false; }

@@ -44,6 +44,7 @@ struct Sample final : SampleReference
     std::multimap<uint32_t, Sample *> &mAll;
 };
 
+// Stands for the event runtime: records what the registry and the events report, and "loads" samples.
 struct Runtime final : ModelRegistry::Owner, EventServices
 {
     Runtime() { registry.init(this); }
@@ -65,6 +66,7 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     void leaveLock() override {}
     ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag, SampleReference **sample) override
     {
+        // The samples of the waveforms from 100 on are in bank 1, from 200 on in bank 2, and so on.
         *sample = new Sample(waveform.mID, waveform.mID.Data1 / 100, samples);
         return ZIRK_OK;
     }
@@ -95,6 +97,7 @@ struct Runtime final : ModelRegistry::Owner, EventServices
     std::multimap<uint32_t, Sample *> samples;
 };
 
+// Adds a new model with this number to a bank.
 template <class Model> Model *addModel(BankModels &bank, uint32_t number)
 {
     Owned<Model> model = make<Model>();
@@ -103,10 +106,10 @@ template <class Model> Model *addModel(BankModels &bank, uint32_t number)
     return model.release();
 }
 
-// Adds clips of these instruments to a timeline. `event`: the number of the timeline's own model.
+// Adds clips of these instruments to a timeline. `timelineNumber` is the model number of the timeline.
 void addToTimeline(TimelineModel &timeline, uint32_t timelineNumber, std::vector<uint32_t> instruments)
 {
-    // The clips of a TimelineModel can only be set by reading it from a bank. So this writes one, and reads it.
+    // A TimelineModel can only get its clips from a bank. So write the bytes of a timeline, and read them.
     std::vector<std::string> clips;
     for (uint32_t each : instruments)
         clips.push_back(bytes(id(each), 0u, 1u));
@@ -132,7 +135,7 @@ TEST(Registry, KeepsAModelAsLongAsAnyLoadedBankContainsIt)
     EXPECT_FALSE(runtime.registry.find<MasterBusModel>(guid(1)));
     ASSERT_EQ(runtime.registry.add(secondBank, unusedBank()), ZIRK_OK);
     EXPECT_EQ(runtime.duplicateCount, 1);
-    EXPECT_EQ(secondBank.find<BusModel>(guid(1)), bus); // the existing one
+    EXPECT_EQ(secondBank.find<BusModel>(guid(1)), bus); // the second bank now refers to the existing model
     EXPECT_EQ(bus->mBankCount, 2u);
 
     runtime.reportedModels.clear();
@@ -172,7 +175,8 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
         addModel<WaveformInstrumentModel>(bank, number)->mWaveform = guid(waveform);
         return number;
     };
-    // Event 1 plays waveform 100, a playlist that contains itself, and event 2, which plays waveform 200 and event 1.
+    // Event 1 plays the waveforms 100 and 300, a playlist, and event 2. The playlist plays itself and waveform 101.
+    // Event 2 plays the waveforms 200 and 102, and event 1.
     auto *playlist = addModel<MultiInstrumentModel>(bank, 10);
     ASSERT_EQ(playlist->mEntries.pushBack({guid(10), 1}), ZIRK_OK);
     ASSERT_EQ(playlist->mEntries.pushBack({guid(addInstrument(11, 101)), 1}), ZIRK_OK);
@@ -192,7 +196,7 @@ TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
     EventModelAPIData &data = *event->mAPIData;
     ASSERT_EQ(data.addOwnerBank(1), ZIRK_OK);
     EXPECT_EQ(event->scheduleDelayMode(), 0u);         // EventModel::Immediately
-    EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // although waveform 300 is missing
+    EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // succeeds although no bank contains waveform 300
     EXPECT_EQ(runtime.loadedWaveforms(), "100 101 200 ");
     EXPECT_EQ(runtime.dependencies, "2 ");
     EXPECT_EQ(event->scheduleDelayMode(), 2u); // EventModel::Streaming, because one of its waveforms is streamed

@@ -9,6 +9,7 @@
 
 namespace
 {
+// A tempo marker: its position in ticks, the tempo in beats per minute, and the time signature.
 struct Tempo
 {
     uint32_t position;
@@ -27,6 +28,7 @@ void setTempos(TimelineModel &timeline, const std::vector<Tempo> &markers)
 constexpr Quantization kBar = {Quantization::Unit::Bar, 1};
 constexpr Quantization kEighth = {Quantization::Unit::Eighth, 1};
 
+// Makes a point of a curve. `kind` and `shape` describe the segment from this point to the next one.
 CurvePoint makePoint(float position, float value, uint32_t kind = CurvePoint::Exponential, float shape = 0)
 {
     CurvePoint result;
@@ -52,6 +54,7 @@ struct Event : EvaluatorInput
     bool stopping = false;
 };
 
+// Reads a program from the bytes of its instructions, whose format evaluatorprogram.h explains.
 ZIRK_RESULT load(EvaluatorProgram &program, const std::string &words)
 {
     return BankReader(bytes(uint32_t(words.size()), words)).read(program);
@@ -126,6 +129,7 @@ TEST(Curves, EachSegmentHasItsShape)
     const float steepness = 2 * std::log(32.333336f);
     const struct
     {
+        // The curve has two points: `from`, and a value of 1 at position 10.
         CurvePoint from;
         float at, expected;
     } cases[] = {
@@ -181,7 +185,7 @@ TEST(Conditions, AreEvaluatedFromLeftToRight)
         float value;
         bool stopping, expected;
     } cases[] = {
-        {bytes(0x0003u), 0, true, true},
+        {bytes(0x0003u), 0, true, true}, // whether the event is stopping
         {bytes(0x0003u), 0, false, false},
         {bytes(0x0101u), 0, false, false},                                          // not true
         {bytes(0x0001u, 0x1201u), 0, false, false},                                 // true xor true
