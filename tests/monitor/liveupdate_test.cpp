@@ -28,7 +28,7 @@ EventBank bankWithTone(float decibels)
 }
 
 int gConnectedTools = 0;
-ZIRK_RESULT onTool(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type, void *, void *)
+ZIRK_RESULT countConnectedTools(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type, void *, void *)
 {
     gConnectedTools += type == ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED ? 1 : -1;
     return ZIRK_OK;
@@ -39,8 +39,8 @@ struct Game
     Game()
     {
         gConnectedTools = 0;
-        EXPECT_EQ(runtime->setCallback(onTool, ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED |
-                                                   ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED),
+        EXPECT_EQ(runtime->setCallback(countConnectedTools, ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED |
+                                                                ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED),
                   ZIRK_OK);
         runtime.load(bankWithTone(0));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -53,15 +53,15 @@ struct Game
     const std::function<void()> update = [this] { runtime.renderBlocks(1); };
 };
 
-std::string introduction(uint32_t version, uint32_t masterBus)
+std::string makeIntroduction(uint32_t version, uint32_t masterBus)
 {
     return bytesOf(3u, 2u, uint8_t(0), version, id(masterBus), id(0));
 }
 
-void introduce(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
+void sendIntroduction(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
 {
     tool.subscribe(kLiveUpdate);
-    tool.send(kLiveUpdate, kIntroduction, introduction(kVersion, masterBus), 3);
+    tool.send(kLiveUpdate, kIntroduction, makeIntroduction(kVersion, masterBus), 3);
 }
 
 void sendBank(Tool &tool, const EventBank &bank)
@@ -76,7 +76,7 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
 {
     Game game;
     Tool tool(game.setup.profilePort, game.update);
-    introduce(tool);
+    sendIntroduction(tool);
     const ToolPacket answer = tool.next(kLiveUpdate, kIntroduction);
     EXPECT_EQ(answer.bytes.size(), 57u);
     EXPECT_EQ(answer.version(), 3);
@@ -91,12 +91,12 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
     EXPECT_EQ(gConnectedTools, 1);
 
-    const float before = game.level();
+    const float levelBefore = game.level();
     sendBank(tool, bankWithTone(-6.0206f));
-    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - levelBefore / 2) < 1e-4f; }));
     tool.disconnect();
     EXPECT_TRUE(waitUntil([&] { return game.update(), gConnectedTools == 0; }));
-    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change remains after the tool has disconnected
+    EXPECT_NEAR(game.level(), levelBefore / 2, 1e-4f); // the change remains after the tool has disconnected
 }
 
 // A tool may send the same change many times between two updates of the game.
@@ -104,13 +104,13 @@ TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
 {
     Game game;
     Tool tool(game.setup.profilePort, game.update);
-    introduce(tool);
+    sendIntroduction(tool);
     tool.next(kLiveUpdate, kFromGame);
     LogCapture log;
-    const float before = game.level();
+    const float levelBefore = game.level();
     for (int i = 0; i < 200; ++i)
         sendBank(tool, bankWithTone(-6.0206f));
-    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
+    EXPECT_TRUE(waitUntil([&] { return std::fabs(game.level() - levelBefore / 2) < 1e-4f; }));
     const std::string text = log.text();
     int loads = 0;
     for (size_t at = 0; (at = text.find("Received live update bank path", at)) != std::string::npos; ++at)
@@ -121,37 +121,37 @@ TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
 TEST(LiveUpdateLink, IgnoresChangesFromToolsWithAnotherVersionOrGameAndFromASecondTool)
 {
     Game game;
-    Tool first(game.setup.profilePort, game.update), second(game.setup.profilePort, game.update);
-    first.subscribe(kLiveUpdate);
-    first.send(kLiveUpdate, kIntroduction, introduction(0x00020200, EventBank::kMasterBus), 3);
-    EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
-    introduce(first, 77); // the master bus of another game
-    EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
-    introduce(second); // only one tool at a time
-    EXPECT_EQ(second.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
+    Tool firstTool(game.setup.profilePort, game.update), secondTool(game.setup.profilePort, game.update);
+    firstTool.subscribe(kLiveUpdate);
+    firstTool.send(kLiveUpdate, kIntroduction, makeIntroduction(0x00020200, EventBank::kMasterBus), 3);
+    EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
+    sendIntroduction(firstTool, 77); // the master bus of another game
+    EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
+    sendIntroduction(secondTool); // only one tool at a time
+    EXPECT_EQ(secondTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
 
-    const float before = game.level();
-    sendBank(first, bankWithTone(-6.0206f));
-    sendBank(second, bankWithTone(-6.0206f));
+    const float levelBefore = game.level();
+    sendBank(firstTool, bankWithTone(-6.0206f));
+    sendBank(secondTool, bankWithTone(-6.0206f));
     for (int i = 0; i < 50; ++i)
-        EXPECT_NEAR(game.level(), before, 1e-4f);
-    EXPECT_FALSE(first.has(kLiveUpdate, kFromGame));
+        EXPECT_NEAR(game.level(), levelBefore, 1e-4f);
+    EXPECT_FALSE(firstTool.has(kLiveUpdate, kFromGame));
 }
 
 TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
 {
-    const std::string broken[] = {
+    const std::string invalidCommands[] = {
         "",                                              // no command at all
         bytesOf(1u, uint16_t(40), "short"),              // a path that is longer than the message
         bytesOf(1u, uint16_t(2), "long"),                // or shorter
         bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or without an end
         bytesOf(2u, id(5)), // switches the levels of an effect, but does not say whether on or off
     };
-    for (const std::string &payload : broken)
+    for (const std::string &payload : invalidCommands)
     {
         Game game; // A new game for each case: until a tool has left, the next one is refused.
         Tool tool(game.setup.profilePort, game.update);
-        introduce(tool);
+        sendIntroduction(tool);
         tool.next(kLiveUpdate, kIntroduction);
         tool.send(kLiveUpdate, kCommand, payload);
         EXPECT_TRUE(tool.waitUntilCutOff());

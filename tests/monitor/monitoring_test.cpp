@@ -70,7 +70,7 @@ struct Levels
     static Levels read(PacketReader &in)
     {
         Levels levels;
-        for (int left = in.get<uint8_t>(); left > 0; --left)
+        for (int channelsLeft = in.get<uint8_t>(); channelsLeft > 0; --channelsLeft)
         {
             levels.peak.push_back(float(in.get<uint16_t>()) / 65535 * 4);
             levels.rms.push_back(float(in.get<uint16_t>()) / 65535 * 4);
@@ -101,17 +101,17 @@ struct Meters
         PacketReader in(packet);
         EXPECT_EQ(in.get<uint32_t>(), 3u);
         in.get<uint64_t>();
-        for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
+        for (uint32_t remaining = in.get<uint32_t>(); remaining > 0; --remaining)
         {
             Meters &bus = buses[in.modelNumber()];
-            bus.readOne(in);
+            bus.readBus(in);
         }
         EXPECT_TRUE(in.isAtEnd());
         return buses;
     }
 
 private:
-    void readOne(PacketReader &in)
+    void readBus(PacketReader &in)
     {
         in.get<uint32_t>();
         const uint16_t flags = in.get<uint16_t>();
@@ -124,22 +124,22 @@ private:
             Levels::read(in);
         if (flags & 0x8)
             output = Levels::read(in);
-        for (uint32_t left = flags & 0x10 ? in.get<uint32_t>() : 0; left > 0; --left)
+        for (uint32_t remaining = flags & 0x10 ? in.get<uint32_t>() : 0; remaining > 0; --remaining)
         {
             in.modelNumber();
             effects.push_back(in.get<uint8_t>() ? Levels::read(in) : Levels());
             in.compact();
             in.varint();
         }
-        const auto readNumbers = [&](int count, std::map<uint32_t, std::vector<float>> &all)
+        const auto readNumbers = [&](int count, std::map<uint32_t, std::vector<float>> &numbersByEffect)
         {
-            for (uint32_t left = in.get<uint32_t>(); left > 0; --left)
-                for (std::vector<float> &numbers = all[in.varint()]; int(numbers.size()) < count;)
+            for (uint32_t remaining = in.get<uint32_t>(); remaining > 0; --remaining)
+                for (std::vector<float> &numbers = numbersByEffect[in.varint()]; int(numbers.size()) < count;)
                     numbers.push_back(in.get<float>());
         };
         if (flags & 0x20)
             readNumbers(72, loudness);
-        for (uint32_t left = flags & 0x200 ? in.get<uint32_t>() : 0; left > 0; --left)
+        for (uint32_t remaining = flags & 0x200 ? in.get<uint32_t>() : 0; remaining > 0; --remaining)
         {
             Spectrum &spectrum = spectra[in.varint()];
             spectrum.bins.resize(size_t(in.count()));
@@ -182,15 +182,15 @@ struct MonitoredRuntime
         runtime.renderBlocks(5);
     }
 
-    void switchTo(Tool &tool, Subtype subtype, bool on)
+    void sendSwitch(Tool &tool, Subtype subtype, bool on)
     {
         tool.send(kMonitoring, SWITCH, bytesOf(uint32_t(0), uint32_t(subtype), uint32_t(on)), 3);
     }
     // Switches a subtype on, and returns its first packet.
-    ToolPacket next(Subtype subtype)
+    ToolPacket switchOnAndReceive(Subtype subtype)
     {
         tool.subscribe(kMonitoring);
-        switchTo(tool, subtype, true);
+        sendSwitch(tool, subtype, true);
         return tool.next(kMonitoring, subtype);
     }
 
@@ -205,7 +205,7 @@ struct MonitoredRuntime
 TEST(Monitoring, ReportsTheStateOfTheRuntime)
 {
     MonitoredRuntime monitored;
-    const ToolPacket packet = monitored.next(STATISTICS);
+    const ToolPacket packet = monitored.switchOnAndReceive(STATISTICS);
     EXPECT_EQ(packet.version(), 3);
     PacketReader in(packet);
     EXPECT_EQ(in.get<uint32_t>(), 5u);
@@ -224,7 +224,7 @@ TEST(Monitoring, ReportsTheStateOfTheRuntime)
 TEST(Monitoring, ListsPlayingEvents)
 {
     MonitoredRuntime monitored;
-    const ToolPacket packet = monitored.next(HIERARCHY);
+    const ToolPacket packet = monitored.switchOnAndReceive(HIERARCHY);
     PacketReader in(packet);
     EXPECT_EQ(in.get<uint32_t>(), 6u);
     in.get<uint64_t>();
@@ -262,7 +262,7 @@ TEST(Monitoring, ListsPlayingEvents)
 TEST(Monitoring, MetersBusesAndEvents)
 {
     MonitoredRuntime monitored;
-    monitored.next(METERS); // the first packet also contains what was measured before
+    monitored.switchOnAndReceive(METERS); // the first packet also contains what was measured before
     std::map<uint32_t, Meters> buses;
     const auto hasMasterBus = [&]
     {
@@ -282,18 +282,18 @@ TEST(Monitoring, MetersBusesAndEvents)
 // A sine in the middle of a bin of the spectrum passes through one metering effect of each kind.
 TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
 {
-    constexpr uint32_t kSpectrum = 201, kLoudness = 202, kBands = 203;
-    constexpr int kLength = 2048, kBin = 43;
-    constexpr float kHz = float(kBin) * 48000 / kLength; // 1008
+    constexpr uint32_t kSpectrum = 201, kLoudness = 202, kCompressor = 203;
+    constexpr int kSpectrumFrames = 2048, kBin = 43;
+    constexpr float kToneHz = float(kBin) * 48000 / kSpectrumFrames; // 1008
     const EngineSetup setup = setupWithProfiler();
     EventRuntime runtime(
         ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, setup);
     EventBank bank;
     EventItem event{kEvent};
-    const Samples tone = sine(kHz, 48000, 480'000, 0.5f);
+    const Samples tone = sine(kToneHz, 48000, 480'000, 0.5f);
     event.triggered = {{bank.instrument(bank.waveform(stereo(tone, tone)), event), 0, 480'000}};
     event.effects = {bank.effect(29, {}, {.number = kSpectrum}), bank.effect(30, {}, {.number = kLoudness}),
-                     bank.effect(37, {}, {.number = kBands}), bank.effect(3, {})};
+                     bank.effect(37, {}, {.number = kCompressor}), bank.effect(3, {})};
     bank.add(event);
     runtime.load(bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
@@ -302,7 +302,7 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
     tool.subscribe(6);
     tool.send(6, 1, bytesOf(3u, 2u, uint8_t(0), 0x00020312u, id(EventBank::kMasterBus), id(0)), 3);
     tool.next(6, 1);
-    for (const uint32_t effect : {kSpectrum, kLoudness, kBands})
+    for (const uint32_t effect : {kSpectrum, kLoudness, kCompressor})
         tool.send(6, 2, bytesOf(2u, id(effect), uint8_t(1)));
     tool.subscribe(kMonitoring);
     tool.send(kMonitoring, SWITCH, bytesOf(0u, uint32_t(METERS), 1u), 3);
@@ -330,16 +330,16 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
     EXPECT_NEAR(track.loudness.at(1)[0], -6.02f, 0.05f);
 
     const Meters::Spectrum &spectrum = track.spectra.at(0);
-    EXPECT_EQ(spectrum.binHz, 48000.0f / kLength);
+    EXPECT_EQ(spectrum.binHz, 48000.0f / kSpectrumFrames);
     ASSERT_EQ(spectrum.bins.size(), 2u);
     const std::vector<uint8_t> &bins = spectrum.bins[1];
-    ASSERT_EQ(bins.size(), size_t(kLength / 2));
+    ASSERT_EQ(bins.size(), size_t(kSpectrumFrames / 2));
     EXPECT_EQ(std::max_element(bins.begin(), bins.end()) - bins.begin(), kBin);
     // With a Hamming window, the bins beside the peak have 0.23 / 0.54 of its amplitude, which is 7.41 dB less. A bin
     // has 255 steps for 90 dB.
     EXPECT_NEAR(bins[kBin] - bins[kBin - 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(bins[kBin] - bins[kBin + 1], 7.41 / 90 * 255, 1);
-    EXPECT_NEAR(spectrum.centroidHz, kHz, spectrum.binHz);
+    EXPECT_NEAR(spectrum.centroidHz, kToneHz, spectrum.binHz);
 
     EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "the equaliser changes no band";
 }
@@ -348,7 +348,7 @@ TEST(Monitoring, SendsTheOutput)
 {
     MonitoredRuntime monitored;
     // The first packet contains a fade-in, because the unit that captures the output has just been connected.
-    monitored.next(OUTPUT);
+    monitored.switchOnAndReceive(OUTPUT);
     ToolPacket packet = monitored.tool.next(kMonitoring, OUTPUT);
     for (int block = 0; block < 20; ++block)
     {
@@ -373,8 +373,8 @@ TEST(Monitoring, SendsTheOutput)
 TEST(Monitoring, SendsTheCommandsOfTheHost)
 {
     MonitoredRuntime monitored;
-    const ToolPacket first = monitored.next(COMMANDS);
-    EXPECT_EQ(first.at<uint32_t>(12), 1u);
+    const ToolPacket firstPacket = monitored.switchOnAndReceive(COMMANDS);
+    EXPECT_EQ(firstPacket.at<uint32_t>(12), 1u);
     EXPECT_EQ(monitored.instance->setPitch(0.5f), ZIRK_OK);
     const std::string line =
         "EventInstance::setPitch, " + std::to_string(uint32_t(uintptr_t(monitored.instance))) + ", 0.5\n";
@@ -393,17 +393,17 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
     monitored.tool.subscribe(kGroups);
     const ToolPacket packet = monitored.tool.next(kGroups);
     ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
-    std::map<std::string, uint64_t> objects, parents;
+    std::map<std::string, uint64_t> groupIds, parentIds;
     for (size_t at = 12; at < packet.bytes.size(); at += 296)
     {
         const std::string name = packet.bytes.substr(at + 36, 256).c_str();
-        objects[name] = packet.at<uint64_t>(at);
-        parents[name] = packet.at<uint64_t>(at + 8);
+        groupIds[name] = packet.at<uint64_t>(at);
+        parentIds[name] = packet.at<uint64_t>(at + 8);
     }
-    EXPECT_TRUE(objects.contains("Global Master Bus"));
-    EXPECT_TRUE(objects.contains("Master Bus: Tone"));
-    EXPECT_TRUE(objects.contains("Event: Tone"));
-    EXPECT_EQ(parents["Instrument"], objects["Event: Tone"]);
+    EXPECT_TRUE(groupIds.contains("Global Master Bus"));
+    EXPECT_TRUE(groupIds.contains("Master Bus: Tone"));
+    EXPECT_TRUE(groupIds.contains("Event: Tone"));
+    EXPECT_EQ(parentIds["Instrument"], groupIds["Event: Tone"]);
 
     monitored.tool.send(kGroups, 1, "show audibility");
     const auto showsAudibility = [&]
@@ -414,27 +414,27 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
 TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
 {
     MonitoredRuntime monitored;
-    monitored.next(OUTPUT);
-    Tool other(monitored.setup.profilePort, monitored.update);
-    const int before = memoryInUse();
-    int most = 0;
+    monitored.switchOnAndReceive(OUTPUT);
+    Tool secondTool(monitored.setup.profilePort, monitored.update);
+    const int memoryBefore = memoryInUse();
+    int highestMemory = 0;
     for (int i = 0; i < 5000; ++i) // 10 MB of output, which the tool does not read
     {
         monitored.runtime.renderBlocks(1);
-        most = std::max(most, memoryInUse());
+        highestMemory = std::max(highestMemory, memoryInUse());
     }
-    EXPECT_LT(most - before, 3'000'000);
+    EXPECT_LT(highestMemory - memoryBefore, 3'000'000);
 
     monitored.tool.disconnect();
-    other.subscribe(kMonitoring);
-    monitored.switchTo(other, STATISTICS, true);
-    other.next(kMonitoring, STATISTICS);
-    const auto isQuiet = [&] // the game stops sending the output, because no connected tool wants it any more
+    secondTool.subscribe(kMonitoring);
+    monitored.sendSwitch(secondTool, STATISTICS, true);
+    secondTool.next(kMonitoring, STATISTICS);
+    const auto hasOutputStopped = [&] // the game stops sending the output, because no connected tool wants it any more
     {
-        while (other.has(kMonitoring, OUTPUT))
-            other.next(kMonitoring, OUTPUT);
+        while (secondTool.has(kMonitoring, OUTPUT))
+            secondTool.next(kMonitoring, OUTPUT);
         monitored.runtime.renderBlocks(20);
-        return !other.has(kMonitoring, OUTPUT);
+        return !secondTool.has(kMonitoring, OUTPUT);
     };
-    EXPECT_TRUE(waitUntil(isQuiet));
+    EXPECT_TRUE(waitUntil(hasOutputStopped));
 }

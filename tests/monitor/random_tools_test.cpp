@@ -15,7 +15,7 @@ namespace
 {
 constexpr uint32_t kEvent = 100, kSpectrum = 200, kLoudness = 201;
 
-EventBank tone()
+EventBank makeBankWithTone()
 {
     EventBank bank;
     EventItem event{kEvent};
@@ -29,22 +29,24 @@ class RandomTool
 {
 public:
     // `bank` is the path of the bank that the game has loaded.
-    RandomTool(int port, unsigned seed, const std::string &bank) : mPort(port), mRandom(seed), mBank(bank) {}
+    RandomTool(int port, unsigned seed, const std::string &bankPath) : mPort(port), mRandom(seed), mBankPath(bankPath)
+    {
+    }
 
     void run(const std::atomic<bool> &isOver)
     {
         while (!isOver)
         {
             const int socket = connect();
-            for (int left = below(200); left > 0 && !isOver; --left)
-                sendSomething(socket);
+            for (int messagesLeft = randomBelow(200); messagesLeft > 0 && !isOver; --messagesLeft)
+                sendRandomMessage(socket);
             close(socket);
         }
     }
 
 private:
-    unsigned below(unsigned end) { return unsigned(mRandom() % end); }
-    std::string bytes(size_t count)
+    unsigned randomBelow(unsigned end) { return unsigned(mRandom() % end); }
+    std::string randomBytes(size_t count)
     {
         std::string all(count, 0);
         for (char &byte : all)
@@ -52,10 +54,12 @@ private:
         return all;
     }
     // Prefers small numbers: messages with them are more often valid.
-    uint32_t number()
+    uint32_t randomNumber()
     {
         constexpr uint32_t kEdges[] = {0, 1, 12, 0x8000, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
-        return below(3) ? below(8) : below(2) ? kEdges[below(std::size(kEdges))] : uint32_t(mRandom());
+        return randomBelow(3)   ? randomBelow(8)
+               : randomBelow(2) ? kEdges[randomBelow(std::size(kEdges))]
+                                : uint32_t(mRandom());
     }
 
     // Returns a socket, which is not connected if the game has refused the tool.
@@ -71,13 +75,13 @@ private:
         return tool;
     }
 
-    void sendSomething(int socket)
+    void sendRandomMessage(int socket)
     {
         std::string out;
-        switch (below(10))
+        switch (randomBelow(10))
         {
         case 0:
-            usleep(below(2000));
+            usleep(randomBelow(2000));
             return;
         case 1:
         case 2:
@@ -87,81 +91,87 @@ private:
             return;
         }
         case 3:
-            out = message(0, 0, bytesOf(uint8_t(below(12)), uint8_t(below(3) ? 255 : below(8)), number()));
+            out = makeMessage(
+                0, 0,
+                bytesOf(uint8_t(randomBelow(12)), uint8_t(randomBelow(3) ? 255 : randomBelow(8)), randomNumber()));
             break;
         case 4:
-            out = message(8, 0, bytesOf(below(10) ? 0 : number(), number(), number()));
+            out = makeMessage(8, 0, bytesOf(randomBelow(10) ? 0 : randomNumber(), randomNumber(), randomNumber()));
             break;
         case 5: // files
-            if (below(2))
-                out = message(10, 0, bytesOf(number(), 0u, path()));
+            if (randomBelow(2))
+                out = makeMessage(10, 0, bytesOf(randomNumber(), 0u, randomPath()));
             else
             {
                 constexpr size_t kNumbers[] = {3, 3, 5, 1};
-                const unsigned subtype = below(4);
-                const std::string numbers = bytesOf(number(), number(), number(), number(), number());
-                out = message(10, uint8_t(1 + subtype), numbers.substr(0, kNumbers[subtype] * 4));
+                const unsigned subtype = randomBelow(4);
+                const std::string numbers =
+                    bytesOf(randomNumber(), randomNumber(), randomNumber(), randomNumber(), randomNumber());
+                out = makeMessage(10, uint8_t(1 + subtype), numbers.substr(0, kNumbers[subtype] * 4));
             }
             break;
         case 6: // names, display modes
-            out = message(below(2) ? 1 : 7, uint8_t(below(2) ? 1 : 4), below(2) ? "Show Delays" : "Show Audibility");
+            out = makeMessage(randomBelow(2) ? 1 : 7, uint8_t(randomBelow(2) ? 1 : 4),
+                              randomBelow(2) ? "Show Delays" : "Show Audibility");
             break;
         case 7:
-            out = message(uint8_t(below(12)), uint8_t(below(8)), bytes(below(100)));
-            if (!below(10))
-                out = bytes(below(40));
+            out = makeMessage(uint8_t(randomBelow(12)), uint8_t(randomBelow(8)), randomBytes(randomBelow(100)));
+            if (!randomBelow(10))
+                out = randomBytes(randomBelow(40));
             break;
         case 8: // introduces itself as an authoring tool
-            out = message(0, 0, bytesOf(uint8_t(6), uint8_t(255), 0xFFFFFFFFu)) +
-                  message(6, 1, bytesOf(3u, 2u, uint8_t(!below(8)), 0x00020312u, id(below(4)), id(0)), 3);
+            out =
+                makeMessage(0, 0, bytesOf(uint8_t(6), uint8_t(255), 0xFFFFFFFFu)) +
+                makeMessage(6, 1, bytesOf(3u, 2u, uint8_t(!randomBelow(8)), 0x00020312u, id(randomBelow(4)), id(0)), 3);
             break;
         case 9: // sends a live update
-            if (below(2))
-                out = message(6, 2, bytesOf(2u, id(below(2) ? kSpectrum : kLoudness), uint8_t(below(2))));
+            if (randomBelow(2))
+                out =
+                    makeMessage(6, 2, bytesOf(2u, id(randomBelow(2) ? kSpectrum : kLoudness), uint8_t(randomBelow(2))));
             else
             {
-                const std::string file = below(3) ? mBank : path().c_str();
-                out = message(6, 2, bytesOf(1u, uint16_t(file.size()), file));
+                const std::string file = randomBelow(3) ? mBankPath : randomPath().c_str();
+                out = makeMessage(6, 2, bytesOf(1u, uint16_t(file.size()), file));
             }
         }
-        if (!below(100))
+        if (!randomBelow(100))
             out.resize(out.size() / 2);
         send(socket, out.data(), out.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
     }
 
-    std::string path()
+    std::string randomPath()
     {
         constexpr const char *kPaths[] = {"/proc/self/exe", "/dev/zero", "/tmp", "/etc/passwd", ""};
-        std::string path = below(8) ? kPaths[below(std::size(kPaths))] : bytes(255);
+        std::string path = randomBelow(8) ? kPaths[randomBelow(std::size(kPaths))] : randomBytes(255);
         path.resize(256);
         return path;
     }
-    std::string message(uint8_t type, uint8_t subtype, const std::string &payload, uint8_t version = 0)
+    std::string makeMessage(uint8_t type, uint8_t subtype, const std::string &payload, uint8_t version = 0)
     {
-        const uint32_t size = below(50) ? uint32_t(12 + payload.size()) : number();
+        const uint32_t size = randomBelow(50) ? uint32_t(12 + payload.size()) : randomNumber();
         constexpr uint8_t kVersions[] = {0, 3, 6};
-        version = version ? version : type == 8 ? 3 : type == 1 ? 6 : kVersions[below(3)];
+        version = version ? version : type == 8 ? 3 : type == 1 ? 6 : kVersions[randomBelow(3)];
         return bytesOf(size, 0u, type, subtype, version, uint8_t(0), payload);
     }
 
     const int mPort;
     std::mt19937 mRandom;
-    const std::string mBank;
+    const std::string mBankPath;
 };
 } // namespace
 
 TEST(RandomTools, DoNotChangeTheOutput)
 {
     constexpr int kTools = 4;
-    const std::string file = testing::TempDir() + "tone.bank";
-    std::ofstream(file, std::ios::binary) << tone().bytes();
+    const std::string bankPath = testing::TempDir() + "tone.bank";
+    std::ofstream(bankPath, std::ios::binary) << makeBankWithTone().bytes();
     for (const int seed : Seeds(2))
     {
         const EngineSetup setup = setupWithProfiler();
         EventRuntime runtime(ZIRK_QUORIN_INIT_LIVE_UPDATE | ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
                                  ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                              setup);
-        runtime.load(tone());
+        runtime.load(makeBankWithTone());
         ZIRK::Quorin::EventInstance *instance = runtime.create(kEvent);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float level = runtime.renderBlocks(10).left().back();
@@ -171,7 +181,7 @@ TEST(RandomTools, DoNotChangeTheOutput)
         std::vector<std::thread> tools;
         for (int i = 0; i < kTools; ++i)
             tools.emplace_back([&, i]
-                               { RandomTool(setup.profilePort, unsigned(seed * kTools + i), file).run(isOver); });
+                               { RandomTool(setup.profilePort, unsigned(seed * kTools + i), bankPath).run(isOver); });
         for (int i = 0; i < 50; ++i)
         {
             const Samples heard = runtime.renderBlocks(5).left();

@@ -66,13 +66,14 @@ TEST(DlsBank, StreamsEachWaveInItsOwnFormat)
 
 TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
 {
-    const DlsConnection slow = {0, 0, 0x206, 1000}, loud = {0, 0, 1, 7};
+    const DlsConnection attackConnection = {0, 0, 0x206, 1000}, gainConnection = {0, 0, 1, 7};
     DlsFile bank;
     bank.waves = {{.samples = silence(10), .name = "a"}, {.samples = silence(20), .name = "b"}};
-    bank.instruments = {{.program = 3,
-                         .regions = {{.wave = 1, .keyHigh = 59, .articulation = {slow}}, {.wave = 0, .keyLow = 60}},
-                         .name = "Bells"},
-                        {.bank = 0x80000000, .articulation = {slow, loud}}};
+    bank.instruments = {
+        {.program = 3,
+         .regions = {{.wave = 1, .keyHigh = 59, .articulation = {attackConnection}}, {.wave = 0, .keyLow = 60}},
+         .name = "Bells"},
+        {.bank = 0x80000000, .articulation = {attackConnection, gainConnection}}};
     std::string bytes = bank.bytes();
     // Lists the links to the waves in another order than the waves themselves.
     const size_t links = bytes.find("ptbl") + 16;
@@ -100,11 +101,12 @@ TEST(DlsBank, InvalidBanksAreRefused)
 {
     DlsFile bank;
     bank.waves = {{.samples = silence(10)}};
-    const std::string good = bank.bytes();
+    const std::string validBytes = bank.bytes();
     DlsFile noInstruments = bank, noWaves = bank;
     noInstruments.instruments.clear();
     noWaves.waves.clear();
-    for (const std::string &bytes : {std::string("RIFX") + good.substr(4), good.substr(0, 8) + "WAVE" + good.substr(12),
-                                     good.substr(0, 10), noInstruments.bytes(), noWaves.bytes()})
+    for (const std::string &bytes :
+         {std::string("RIFX") + validBytes.substr(4), validBytes.substr(0, 8) + "WAVE" + validBytes.substr(12),
+          validBytes.substr(0, 10), noInstruments.bytes(), noWaves.bytes()})
         EXPECT_EQ(OpenCodec(bytes, CodecDLS::getDescription()).result, ZIRK_ERR_FORMAT);
 }
