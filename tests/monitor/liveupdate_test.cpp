@@ -13,9 +13,9 @@ namespace
 {
 constexpr uint8_t kLiveUpdate = 6;                                // type of the packets
 constexpr uint8_t kIntroduction = 1, kCommand = 2, kFromGame = 3; // their subtypes
-constexpr uint32_t kVersion = 0x00020312;
+constexpr uint32_t kVersion = 0x00020312;                         // ZIRK_VERSION of the game and of the tool
 
-// Makes a bank with an event that plays a tone.
+// Makes a bank with an event that plays a tone at this volume. The bank also contains a hash of the event.
 EventBank bankWithTone(float decibels)
 {
     EventBank bank;
@@ -34,6 +34,7 @@ ZIRK_RESULT countConnectedTools(ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBAC
     return ZIRK_OK;
 }
 
+// A game that accepts an authoring tool, and plays an event.
 struct Game
 {
     Game()
@@ -53,6 +54,8 @@ struct Game
     const std::function<void()> update = [this] { runtime.renderBlocks(1); };
 };
 
+// Makes the packet by which a tool says which version it has, and to which project it belongs: that with this master
+// bus.
 std::string makeIntroduction(uint32_t version, uint32_t masterBus)
 {
     return bytesOf(3u, 2u, uint8_t(0), version, id(masterBus), id(0));
@@ -64,6 +67,7 @@ void sendIntroduction(Tool &tool, uint32_t masterBus = EventBank::kMasterBus)
     tool.send(kLiveUpdate, kIntroduction, makeIntroduction(kVersion, masterBus), 3);
 }
 
+// Writes the bank to a file, and sends the path of this file to the game.
 void sendBank(Tool &tool, const EventBank &bank)
 {
     const std::string path = testing::TempDir() + "pushed.bank";
@@ -80,14 +84,13 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     const ToolPacket answer = tool.next(kLiveUpdate, kIntroduction);
     EXPECT_EQ(answer.bytes.size(), 57u);
     EXPECT_EQ(answer.version(), 3);
-    EXPECT_EQ(answer.at<uint32_t>(12), 3u); // commands
-    EXPECT_EQ(answer.at<uint32_t>(16), 2u); // stereo
+    EXPECT_EQ(answer.at<uint32_t>(12), 3u); // number of commands that the game knows
+    EXPECT_EQ(answer.at<uint32_t>(16), 2u); // speaker mode: stereo
     EXPECT_EQ(answer.at<uint8_t>(20), 0);   // 0: accepted
     EXPECT_EQ(answer.at<uint32_t>(21), kVersion);
     EXPECT_EQ(answer.at<uint32_t>(25), EventBank::kMasterBus);
-    const ToolPacket hashes =
-        tool.next(kLiveUpdate,
-                  kFromGame); // hashes of the models in the loaded banks, by which the tool finds out what it must send
+    // The game sends hashes of the models in its banks. They show the tool which models it must send.
+    const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame);
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
     EXPECT_EQ(gConnectedTools, 1);
 
@@ -124,10 +127,11 @@ TEST(LiveUpdateLink, IgnoresChangesFromToolsWithAnotherVersionOrGameAndFromASeco
     Tool firstTool(game.setup.profilePort, game.update), secondTool(game.setup.profilePort, game.update);
     firstTool.subscribe(kLiveUpdate);
     firstTool.send(kLiveUpdate, kIntroduction, makeIntroduction(0x00020200, EventBank::kMasterBus), 3);
+    // The byte at 20 is 1 if the game refuses the tool.
     EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
-    sendIntroduction(firstTool, 77); // the master bus of another game
+    sendIntroduction(firstTool, 77); // 77: the master bus of another game
     EXPECT_EQ(firstTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
-    sendIntroduction(secondTool); // only one tool at a time
+    sendIntroduction(secondTool); // refused, because a game accepts only one tool at a time
     EXPECT_EQ(secondTool.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
 
     const float levelBefore = game.level();
@@ -143,8 +147,8 @@ TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
     const std::string invalidCommands[] = {
         "",                                              // no command at all
         bytesOf(1u, uint16_t(40), "short"),              // a path that is longer than the message
-        bytesOf(1u, uint16_t(2), "long"),                // or shorter
-        bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or without an end
+        bytesOf(1u, uint16_t(2), "long"),                // a path that is shorter than the message
+        bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // a path without an end
         bytesOf(2u, id(5)), // switches the levels of an effect, but does not say whether on or off
     };
     for (const std::string &payload : invalidCommands)

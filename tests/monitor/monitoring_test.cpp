@@ -9,8 +9,9 @@
 
 namespace
 {
-constexpr uint8_t kMonitoring = 8;
-constexpr uint8_t kGroups = 7;
+constexpr uint8_t kMonitoring = 8; // type of the packets that these tests read
+constexpr uint8_t kGroups = 7;     // type of the packets with the channel groups of the engine
+// What a packet of the type kMonitoring contains.
 enum Subtype : uint8_t
 {
     SWITCH, // from the tool: switches one of the following subtypes on or off
@@ -20,9 +21,9 @@ enum Subtype : uint8_t
     COMMANDS,
     METERS
 };
-constexpr uint32_t kEvent = 100, kParameter = 200;
+constexpr uint32_t kEvent = 100, kParameter = 200; // model numbers
 
-// Reads the values of a packet one after another.
+// Reads the values of a packet one after another. By default, it begins after the header, which has 12 bytes.
 struct PacketReader
 {
     explicit PacketReader(const ToolPacket &packet, size_t offset = 12) : packet(packet), offset(offset) {}
@@ -39,11 +40,13 @@ struct PacketReader
         const uint32_t low = get<uint16_t>();
         return low & 0x8000 ? (low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15 : low;
     }
+    // The same format for signed numbers.
     int compactSigned()
     {
         const uint16_t low = get<uint16_t>();
         return low & 0x8000 ? int((low & 0x7FFF) | uint32_t(get<uint16_t>()) << 15) : int(int16_t(low << 1)) >> 1;
     }
+    // Each byte has 7 bits of the number, the lowest ones first. If bit 7 is set, another byte follows.
     uint32_t varint()
     {
         uint32_t value = 0;
@@ -63,6 +66,7 @@ struct PacketReader
     size_t offset;
 };
 
+// The level of each channel; 1 is full scale.
 struct Levels
 {
     std::vector<float> peak, rms;
@@ -90,9 +94,11 @@ struct Meters
 
     std::vector<Levels> effects; // empty for effects that the tool has not selected
     Levels output;
-    std::map<uint32_t, std::vector<float>> loudness, responses; // by the index of the effect
-    std::map<uint32_t, Spectrum> spectra;
-    uint32_t event = 0;
+    // The values of loudness meters and multiband compressors, by the index of the effect on the bus. The first value
+    // of a loudness meter is the loudness of the last 400 ms in LUFS. A compressor has the gain of each band.
+    std::map<uint32_t, std::vector<float>> loudness, responses;
+    std::map<uint32_t, Spectrum> spectra; // also by the index of the effect
+    uint32_t event = 0;                   // number of the event to which the bus belongs; 0 for a bus of the mixer
 
     // Returns the meters of all buses in a packet, by the numbers of the buses.
     static std::map<uint32_t, Meters> read(const ToolPacket &packet)
@@ -182,6 +188,7 @@ struct MonitoredRuntime
         runtime.renderBlocks(5);
     }
 
+    // Requests packets of this subtype, or cancels the request.
     void sendSwitch(Tool &tool, Subtype subtype, bool on)
     {
         tool.send(kMonitoring, SWITCH, bytesOf(uint32_t(0), uint32_t(subtype), uint32_t(on)), 3);
@@ -233,8 +240,8 @@ TEST(Monitoring, ListsPlayingEvents)
     EXPECT_EQ(in.modelNumber(), kEvent);
     EXPECT_EQ(in.compact(), 0u);
     EXPECT_EQ(in.count(), 1); // instances
-    EXPECT_EQ(in.count(), 1); // playing ones
-    EXPECT_EQ(in.count(), 0); // index of the first one
+    EXPECT_EQ(in.count(), 1); // playing instances
+    EXPECT_EQ(in.count(), 0); // index of the first playing instance
     EXPECT_EQ(in.count(), 1); // parameters
     EXPECT_EQ(in.count(), 0);
 
@@ -262,7 +269,7 @@ TEST(Monitoring, ListsPlayingEvents)
 TEST(Monitoring, MetersBusesAndEvents)
 {
     MonitoredRuntime monitored;
-    monitored.switchOnAndReceive(METERS); // the first packet also contains what was measured before
+    monitored.switchOnAndReceive(METERS); // the first packet contains no levels yet, because the meters were off
     std::map<uint32_t, Meters> buses;
     const auto hasMasterBus = [&]
     {
@@ -279,10 +286,10 @@ TEST(Monitoring, MetersBusesAndEvents)
     }
 }
 
-// A sine in the middle of a bin of the spectrum passes through one metering effect of each kind.
+// A sine, whose frequency is the middle of a bin of the spectrum, passes through one effect of each kind that measures.
 TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
 {
-    constexpr uint32_t kSpectrum = 201, kLoudness = 202, kCompressor = 203;
+    constexpr uint32_t kSpectrum = 201, kLoudness = 202, kCompressor = 203; // model numbers of the effects
     constexpr int kSpectrumFrames = 2048, kBin = 43;
     constexpr float kToneHz = float(kBin) * 48000 / kSpectrumFrames; // 1008
     const EngineSetup setup = setupWithProfiler();
@@ -299,6 +306,8 @@ TEST(Monitoring, SendsTheMeasurementsOfSelectedEffects)
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
 
     Tool tool(setup.profilePort, [&] { runtime.renderBlocks(1); });
+    // Packets of type 6 are for live updates. The tool introduces itself as an authoring tool, and selects three
+    // effects.
     tool.subscribe(6);
     tool.send(6, 1, bytesOf(3u, 2u, uint8_t(0), 0x00020312u, id(EventBank::kMasterBus), id(0)), 3);
     tool.next(6, 1);
@@ -357,6 +366,7 @@ TEST(Monitoring, SendsTheOutput)
         EXPECT_EQ(packet.at<uint32_t>(12), 2u);
         EXPECT_EQ(packet.at<uint32_t>(40), 512u);
         EXPECT_EQ(packet.at<uint32_t>(44), 2u);
+        // The peak of the block; the samples are stored relative to this level.
         EXPECT_NEAR(packet.at<float>(48), 0.5f, 1e-4f);
         EXPECT_EQ(packet.at<uint32_t>(52), 48000u);
         for (size_t frame = 0; frame < 512; ++frame)
@@ -393,6 +403,7 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
     monitored.tool.subscribe(kGroups);
     const ToolPacket packet = monitored.tool.next(kGroups);
     ASSERT_EQ((packet.bytes.size() - 12) % 296, 0u);
+    // Each group has 296 bytes: its ID, the ID of its parent, and at 36 its name.
     std::map<std::string, uint64_t> groupIds, parentIds;
     for (size_t at = 12; at < packet.bytes.size(); at += 296)
     {

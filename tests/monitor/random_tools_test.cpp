@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr uint32_t kEvent = 100, kSpectrum = 200, kLoudness = 201;
+constexpr uint32_t kEvent = 100, kSpectrum = 200, kLoudness = 201; // model numbers of an event and of its effects
 
 EventBank makeBankWithTone()
 {
@@ -25,10 +25,11 @@ EventBank makeBankWithTone()
     return bank;
 }
 
+// Connects to a game again and again, and sends random messages.
 class RandomTool
 {
 public:
-    // `bank` is the path of the bank that the game has loaded.
+    // `bankPath` is a file with the bank that the game has loaded.
     RandomTool(int port, unsigned seed, const std::string &bankPath) : mPort(port), mRandom(seed), mBankPath(bankPath)
     {
     }
@@ -53,7 +54,7 @@ private:
             byte = char(mRandom());
         return all;
     }
-    // Prefers small numbers: messages with them are more often valid.
+    // Prefers small numbers, because a message with small numbers is more often valid.
     uint32_t randomNumber()
     {
         constexpr uint32_t kEdges[] = {0, 1, 12, 0x8000, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
@@ -90,15 +91,15 @@ private:
             recv(socket, in, sizeof in, MSG_DONTWAIT);
             return;
         }
-        case 3:
+        case 3: // requests packets of a random type
             out = makeMessage(
                 0, 0,
                 bytesOf(uint8_t(randomBelow(12)), uint8_t(randomBelow(3) ? 255 : randomBelow(8)), randomNumber()));
             break;
-        case 4:
+        case 4: // switches a kind of monitoring packets on or off
             out = makeMessage(8, 0, bytesOf(randomBelow(10) ? 0 : randomNumber(), randomNumber(), randomNumber()));
             break;
-        case 5: // files
+        case 5: // opens, reads or closes a remote file
             if (randomBelow(2))
                 out = makeMessage(10, 0, bytesOf(randomNumber(), 0u, randomPath()));
             else
@@ -110,11 +111,11 @@ private:
                 out = makeMessage(10, uint8_t(1 + subtype), numbers.substr(0, kNumbers[subtype] * 4));
             }
             break;
-        case 6: // names, display modes
+        case 6: // asks the game to show delays or levels in the names of units and groups
             out = makeMessage(randomBelow(2) ? 1 : 7, uint8_t(randomBelow(2) ? 1 : 4),
                               randomBelow(2) ? "Show Delays" : "Show Audibility");
             break;
-        case 7:
+        case 7: // sends random bytes, usually with a valid header
             out = makeMessage(uint8_t(randomBelow(12)), uint8_t(randomBelow(8)), randomBytes(randomBelow(100)));
             if (!randomBelow(10))
                 out = randomBytes(randomBelow(40));
@@ -124,7 +125,7 @@ private:
                 makeMessage(0, 0, bytesOf(uint8_t(6), uint8_t(255), 0xFFFFFFFFu)) +
                 makeMessage(6, 1, bytesOf(3u, 2u, uint8_t(!randomBelow(8)), 0x00020312u, id(randomBelow(4)), id(0)), 3);
             break;
-        case 9: // sends a live update
+        case 9: // selects an effect, or sends the path of a changed bank
             if (randomBelow(2))
                 out =
                     makeMessage(6, 2, bytesOf(2u, id(randomBelow(2) ? kSpectrum : kLoudness), uint8_t(randomBelow(2))));
@@ -146,6 +147,7 @@ private:
         path.resize(256);
         return path;
     }
+    // Adds a header to the payload. The size in the header is sometimes wrong.
     std::string makeMessage(uint8_t type, uint8_t subtype, const std::string &payload, uint8_t version = 0)
     {
         const uint32_t size = randomBelow(50) ? uint32_t(12 + payload.size()) : randomNumber();

@@ -25,6 +25,7 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
         ASSERT_EQ(codec->getWaveFormat(i, &codec.format), ZIRK_OK);
         ASSERT_EQ(codec->setPosition(i, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_STREQ(codec.format.name ? codec.format.name : "", wave.name.c_str());
+        // A wave that can't be decoded is one frame long.
         EXPECT_EQ(codec.format.lengthpcm, isPlayable ? ramp.size() / wave.channels : 1);
         if (!isPlayable)
             continue;
@@ -75,7 +76,7 @@ TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
          .name = "Bells"},
         {.bank = 0x80000000, .articulation = {attackConnection, gainConnection}}};
     std::string bytes = bank.bytes();
-    // Lists the links to the waves in another order than the waves themselves.
+    // The links to the waves are now in another order than the waves.
     const size_t links = bytes.find("ptbl") + 16;
     std::swap_ranges(&bytes[links], &bytes[links] + 4, &bytes[links] + 4);
     OpenCodec opened(bytes, CodecDLS::getDescription());
