@@ -305,14 +305,14 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
           {{.row = 4, .effect = commandNumber('S'), .parameter = 0xB1}}},
          {0, 0, 100, 100},
          64 + 9 + 64 + 5},
-        {"skipped order, end of the song", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
-        {"a jump also counts skipped orders",
+        {"the orders 254 and 255 are left out", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
+        {"a jump also counts the order 254",
          S3M,
          {0, 254, 1, 2},
          {{{.row = 0, .effect = kS3MJump, .parameter = 3}}, {}, {{.row = 0, .effect = kS3MBreak}}},
          {0, 200},
          2},
-        {"skipped orders", XM, {0, 254, 1, 255}, {{}, {}}, {0, 200}, 128},
+        {"the order 254 is skipped, and 255 ends the song", XM, {0, 254, 1, 255}, {{}, {}}, {0, 200}, 128},
     };
     for (const Case &test : cases)
     {
