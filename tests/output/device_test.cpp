@@ -28,18 +28,18 @@ protected:
 
     void init() { ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); }
 
-    ZIRK::Sound *sound(const Signal &signal, ZIRK_MODE mode = ZIRK_LOOP_NORMAL)
+    ZIRK::Sound *addSound(const Signal &signal, ZIRK_MODE mode = ZIRK_LOOP_NORMAL)
     {
         sounds.push_back(makeSound(system, signal, mode));
         return sounds.back();
     }
-    void play(const Signal &signal)
+    void playLooped(const Signal &signal)
     {
         ZIRK::Channel *channel = nullptr;
-        ASSERT_EQ(system->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
+        ASSERT_EQ(system->playSound(addSound(signal), nullptr, false, &channel), ZIRK_OK);
     }
 
-    ZIRK_OUTPUTTYPE output()
+    ZIRK_OUTPUTTYPE currentOutput()
     {
         ZIRK_OUTPUTTYPE type = ZIRK_OUTPUTTYPE_AUTODETECT;
         EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
@@ -47,7 +47,7 @@ protected:
     }
     // Updates the engine until it plays on `device`. An open stream doesn't show that yet, because the search for
     // devices also opens each of them for a moment.
-    bool waitUntilItPlaysOn(const FakeDevice &device)
+    bool waitUntilEnginePlaysOn(const FakeDevice &device)
     {
         return waitUntil(
             [&]
@@ -73,7 +73,7 @@ protected:
     std::vector<ZIRK::Sound *> sounds;
 };
 
-float lastLevel(const FakeDevice &device, int channel)
+float latestPeak(const FakeDevice &device, int channel)
 {
     return peak(device.signal.channel(channel, device.signal.frames() - 100));
 }
@@ -84,7 +84,7 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
     ASSERT_EQ(system->setDSPBufferSize(512, 3), ZIRK_OK);
     init();
-    play(mono(sine(480, 48000, 4800)));
+    playLooped(mono(sine(480, 48000, 4800)));
     audio.run(4410);
     speakers.signal.samples.clear();
     audio.run(44100);
@@ -115,10 +115,10 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
     {
         ASSERT_EQ(system->setSoftwareFormat(48000, c.mode, 8), ZIRK_OK);
         init();
-        play(allChannels);
+        playLooped(allChannels);
         audio.run(4000);
         for (int channel = 0; channel < 8; ++channel)
-            EXPECT_NEAR(lastLevel(speakers, channel), c.levels[size_t(channel)], 1e-5f) << c.mode << ' ' << channel;
+            EXPECT_NEAR(latestPeak(speakers, channel), c.levels[size_t(channel)], 1e-5f) << c.mode << ' ' << channel;
         ASSERT_EQ(system->close(), ZIRK_OK);
     }
 }
@@ -128,57 +128,57 @@ TEST_F(SoundDevice, MovesToTheNextDeviceThenToSilenceAndBack)
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
     init();
-    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    playLooped(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.run(3000);
-    EXPECT_EQ(lastLevel(headset, 0), 0.25f);
+    EXPECT_EQ(latestPeak(headset, 0), 0.25f);
 
     audio.unplug(headset);
-    EXPECT_TRUE(waitUntilItPlaysOn(screen));
+    EXPECT_TRUE(waitUntilEnginePlaysOn(screen));
     audio.run(3000);
-    EXPECT_EQ(lastLevel(screen, 1), 0.5f);
+    EXPECT_EQ(latestPeak(screen, 1), 0.5f);
 
     audio.unplug(screen);
-    while (output() != ZIRK_OUTPUTTYPE_NOSOUND)
+    while (currentOutput() != ZIRK_OUTPUTTYPE_NOSOUND)
         ASSERT_EQ(system->update(), ZIRK_OK);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
 
     headset.signal.samples.clear();
     audio.plugAgain(headset);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
-    EXPECT_EQ(lastLevel(headset, 0), 0.25f) << "the sound has played on all the time";
+    EXPECT_EQ(latestPeak(headset, 0), 0.25f) << "the sound has played on all the time";
 }
 
 TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
 {
     constexpr uint32_t kMaxUpdateMs = 50;
-    uint32_t shortest = UINT32_MAX; // the shortest of several tries, as the machine may be busy
-    for (int i = 0; i < 30 && shortest >= kMaxUpdateMs; ++i)
+    uint32_t shortestDelayMs = UINT32_MAX; // the shortest of several tries, as the machine may be busy
+    for (int i = 0; i < 30 && shortestDelayMs >= kMaxUpdateMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
         init();
         audio.run(3000);
         audio.unplug(speakers);
         ZIRK_OS_Time_Sleep(16); // until the game's next frame
-        uint32_t longest = 0;
-        while (output() != ZIRK_OUTPUTTYPE_NOSOUND)
+        uint32_t longestUpdateMs = 0;
+        while (currentOutput() != ZIRK_OUTPUTTYPE_NOSOUND)
         {
-            const uint32_t before = nowMs();
+            const uint32_t startMs = nowMs();
             ASSERT_EQ(system->update(), ZIRK_OK);
-            longest = std::max(longest, nowMs() - before);
+            longestUpdateMs = std::max(longestUpdateMs, nowMs() - startMs);
         }
-        shortest = std::min(shortest, longest);
+        shortestDelayMs = std::min(shortestDelayMs, longestUpdateMs);
         ASSERT_EQ(system->close(), ZIRK_OK);
     }
-    EXPECT_LT(shortest, kMaxUpdateMs);
+    EXPECT_LT(shortestDelayMs, kMaxUpdateMs);
 }
 
 TEST_F(SoundDevice, TheEngineStartsSilentlyWithoutADeviceAndReportsABusyOne)
 {
     init();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     ASSERT_EQ(system->close(), ZIRK_OK);
 
     audio.plug({.id = "busy", .format = {48000, 2}, .openResult = ZIRK_ERR_DEVICE_IN_USE});
@@ -191,40 +191,40 @@ TEST_F(SoundDevice, AServerThatAnswersLateIsFoundWithoutANotification)
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.listsDevices = false;
     init();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     audio.listsDevices = true;
-    EXPECT_TRUE(waitUntilItPlaysOn(speakers));
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_TRUE(waitUntilEnginePlaysOn(speakers));
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
 
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     audio.unplug(speakers);
     audio.plugAgain(speakers);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "the host has chosen this output";
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND) << "the host has chosen this output";
 }
 
 TEST_F(SoundDevice, ContinuesToPlayWhileTheSearchForDevicesHangs)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
-    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    playLooped(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.isListingBlocked = true;
     ZIRK_OS_DeviceListChanged();
     waitForDeviceList(); // a search for devices on the host's thread would hang here
     audio.run(3000);
-    EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
+    EXPECT_EQ(latestPeak(speakers, 0), 0.25f);
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "the host must not wait for the search";
     audio.isListingBlocked = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
     EXPECT_NE(speakers.stream, nullptr);
 }
 
 // The host asks for microphones right after the start, when a sound server may not answer yet.
-TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
+TEST_F(SoundDevice, MicrophonesAreListedWhenABusyServerAnswersLate)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
@@ -242,31 +242,31 @@ TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
             EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
             return count == 1;
         }));
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
 }
 
-TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
+TEST_F(SoundDevice, TheEngineFindsANewDeviceEvenIfTheHostHasADeviceListCallback)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     static int notifications;
     notifications = 0;
-    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    const auto countNotifications = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         ++notifications;
         return ZIRK_OK;
     };
-    ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
+    ASSERT_EQ(system->setCallback(countNotifications, ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED), ZIRK_OK);
     init();
     audio.unplug(speakers);
     EXPECT_TRUE(waitUntil(
         [&]
         {
             EXPECT_EQ(system->update(), ZIRK_OK);
-            return output() == ZIRK_OUTPUTTYPE_NOSOUND;
+            return currentOutput() == ZIRK_OUTPUTTYPE_NOSOUND;
         }));
     waitForDeviceList();
     audio.plugAgain(speakers);
-    EXPECT_TRUE(waitUntilItPlaysOn(speakers));
+    EXPECT_TRUE(waitUntilEnginePlaysOn(speakers));
     waitForDeviceList();
     EXPECT_EQ(notifications, 2);
 
@@ -284,7 +284,7 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
-    play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
+    playLooped(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.run(3000);
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
     EXPECT_EQ(speakers.stream, nullptr);
@@ -295,7 +295,7 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     speakers.signal.samples.clear();
     audio.run(3000);
-    EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
+    EXPECT_EQ(latestPeak(speakers, 0), 0.25f);
 }
 
 TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
@@ -316,14 +316,14 @@ TEST_F(SoundDevice, AStalledDeviceDoesNotBlockUpdateOrClose)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
-    unsigned int before, after;
-    ZIRK_OS_Time_GetMs(&before);
-    play(mono(constant(1, 480)));
+    unsigned int startMs, endMs;
+    ZIRK_OS_Time_GetMs(&startMs);
+    playLooped(mono(constant(1, 480)));
     for (int i = 0; i < 10; ++i)
         EXPECT_EQ(system->update(), ZIRK_OK);
     EXPECT_EQ(system->close(), ZIRK_OK);
-    ZIRK_OS_Time_GetMs(&after);
-    EXPECT_LT(after - before, 20'000u);
+    ZIRK_OS_Time_GetMs(&endMs);
+    EXPECT_LT(endMs - startMs, 20'000u);
 }
 
 TEST_F(SoundDevice, BufferStarvationIsReported)
@@ -331,12 +331,12 @@ TEST_F(SoundDevice, BufferStarvationIsReported)
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     static std::atomic<int> notifications;
     notifications = 0;
-    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    const auto countNotifications = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
         ++notifications;
         return ZIRK_OK;
     };
-    ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED), ZIRK_OK);
+    ASSERT_EQ(system->setCallback(countNotifications, ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED), ZIRK_OK);
     init();
     audio.run(3000);
     EXPECT_EQ(notifications, 0);
@@ -353,17 +353,17 @@ TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
     { return ZIRK_OS_Time_Sleep(2); };
     ASSERT_EQ(system->setCallback(slowDown, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
     init();
-    std::atomic<bool> mustEnd = false;
-    std::thread clock(
+    std::atomic<bool> mustStop = false;
+    std::thread deviceClock(
         [&]
         {
-            while (!mustEnd)
+            while (!mustStop)
                 audio.runFreely(4800);
         });
     ZIRK_OS_Time_Sleep(20);
     EXPECT_EQ(system->close(), ZIRK_OK);
-    mustEnd = true;
-    clock.join();
+    mustStop = true;
+    deviceClock.join();
 }
 
 // A sound server hangs, and answers the search for devices only when it continues. Only the call that needs the answer
@@ -386,8 +386,8 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
         EXPECT_EQ(system->update(), ZIRK_OK);
         audio.isListingBlocked = false;
         caller.join();
-        EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
-        EXPECT_TRUE(waitUntilItPlaysOn(speakers));
+        EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
+        EXPECT_TRUE(waitUntilEnginePlaysOn(speakers));
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
     }
     EXPECT_EQ(system->mixerResume(), ZIRK_OK);
@@ -396,36 +396,37 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
     EXPECT_EQ(count, 1);
 }
 
-TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
+TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     init();
     const struct
     {
-        const char *meanwhile;
+        const char *otherCall;
         std::function<ZIRK_RESULT()> call;
-        ZIRK_RESULT answer;
+        ZIRK_RESULT setDriverResult;
     } cases[] = {
         {"an update", [&] { return system->update(); }, ZIRK_OK},
         {"suspending the mixer", [&] { return system->mixerSuspend(); }, ZIRK_ERR_DEVICE_INIT},
         {"closing the engine", [&] { return system->close(); }, ZIRK_ERR_NOT_INITIALISED},
     };
-    for (const auto &[meanwhile, call, answer] : cases)
+    for (const auto &[otherCall, call, setDriverResult] : cases)
     {
-        SCOPED_TRACE(meanwhile);
+        SCOPED_TRACE(otherCall);
         audio.isOpeningBlocked = true;
-        std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
+        std::thread driverSetter([&, setDriverResult = setDriverResult]
+                                 { EXPECT_EQ(system->setDriver(1), setDriverResult); });
         EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
         EXPECT_NE(speakers.stream, nullptr) << "the old device still plays";
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
         audio.isOpeningBlocked = false;
         caller.join();
-        chooser.join();
-        EXPECT_EQ(headset.stream != nullptr, answer == ZIRK_OK);
+        driverSetter.join();
+        EXPECT_EQ(headset.stream != nullptr, setDriverResult == ZIRK_OK);
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
-        if (answer != ZIRK_ERR_NOT_INITIALISED)
+        if (setDriverResult != ZIRK_ERR_NOT_INITIALISED)
         {
             EXPECT_EQ(system->setDriver(0), ZIRK_OK);
         }
@@ -440,37 +441,37 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
     FakeDevice &microphone =
         audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
     init();
-    ZIRK::Sound *target = nullptr;
+    ZIRK::Sound *recordedSound = nullptr;
     const struct
     {
-        const char *what;
+        const char *otherCall;
         std::function<ZIRK_RESULT()> call;
-        bool records;
+        bool isRecordingAfterwards;
     } cases[] = {
         {"an update", [&] { return system->update(); }, true},
         {"stopping the recording", [&] { return system->recordStop(0); }, false},
-        {"releasing the sound", [&] { return std::exchange(target, nullptr)->release(); }, false},
+        {"releasing the sound", [&] { return std::exchange(recordedSound, nullptr)->release(); }, false},
         {"another output for the same devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC); }, true},
         {"suspending the mixer", [&] { return system->mixerSuspend(); }, false},
         {"an output without devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); }, false},
     };
-    for (const auto &[what, call, records] : cases)
+    for (const auto &[otherCall, call, isRecordingAfterwards] : cases)
     {
-        SCOPED_TRACE(what);
-        target = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
+        SCOPED_TRACE(otherCall);
+        recordedSound = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
         audio.isOpeningBlocked = true;
-        std::thread starter([&, sound = target] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
+        std::thread starter([&, sound = recordedSound] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
         EXPECT_TRUE(waitUntil([&] { return audio.openingThreadCount > 0; }));
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
         audio.isOpeningBlocked = false;
         caller.join();
         starter.join();
-        EXPECT_EQ(microphone.stream != nullptr, records);
+        EXPECT_EQ(microphone.stream != nullptr, isRecordingAfterwards);
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
-        if (target)
+        if (recordedSound)
         {
-            EXPECT_EQ(target->release(), ZIRK_OK);
+            EXPECT_EQ(recordedSound->release(), ZIRK_OK);
         }
         EXPECT_EQ(microphone.stream, nullptr);
     }
@@ -480,19 +481,19 @@ TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
-    static std::atomic<int> recorded;
-    recorded = 0;
+    static std::atomic<int> recordedCallbacks;
+    recordedCallbacks = 0;
     const auto onRecorded = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        ++recorded;
+        ++recordedCallbacks;
         EXPECT_EQ(system->update(), ZIRK_ERR_WRONG_THREAD);
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(onRecorded, ZIRK_SYSTEM_CALLBACK_RECORDED), ZIRK_OK);
     init();
-    ASSERT_EQ(system->recordStart(0, sound(mono(silence(48000))), true), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(0, addSound(mono(silence(48000))), true), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
-    ASSERT_EQ(system->playSound(sound(mono(silence(48000))), nullptr, false, &channel), ZIRK_OK);
+    ASSERT_EQ(system->playSound(addSound(mono(silence(48000))), nullptr, false, &channel), ZIRK_OK);
     static FakeAudio *devices;
     devices = &audio;
     channel->setCallback(
@@ -500,12 +501,12 @@ TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
         {
             ZIRK::System *system = nullptr;
             EXPECT_EQ(channel->getSystemObject(&system), ZIRK_OK);
-            const int before = recorded;
+            const int callbacksBefore = recordedCallbacks;
             EXPECT_TRUE(waitUntil(
                 [&]
                 {
                     devices->runFreely(480);
-                    return recorded > before;
+                    return recordedCallbacks > callbacksBefore;
                 }));
             EXPECT_EQ(system->lockDSP(), ZIRK_OK);
             return system->unlockDSP();
@@ -513,7 +514,7 @@ TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
     EXPECT_EQ(channel->stop(), ZIRK_OK);
 }
 
-TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
+TEST_F(SoundDevice, RecordsIntoASoundThatIsPlaying)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &microphone = audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
@@ -525,7 +526,7 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     int drivers = 0, connected = 0;
     ASSERT_EQ(system->getRecordNumDrivers(&drivers, &connected), ZIRK_OK);
     ASSERT_EQ(connected, 1);
-    ZIRK::Sound *target = sound(mono(silence(30000)));
+    ZIRK::Sound *target = addSound(mono(silence(30000)));
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
     for (int i = 0; i < 20; ++i)
         audio.run(480);
@@ -538,16 +539,16 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     EXPECT_EQ(system->isRecording(0, &recording), ZIRK_OK);
     EXPECT_FALSE(recording) << "the sound is full";
 
-    void *data, *none;
-    unsigned int length, noLength;
-    ASSERT_EQ(target->lock(0, 30000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    void *data, *secondData;
+    unsigned int length, secondLength;
+    ASSERT_EQ(target->lock(0, 30000 * 4, &data, &secondData, &length, &secondLength), ZIRK_OK);
     const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + 30000);
     EXPECT_EQ(recorded, microphone.signal.left(0, 30000)) << "the device's buffer has wrapped several times";
-    target->unlock(data, none, length, noLength);
+    target->unlock(data, secondData, length, secondLength);
 
     // The speakers play what the microphone has recorded, panned to the middle.
-    const Samples heard = speakers.signal.left(speakers.signal.frames() - 1000);
-    EXPECT_NEAR((heard[999] - heard[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
+    const Samples played = speakers.signal.left(speakers.signal.frames() - 1000);
+    EXPECT_NEAR((played[999] - played[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
 }
 
 TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
@@ -557,7 +558,7 @@ TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
     audio.plug({.id = "camera", .format = {48000, 1}, .input = true, .signal = mono(constant(0.25f, 10))});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
     init();
-    ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(1, addSound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
     audio.isListingBlocked = true;
@@ -565,37 +566,37 @@ TEST_F(SoundDevice, ContinuesToRecordWhenTheSpeakersArePulledOut)
     for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
         EXPECT_EQ(system->update(), ZIRK_OK);
     audio.isListingBlocked = false;
-    EXPECT_TRUE(waitUntilItPlaysOn(screen));
+    EXPECT_TRUE(waitUntilEnginePlaysOn(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);
 
     unsigned int position = 0;
     EXPECT_EQ(system->getRecordPosition(1, &position), ZIRK_OK);
     EXPECT_GT(position, 7000u) << "of 9600 frames; the last ones before each stop are lost";
-    void *data, *none;
-    unsigned int length, noLength;
-    ASSERT_EQ(sounds[0]->lock(0, position * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    void *data, *secondData;
+    unsigned int length, secondLength;
+    ASSERT_EQ(sounds[0]->lock(0, position * 4, &data, &secondData, &length, &secondLength), ZIRK_OK);
     const Samples recorded(static_cast<float *>(data), static_cast<float *>(data) + position);
     EXPECT_EQ(recorded, constant(0.5f, int(position))) << "from the same microphone, without a hole";
-    sounds[0]->unlock(data, none, length, noLength);
+    sounds[0]->unlock(data, secondData, length, secondLength);
 }
 
-TEST_F(SoundDevice, ContinuesToPlayWhenTheHeadsetThatRecordsIsPulledOut)
+TEST_F(SoundDevice, ContinuesToPlayWhenARecordingHeadsetIsPulledOut)
 {
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
     FakeDevice &screen = audio.plug({.id = "screen", .format = {48000, 2}});
     FakeDevice &microphone =
         audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
     init();
-    play(mono(constant(1, 480)));
-    ASSERT_EQ(system->recordStart(0, sound(mono(silence(48000))), false), ZIRK_OK);
+    playLooped(mono(constant(1, 480)));
+    ASSERT_EQ(system->recordStart(0, addSound(mono(silence(48000))), false), ZIRK_OK);
     audio.run(3000);
     audio.unplug(headset);
     audio.unplug(microphone);
-    EXPECT_TRUE(waitUntilItPlaysOn(screen));
-    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+    EXPECT_TRUE(waitUntilEnginePlaysOn(screen));
+    EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
-    EXPECT_GT(lastLevel(screen, 0), 0.5f);
+    EXPECT_GT(latestPeak(screen, 0), 0.5f);
     bool recording = true;
     EXPECT_EQ(system->isRecording(0, &recording), ZIRK_ERR_RECORD_LOST);
     EXPECT_FALSE(recording);
@@ -607,8 +608,8 @@ TEST_F(SoundDevice, EndsRecordingsWhileTheMixerIsSuspended)
     audio.plug({.id = "camera", .format = {48000, 1}, .input = true, .signal = mono(constant(0.25f, 10))});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
     init();
-    ASSERT_EQ(system->recordStart(0, sound(mono(silence(1000))), false), ZIRK_OK);
-    ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(0, addSound(mono(silence(1000))), false), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(1, addSound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
@@ -630,7 +631,7 @@ TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
     FakeDevice &microphone =
         audio.plug({.id = "microphone", .format = {44100, 1}, .input = true, .signal = mono(constant(1, 10))});
     init();
-    ASSERT_EQ(system->recordStart(0, sound(mono(silence(30000))), false), ZIRK_OK);
+    ASSERT_EQ(system->recordStart(0, addSound(mono(silence(30000))), false), ZIRK_OK);
     audio.run(4000);
     audio.unplug(microphone);
     audio.run(4000);
@@ -654,10 +655,10 @@ protected:
     // Plays a tone that the output places as a 3D object.
     void playObject(const ZIRK_VECTOR &position)
     {
-        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+        ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &objectPan), ZIRK_OK);
         moveObject(position);
-        ASSERT_EQ(system->playSound(sound(mono(constant(1, 4800))), nullptr, true, &channel), ZIRK_OK);
-        ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        ASSERT_EQ(system->playSound(addSound(mono(constant(1, 4800))), nullptr, true, &channel), ZIRK_OK);
+        ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, objectPan), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
     }
 
@@ -666,20 +667,20 @@ protected:
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
         attributes.numlisteners = 1;
         attributes.relative[0].position = position;
-        ASSERT_EQ(unit->setParameterData(ZIRK_DSP_OBJECTPAN_3D_POSITION, &attributes, sizeof attributes), ZIRK_OK);
+        ASSERT_EQ(objectPan->setParameterData(ZIRK_DSP_OBJECTPAN_3D_POSITION, &attributes, sizeof attributes), ZIRK_OK);
     }
     void TearDown() override
     {
-        if (unit)
+        if (objectPan)
         {
-            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
-            EXPECT_EQ(unit->release(), ZIRK_OK);
+            EXPECT_EQ(channel->removeDSP(objectPan), ZIRK_OK);
+            EXPECT_EQ(objectPan->release(), ZIRK_OK);
         }
         SoundDevice::TearDown();
     }
 
     FakeDevice *speakers = nullptr;
-    ZIRK::DSP *unit = nullptr;
+    ZIRK::DSP *objectPan = nullptr;
     ZIRK::Channel *channel = nullptr;
 };
 } // namespace
@@ -690,7 +691,7 @@ TEST_F(SpatialDevice, SoundsArePannedToTheAvailableSpeakers)
     {
         int channels;
         ZIRK_VECTOR position;
-        int loud, silent; // indices of speakers in the device's channel order
+        int loudSpeaker, silentSpeaker; // indices of speakers in the device's channel order
     } cases[] = {
         {2, {-1, 0, 0}, 0, 1}, {2, {1, 0, 0}, 1, 0}, {4, {1, 0, -1}, 3, 0}, {6, {0, 0, 1}, 2, 0}, {12, {1, 1, 1}, 9, 0},
     };
@@ -704,27 +705,27 @@ TEST_F(SpatialDevice, SoundsArePannedToTheAvailableSpeakers)
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
         moveObject(c.position);
         audio.run(9600);
-        EXPECT_GT(lastLevel(*speakers, c.loud), 0.5f) << c.channels;
-        EXPECT_LT(lastLevel(*speakers, c.silent), 0.001f) << c.channels;
+        EXPECT_GT(latestPeak(*speakers, c.loudSpeaker), 0.5f) << c.channels;
+        EXPECT_LT(latestPeak(*speakers, c.silentSpeaker), 0.001f) << c.channels;
     }
 }
 
-TEST_F(SpatialDevice, MayHaveLongerBlocksThanTheMixer)
+TEST_F(SpatialDevice, CanHaveLongerBlocksThanTheMixer)
 {
     ASSERT_EQ(system->setDSPBufferSize(64, 2), ZIRK_OK);
     init();
     playObject({1, 0, 0});
     audio.run(9600);
-    EXPECT_GT(lastLevel(*speakers, 1), 0.5f);
+    EXPECT_GT(latestPeak(*speakers, 1), 0.5f);
 }
 
 TEST_F(SpatialDevice, PlaysTheMainMixAndPortsBesideObjects)
 {
     init();
-    play(stereo(constant(0.25f, 480), constant(0.0f, 480)));
+    playLooped(stereo(constant(0.25f, 480), constant(0.0f, 480)));
     audio.run(4800);
-    EXPECT_NEAR(lastLevel(*speakers, 0), 0.25f, 1e-5f);
-    EXPECT_NEAR(lastLevel(*speakers, 1), 0, 1e-5f);
+    EXPECT_NEAR(latestPeak(*speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(latestPeak(*speakers, 1), 0, 1e-5f);
 
     ZIRK::ChannelGroup *music = nullptr;
     ASSERT_EQ(system->createChannelGroup("music", &music), ZIRK_OK);
@@ -732,16 +733,17 @@ TEST_F(SpatialDevice, PlaysTheMainMixAndPortsBesideObjects)
               ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(log.contains("ZIRK_PORT_TYPE_VOICE is not supported on this platform.\n"));
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, music, false), ZIRK_OK);
-    ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);
+    ASSERT_EQ(system->playSound(addSound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel),
+              ZIRK_OK);
     audio.run(9600);
-    EXPECT_NEAR(lastLevel(*speakers, 0), 0.25f, 1e-5f);
-    EXPECT_NEAR(lastLevel(*speakers, 1), 0.5f, 1e-5f);
+    EXPECT_NEAR(latestPeak(*speakers, 0), 0.25f, 1e-5f);
+    EXPECT_NEAR(latestPeak(*speakers, 1), 0.5f, 1e-5f);
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
 TEST_F(SpatialDevice, GroupsKeepTheirPortsOnAnotherDevice)
 {
-    FakeDevice &others = audio.plug({.id = "others", .format = {48000, 2}});
+    FakeDevice &secondDevice = audio.plug({.id = "others", .format = {48000, 2}});
     init();
     ZIRK::ChannelGroup *music = nullptr, *speech = nullptr;
     ASSERT_EQ(system->createChannelGroup("music", &music), ZIRK_OK);
@@ -754,10 +756,11 @@ TEST_F(SpatialDevice, GroupsKeepTheirPortsOnAnotherDevice)
     ASSERT_EQ(system->setDriver(1), ZIRK_OK); // on the new device, the port of `speech` is the first one
 
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
-    ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);
+    ASSERT_EQ(system->playSound(addSound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel),
+              ZIRK_OK);
     EXPECT_EQ(system->detachChannelGroupFromPort(speech), ZIRK_OK);
     audio.run(9600);
-    EXPECT_NEAR(lastLevel(others, 1), 0.5f, 1e-5f);
+    EXPECT_NEAR(latestPeak(secondDevice, 1), 0.5f, 1e-5f);
 }
 
 TEST_F(SpatialDevice, NeedsAMixerAt48000Hz)
