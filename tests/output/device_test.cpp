@@ -1,4 +1,5 @@
-// The default output and the spatial output, on devices that come and go.
+// The default output (ZIRK_OUTPUTTYPE_WASAPI) and the spatial output (ZIRK_OUTPUTTYPE_WINSONIC), on devices that are
+// plugged in and pulled out.
 #include "runtime/os.h"
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
@@ -11,6 +12,7 @@
 
 namespace
 {
+// An engine that plays on fake devices. The time of these devices only passes in audio.run().
 class SoundDevice : public testing::Test
 {
 protected:
@@ -28,6 +30,7 @@ protected:
 
     void init() { ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK); }
 
+    // Makes a sound that TearDown() releases.
     ZIRK::Sound *addSound(const Signal &signal, ZIRK_MODE mode = ZIRK_LOOP_NORMAL)
     {
         sounds.push_back(makeSound(system, signal, mode));
@@ -45,8 +48,8 @@ protected:
         EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // Updates the engine until it plays on `device`. An open stream doesn't show that yet, because the search for
-    // devices also opens each of them for a moment.
+    // Updates the engine until it plays on `device`. An open stream is no proof of that, because the search for devices
+    // also opens each device for a moment.
     bool waitUntilEnginePlaysOn(const FakeDevice &device)
     {
         return waitUntil(
@@ -58,11 +61,12 @@ protected:
                 return plays;
             });
     }
-    // Waits until the engine has noticed changes of the device list: it reacts when nothing has changed for a second.
+    // Waits until the engine has handled changes of the device list. The engine does so when the list has not changed
+    // for a second.
     void waitForDeviceList()
     {
         ZIRK_OS_Time_Sleep(1100);
-        // Time for the search for devices, which runs on another thread.
+        // The search for devices runs on another thread and needs some time.
         for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
             EXPECT_EQ(system->update(), ZIRK_OK);
     }
@@ -73,6 +77,7 @@ protected:
     std::vector<ZIRK::Sound *> sounds;
 };
 
+// The peak of the last 100 frames that the device has played on this channel.
 float latestPeak(const FakeDevice &device, int channel)
 {
     return peak(device.signal.channel(channel, device.signal.frames() - 100));
@@ -154,7 +159,7 @@ TEST_F(SoundDevice, MovesToTheNextDeviceThenToSilenceAndBack)
 TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
 {
     constexpr uint32_t kMaxUpdateMs = 50;
-    uint32_t shortestDelayMs = UINT32_MAX; // the shortest of several tries, as the machine may be busy
+    uint32_t shortestDelayMs = UINT32_MAX; // the shortest of several attempts, because the machine may be busy
     for (int i = 0; i < 30 && shortestDelayMs >= kMaxUpdateMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -245,6 +250,8 @@ TEST_F(SoundDevice, MicrophonesAreListedWhenABusyServerAnswersLate)
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
 }
 
+// With this callback, the host learns that the list of devices has changed. The engine must still return to a device by
+// itself.
 TEST_F(SoundDevice, TheEngineFindsANewDeviceEvenIfTheHostHasADeviceListCallback)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -312,6 +319,7 @@ TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
     EXPECT_NE(headset.stream, nullptr);
 }
 
+// The test never calls audio.run(), so the device never plays what the engine sends.
 TEST_F(SoundDevice, AStalledDeviceDoesNotBlockUpdateOrClose)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -345,7 +353,7 @@ TEST_F(SoundDevice, BufferStarvationIsReported)
     EXPECT_EQ(notifications, 1);
 }
 
-// For example on a machine that is overloaded.
+// For example, the machine is overloaded.
 TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -366,8 +374,8 @@ TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
     deviceClock.join();
 }
 
-// A sound server hangs, and answers the search for devices only when it continues. Only the call that needs the answer
-// may wait.
+// While a sound server hangs, a search for devices does not end. Only a call that needs the result of this search may
+// wait for it.
 TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
 {
     const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -396,6 +404,7 @@ TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
     EXPECT_EQ(count, 1);
 }
 
+// While one thread waits in setDriver() for a device to open, another thread makes a call.
 TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -405,7 +414,7 @@ TEST_F(SoundDevice, OpeningSpeakersBlocksNoOtherThread)
     {
         const char *otherCall;
         std::function<ZIRK_RESULT()> call;
-        ZIRK_RESULT setDriverResult;
+        ZIRK_RESULT setDriverResult; // what setDriver() returns after the other call
     } cases[] = {
         {"an update", [&] { return system->update(); }, ZIRK_OK},
         {"suspending the mixer", [&] { return system->mixerSuspend(); }, ZIRK_ERR_DEVICE_INIT},
@@ -477,6 +486,8 @@ TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
     }
 }
 
+// The callback of a channel waits for new recorded data, and then for the mixer. The recording and the mixer must both
+// continue while this callback runs.
 TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -494,7 +505,7 @@ TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)
     ASSERT_EQ(system->recordStart(0, addSound(mono(silence(48000))), true), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(system->playSound(addSound(mono(silence(48000))), nullptr, false, &channel), ZIRK_OK);
-    static FakeAudio *devices;
+    static FakeAudio *devices; // for the callback, which can't capture variables
     devices = &audio;
     channel->setCallback(
         [](ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
@@ -652,7 +663,7 @@ protected:
         speakers = &audio.plug({.id = "speakers", .format = {48000, 2}});
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
     }
-    // Plays a tone that the output places as a 3D object.
+    // Plays a constant sound that the output places in 3D.
     void playObject(const ZIRK_VECTOR &position)
     {
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &objectPan), ZIRK_OK);
@@ -691,7 +702,7 @@ TEST_F(SpatialDevice, SoundsArePannedToTheAvailableSpeakers)
     {
         int channels;
         ZIRK_VECTOR position;
-        int loudSpeaker, silentSpeaker; // indices of speakers in the device's channel order
+        int loudSpeaker, silentSpeaker; // channels of the device
     } cases[] = {
         {2, {-1, 0, 0}, 0, 1}, {2, {1, 0, 0}, 1, 0}, {4, {1, 0, -1}, 3, 0}, {6, {0, 0, 1}, 2, 0}, {12, {1, 1, 1}, 9, 0},
     };
@@ -719,6 +730,7 @@ TEST_F(SpatialDevice, CanHaveLongerBlocksThanTheMixer)
     EXPECT_GT(latestPeak(*speakers, 1), 0.5f);
 }
 
+// A group that is attached to a port is not part of the main mix: the output plays it separately.
 TEST_F(SpatialDevice, PlaysTheMainMixAndPortsBesideObjects)
 {
     init();
