@@ -153,7 +153,7 @@ TEST_F(SoundDevice, MovesToTheNextDeviceThenToSilenceAndBack)
     waitForDeviceList();
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_WASAPI);
     audio.run(3000);
-    EXPECT_EQ(latestPeak(headset, 0), 0.25f) << "the sound has played on all the time";
+    EXPECT_EQ(latestPeak(headset, 0), 0.25f) << "the sound has continued without a device";
 }
 
 TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
@@ -297,7 +297,7 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
     EXPECT_EQ(speakers.stream, nullptr);
     ASSERT_EQ(system->lockDSP(), ZIRK_OK);
     EXPECT_EQ(system->mixerResume(), ZIRK_ERR_WRONG_THREAD)
-        << "it would wait for the mixer, which this thread has locked";
+        << "the call would wait for the mixer, which this thread has locked";
     ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     speakers.signal.samples.clear();
