@@ -20,8 +20,8 @@ struct GameBank : EventBank
         const uint32_t allVca = vca("vca:/All"), musicBus = groupBus("bus:/Music", kMasterBus, 0, {}, {allVca});
         inputBus(4, musicBus);
         const uint32_t wind = parameter({.name = "Wind", .maximum = 10});
+        // 0x28: whole numbers with labels.
         const uint32_t season =
-            // 0x28: whole numbers with labels.
             parameter({.name = "Season", .maximum = 1, .flags = 0x28, .labels = {"Summer", "Winter"}});
         parameter({.name = "Weather", .maximum = 10, .flags = 1}); // 1: global
         EventItem bell{.number = 100};
