@@ -33,20 +33,20 @@ static ZIRK_RESULT createRampSound(ZIRK::System *system, ZIRK_MODE mode, ZIRK::S
 
 TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
 {
-    const char *const outputs[] = {"ZIRK WASAPI Output",    "ZIRK WinSonic Output",
-                                   "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
-                                   "ZIRK NoSound Output",   "ZIRK NoSound Output - Non real-time"};
-    int count[ZIRK_PLUGINTYPE_MAX] = {};
+    const char *const outputNames[] = {"ZIRK WASAPI Output",    "ZIRK WinSonic Output",
+                                       "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
+                                       "ZIRK NoSound Output",   "ZIRK NoSound Output - Non real-time"};
+    int pluginCounts[ZIRK_PLUGINTYPE_MAX] = {};
     for (int type = 0; type < ZIRK_PLUGINTYPE_MAX; ++type)
-        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE(type), &count[type]), ZIRK_OK);
-    ASSERT_EQ(count[ZIRK_PLUGINTYPE_OUTPUT], 6);
-    EXPECT_EQ(count[ZIRK_PLUGINTYPE_CODEC], 15);
+        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE(type), &pluginCounts[type]), ZIRK_OK);
+    ASSERT_EQ(pluginCounts[ZIRK_PLUGINTYPE_OUTPUT], 6);
+    EXPECT_EQ(pluginCounts[ZIRK_PLUGINTYPE_CODEC], 15);
     for (int i = 0; i < 6; ++i)
     {
         unsigned int handle = 0;
         EXPECT_EQ(system->getPluginHandle(ZIRK_PLUGINTYPE_OUTPUT, i, &handle), ZIRK_OK);
         EXPECT_EQ(handle, unsigned(i + 1));
-        EXPECT_EQ(getPluginName(system, handle), outputs[i]);
+        EXPECT_EQ(getPluginName(system, handle), outputNames[i]);
     }
 
     ZIRK_DSP_DESCRIPTION description = {};
@@ -54,7 +54,7 @@ TEST_F(Plugins, BuiltInPluginsGetTheFirstHandles)
     strcpy(description.name, "Mine");
     unsigned int handle = 0;
     EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
-    EXPECT_EQ(handle, unsigned(count[0] + count[1] + count[2] + 1));
+    EXPECT_EQ(handle, unsigned(pluginCounts[0] + pluginCounts[1] + pluginCounts[2] + 1));
     // Another plugin already has this name.
     EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED);
 }
@@ -103,13 +103,14 @@ TEST_F(Plugins, CodecsWithALowPriorityNumberComeFirst)
         description.name = name;
         ASSERT_EQ(system->registerCodec(&description, nullptr, priority), ZIRK_OK);
     }
-    std::vector<std::string> order;
+    std::vector<std::string> codecNames;
     unsigned int handle = 0;
     for (int i = 0; system->getPluginHandle(ZIRK_PLUGINTYPE_CODEC, i, &handle) == ZIRK_OK; ++i)
-        order.push_back(getPluginName(system, handle));
-    EXPECT_EQ(order.front(), "first");
-    EXPECT_EQ(order.back(), "last");
-    const auto indexOf = [&](const char *name) { return std::find(order.begin(), order.end(), name) - order.begin(); };
+        codecNames.push_back(getPluginName(system, handle));
+    EXPECT_EQ(codecNames.front(), "first");
+    EXPECT_EQ(codecNames.back(), "last");
+    const auto indexOf = [&](const char *name)
+    { return std::find(codecNames.begin(), codecNames.end(), name) - codecNames.begin(); };
     EXPECT_EQ(indexOf("a"), indexOf("ZIRK QPK Codec") + 1);
     EXPECT_EQ(indexOf("b"), indexOf("ZIRK AIFF Codec") + 1);
     EXPECT_EQ(indexOf("c"), indexOf("b") + 1);
