@@ -96,6 +96,7 @@ TEST_F(Plugins, CodecsWithALowPriorityNumberComeFirst)
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     description.open = refuseFile;
     description.read = readNothing;
+    // The built-in codecs have priorities, too: QPK 250, WAV 600, AIFF 1000.
     const std::pair<const char *, unsigned int> newCodecs[] = {
         {"b", 1000}, {"a", 500}, {"c", 1000}, {"last", ~0u}, {"first", 0}};
     for (const auto &[name, priority] : newCodecs)
@@ -194,7 +195,7 @@ TEST_F(Plugins, ALibraryWithSeveralPluginsIsLoadedAndUnloadedAsAWhole)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(system->getNestedPlugin(firstHandle, i, &handles[i]), ZIRK_OK);
     EXPECT_EQ(handles[0], firstHandle);
-    EXPECT_EQ(handles[1], 0u); // a type of plugin that the engine does not know
+    EXPECT_EQ(handles[1], 0u); // the engine does not know the type of this plugin
     EXPECT_EQ(getPluginName(system, handles[2]), "Test Listed Codec");
     EXPECT_EQ(system->getNestedPlugin(firstHandle, 3, &handles[0]), ZIRK_ERR_BAD_ARGUMENT);
 
