@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr ZIRK_MODE kModes[] = {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM};
+constexpr ZIRK_MODE kBankModes[] = {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM};
 
 Signal tones(int frames, float frequency)
 {
@@ -20,12 +20,12 @@ Signal tones(int frames, float frequency)
 // Opens banks from memory.
 struct Banks : testing::Test
 {
-    ZIRK::Sound *create(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
+    ZIRK::Sound *openBank(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         info.cbsize = sizeof(info);
         info.length = unsigned(file.size());
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), expected);
+        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), expectedResult);
         return sound;
     }
     static ZIRK::Sound *subSound(ZIRK::Sound *bank, int index)
@@ -59,7 +59,7 @@ TEST_F(Banks, PlayEachFormatInEachMode)
     const struct
     {
         SampleBank::Format format;
-        BankSound (*make)(const Signal &, int);
+        BankSound (*makeSound)(const Signal &, int);
         ZIRK_SOUND_TYPE type;
     } cases[] = {{SampleBank::PCM16, pcmBankSound, ZIRK_SOUND_TYPE_WAV},
                  {SampleBank::ZADPCM, zadpcmBankSound, ZIRK_SOUND_TYPE_ZADPCM},
@@ -67,13 +67,13 @@ TEST_F(Banks, PlayEachFormatInEachMode)
     for (const auto &c : cases)
     {
         SampleBank bank{c.format};
-        bank.sounds = {c.make(tones(3000, 500), 48000), c.make(tones(7000, 300), 48000)};
+        bank.sounds = {c.makeSound(tones(3000, 500), 48000), c.makeSound(tones(7000, 300), 48000)};
         bank.sounds[1].name = "second";
         const std::string file = bank.bytes();
-        for (const ZIRK_MODE mode : kModes)
+        for (const ZIRK_MODE mode : kBankModes)
         {
             SCOPED_TRACE(testing::Message() << "format " << c.format << " mode " << mode);
-            ZIRK::Sound *const parent = create(file, mode);
+            ZIRK::Sound *const parent = openBank(file, mode);
             ASSERT_TRUE(parent);
             for (const int i : {1, 0})
             {
@@ -98,7 +98,7 @@ TEST_F(Banks, PlayEachFormatInEachMode)
 }
 
 // The loop begins and ends inside blocks of the decoder.
-TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
+TEST_F(Banks, LoopAtTheExactSampleInEachMode)
 {
     constexpr uint32_t kStart = 1100, kEnd = 2900; // kEnd is the last sample that is heard
     SampleBank bank{SampleBank::ZADPCM};
@@ -106,10 +106,10 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
     bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}};
     const Signal &decoded = bank.sounds[0].decoded;
     const std::string file = bank.bytes();
-    for (const ZIRK_MODE mode : kModes)
+    for (const ZIRK_MODE mode : kBankModes)
     {
         SCOPED_TRACE(mode);
-        ZIRK::Sound *const parent = create(file, mode | ZIRK_LOOP_NORMAL);
+        ZIRK::Sound *const parent = openBank(file, mode | ZIRK_LOOP_NORMAL);
         const Signal out = play(subSound(parent, 0), 20);
         for (int i = 0; i < out.frames(); ++i)
         {
@@ -126,16 +126,16 @@ TEST_F(Banks, AShortSoundEndsOnTimeInEachMode)
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(tones(60000, 500), 48000), pcmBankSound(tones(3000, 500), 48000)};
     const std::string file = bank.bytes();
-    for (const ZIRK_MODE mode : kModes)
+    for (const ZIRK_MODE mode : kBankModes)
     {
-        ZIRK::Sound *const parent = create(file, mode);
+        ZIRK::Sound *const parent = openBank(file, mode);
         for (const int i : {1, 0, 1})
         {
             ZIRK::Channel *const channel = engine.play(subSound(parent, i));
             engine.renderBlocks(9); // 4608 samples
-            bool playing = false;
-            channel->isPlaying(&playing);
-            EXPECT_EQ(playing, i == 0) << "mode " << mode;
+            bool isPlaying = false;
+            channel->isPlaying(&isPlaying);
+            EXPECT_EQ(isPlaying, i == 0) << "mode " << mode;
             channel->stop();
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
@@ -149,21 +149,21 @@ TEST_F(Banks, AnEmptySoundThatLoopsEnds)
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 500), 48000)};
     bank.sounds[1].length = 0;
     const std::string file = bank.bytes();
-    ZIRK::Sound *const parent = create(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *const parent = openBank(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_NORMAL);
     EXPECT_EQ(peak(play(subSound(parent, 1), 3).samples), 0);
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
 // Compressed samples can't play backwards, so that they end instead of looping.
-TEST_F(Banks, ACompressedSampleInABidirectionalLoopEndsAsSoonWhenVirtual)
+TEST_F(Banks, AVirtualCompressedSampleEndsAsSoonAsAnAudibleOne)
 {
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
     const std::string file = bank.bytes();
-    ZIRK::Sound *const parent = create(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_BIDIRECTIONAL);
+    ZIRK::Sound *const parent = openBank(file, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_BIDIRECTIONAL);
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-    const auto blocksToEnd = [&](float volume)
+    const auto countBlocksToEnd = [&](float volume)
     {
         group->setVolume(volume);
         ZIRK::Channel *channel = nullptr;
@@ -176,14 +176,14 @@ TEST_F(Banks, ACompressedSampleInABidirectionalLoopEndsAsSoonWhenVirtual)
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_EQ(isVirtual, volume == 0);
         int blocks = 6;
-        for (bool playing = true; playing && blocks < 100; ++blocks)
+        for (bool isPlaying = true; isPlaying && blocks < 100; ++blocks)
         {
             engine.renderBlocks(1);
-            channel->isPlaying(&playing);
+            channel->isPlaying(&isPlaying);
         }
         return blocks;
     };
-    EXPECT_EQ(blocksToEnd(1), blocksToEnd(0));
+    EXPECT_EQ(countBlocksToEnd(1), countBlocksToEnd(0));
     EXPECT_EQ(group->release(), ZIRK_OK);
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
@@ -196,10 +196,10 @@ TEST_F(Banks, SyncPointsAreReported)
     bank.sounds[0].chunks = {{5, bytesOf(100) + bytesOf(900)}};
     bank.sounds[1].chunks = {{5, bytesOf(800) + bytesOf(3000) + bytesOf(200)}};
     const std::string file = bank.bytes();
-    for (const ZIRK_MODE mode : kModes)
+    for (const ZIRK_MODE mode : kBankModes)
     {
         SCOPED_TRACE(mode);
-        ZIRK::Sound *const parent = create(file, mode);
+        ZIRK::Sound *const parent = openBank(file, mode);
         for (const int i : {1, 0})
         {
             reportedPoints.clear();
@@ -225,24 +225,24 @@ TEST_F(Banks, MPEGSoundsLikeThePlainFile)
 {
     std::ifstream stream(ZIRK_TEST_DATA "/layer2.mp2", std::ios::binary);
     const std::string mpeg{std::istreambuf_iterator<char>(stream), {}};
-    ZIRK::Sound *const plain = create(mpeg, ZIRK_CREATESAMPLE);
+    ZIRK::Sound *const mpegSound = openBank(mpeg, ZIRK_CREATESAMPLE);
     int channels = 0;
     unsigned length = 0;
     float frequency = 0;
-    plain->getFormat(nullptr, nullptr, &channels, nullptr);
-    plain->getLength(&length, ZIRK_TIMEUNIT_PCM);
-    plain->getDefaults(&frequency, nullptr);
-    const Signal expected = play(plain, 20);
+    mpegSound->getFormat(nullptr, nullptr, &channels, nullptr);
+    mpegSound->getLength(&length, ZIRK_TIMEUNIT_PCM);
+    mpegSound->getDefaults(&frequency, nullptr);
+    const Signal expected = play(mpegSound, 20);
     EXPECT_GT(rms(expected.samples), 0.01f);
-    EXPECT_EQ(plain->release(), ZIRK_OK);
+    EXPECT_EQ(mpegSound->release(), ZIRK_OK);
 
     SampleBank bank{SampleBank::MPEG};
     bank.sounds = {{channels, int(frequency), length, mpeg}, {channels, int(frequency), length, mpeg}};
     const std::string file = bank.bytes();
-    for (const ZIRK_MODE mode : kModes)
+    for (const ZIRK_MODE mode : kBankModes)
     {
         SCOPED_TRACE(mode);
-        ZIRK::Sound *const parent = create(file, mode);
+        ZIRK::Sound *const parent = openBank(file, mode);
         EXPECT_LT(difference(play(subSound(parent, 1), 20).samples, expected.samples), 1e-6f);
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
@@ -266,38 +266,38 @@ TEST_F(Banks, OpeningABankAgainReadsNoHeaders)
     ZIRK_GUID guid = {};
     info.cbsize = sizeof(info);
     info.samplebankguid = &guid;
-    ZIRK::Sound *whole = nullptr, *one = nullptr;
-    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, &info, &whole), ZIRK_OK);
+    ZIRK::Sound *wholeBank = nullptr, *bankWithOneSound = nullptr;
+    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, &info, &wholeBank), ZIRK_OK);
     EXPECT_EQ(memcmp(&guid, bank.guid.data(), sizeof(guid)), 0);
 
-    int index = 7;
-    info.inclusionlist = &index;
+    int soundIndex = 7;
+    info.inclusionlist = &soundIndex;
     info.inclusionlistnum = info.numsubsounds = 1;
-    int64_t before = 0, after = 0;
-    engine->getFileUsage(&before, nullptr, nullptr);
-    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_OK);
-    engine->getFileUsage(&after, nullptr, nullptr);
-    EXPECT_GT(after, before);
-    EXPECT_LT(after - before, 4 * 2048) << "a few blocks of the file";
-    EXPECT_EQ(info.inclusionlist, &index) << "the host's record is its own";
+    int64_t bytesReadBefore = 0, bytesReadAfter = 0;
+    engine->getFileUsage(&bytesReadBefore, nullptr, nullptr);
+    ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &bankWithOneSound), ZIRK_OK);
+    engine->getFileUsage(&bytesReadAfter, nullptr, nullptr);
+    EXPECT_GT(bytesReadAfter, bytesReadBefore);
+    EXPECT_LT(bytesReadAfter - bytesReadBefore, 4 * 2048) << "a few blocks of the file";
+    EXPECT_EQ(info.inclusionlist, &soundIndex) << "the host's record is its own";
 
-    EXPECT_EQ(whole->release(), ZIRK_OK); // the other sound still uses the headers
-    int subSounds = 0;
+    EXPECT_EQ(wholeBank->release(), ZIRK_OK); // the other sound still uses the headers
+    int subSoundCount = 0;
     char name[16] = "";
-    EXPECT_EQ(one->getNumSubSounds(&subSounds), ZIRK_OK);
-    EXPECT_EQ(subSounds, 1);
-    EXPECT_EQ(subSound(one, 0)->getName(name, sizeof(name)), ZIRK_OK);
+    EXPECT_EQ(bankWithOneSound->getNumSubSounds(&subSoundCount), ZIRK_OK);
+    EXPECT_EQ(subSoundCount, 1);
+    EXPECT_EQ(subSound(bankWithOneSound, 0)->getName(name, sizeof(name)), ZIRK_OK);
     EXPECT_STREQ(name, "sound 7");
-    EXPECT_EQ(play(subSound(one, 0), 1).left(0, 40), constant(7 / 16.0f, 40));
-    EXPECT_EQ(one->release(), ZIRK_OK);
+    EXPECT_EQ(play(subSound(bankWithOneSound, 0), 1).left(0, 40), constant(7 / 16.0f, 40));
+    EXPECT_EQ(bankWithOneSound->release(), ZIRK_OK);
 
-    index = kSounds;
-    EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_ERR_BAD_ARGUMENT);
+    soundIndex = kSounds;
+    EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &bankWithOneSound), ZIRK_ERR_BAD_ARGUMENT);
 }
 
 // Threads that open the same bank share its headers and Vorbis setups. These are freed with the last sound, on whatever
 // thread.
-TEST_F(Banks, OpenOnManyThreadsAtOnce)
+TEST_F(Banks, OpenOnManyThreadsAtTheSameTime)
 {
     SampleBank bank{SampleBank::VORBIS};
     bank.sounds = {vorbis(tones(3000, 500), 48000), vorbis(tones(2000, 300), 48000)};
@@ -309,7 +309,7 @@ TEST_F(Banks, OpenOnManyThreadsAtOnce)
         for (int i = 0; i < 10; ++i)
         {
             info.asyncthreadindex = i % 5;
-            sounds[i] = create(file, ZIRK_NONBLOCKING | kModes[i % 3]);
+            sounds[i] = openBank(file, ZIRK_NONBLOCKING | kBankModes[i % 3]);
         }
         for (int i = 0; i < 10; ++i)
         {
@@ -321,22 +321,22 @@ TEST_F(Banks, OpenOnManyThreadsAtOnce)
     }
 }
 
-TEST_F(Banks, OnlyPlainSamplesAreUsedInPlace)
+TEST_F(Banks, OnlyNativePCMCanStayInTheHostsMemory)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(tones(512, 500), 48000)};
-    const std::string plain = bank.bytes();
-    ZIRK::Sound *const sound = create(plain, ZIRK_OPENMEMORY_POINT);
+    const std::string pcmFile = bank.bytes();
+    ZIRK::Sound *const sound = openBank(pcmFile, ZIRK_OPENMEMORY_POINT);
     void *data = nullptr, *rest = nullptr;
     unsigned length = 0, restLength = 0;
     EXPECT_EQ(subSound(sound, 0)->lock(0, 4, &data, &rest, &length, &restLength), ZIRK_OK);
-    EXPECT_EQ(data, plain.data() + plain.size() - bank.sounds[0].data.size());
+    EXPECT_EQ(data, pcmFile.data() + pcmFile.size() - bank.sounds[0].data.size());
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
     bank.flags = 1; // big-endian samples
-    create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
+    openBank(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
     bank = {SampleBank::ZADPCM, {zadpcmBankSound(tones(512, 500), 48000)}};
-    create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
+    openBank(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
 }
 
 // The channel order comes from speaker map 2 of the bank, or from the host.
@@ -344,7 +344,7 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
 {
     const struct
     {
-        ZIRK_CHANNELORDER host;
+        ZIRK_CHANNELORDER hostOrder;
         int speakers[6]; // speaker of each channel in the data
     } orders[] = {{ZIRK_CHANNELORDER_DEFAULT, {0, 2, 1, 4, 5, 3}}, {ZIRK_CHANNELORDER_CENTER_LAST, {0, 1, 4, 5, 2, 3}}};
     for (const auto &order : orders)
@@ -355,17 +355,17 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
                 levels.samples.push_back(float(speaker + 1) / 8);
         SampleBank bank{SampleBank::ZADPCM};
         bank.sounds = {zadpcmBankSound(levels, 48000)};
-        if (!order.host)
+        if (!order.hostOrder)
             bank.sounds[0].chunks = {{8, std::string(1, 2)}};
         const std::string file = bank.bytes();
-        for (const ZIRK_MODE mode : kModes)
+        for (const ZIRK_MODE mode : kBankModes)
         {
-            SCOPED_TRACE(testing::Message() << "order " << order.host << " mode " << mode);
+            SCOPED_TRACE(testing::Message() << "order " << order.hostOrder << " mode " << mode);
             OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
             ZIRK_CREATESOUNDEXINFO info = {};
             info.cbsize = sizeof info;
             info.length = unsigned(file.size());
-            info.channelorder = order.host;
+            info.channelorder = order.hostOrder;
             ZIRK::Sound *parent = nullptr, *sound = nullptr;
             ASSERT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &parent), ZIRK_OK);
             ASSERT_EQ(parent->getSubSound(0, &sound), ZIRK_OK);
@@ -379,37 +379,38 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
 }
 
 // The blocks have 64 samples, whatever block size the decoder had before.
-TEST_F(Banks, LoopIMAOnTheExactSampleWhileCompressed)
+TEST_F(Banks, LoopCompressedIMAAtTheExactSample)
 {
     constexpr uint32_t kStart = 1001, kEnd = 2000;
-    BankSound steps = {1, 48000, 64 * 60};
+    BankSound stepSound = {1, 48000, 64 * 60};
     for (int block = 0; block < 60; ++block) // each block begins with another value, and stays there
-        steps.data += bytesOf(int16_t(500 * block)) + std::string(34, '\0');
+        stepSound.data += bytesOf(int16_t(500 * block)) + std::string(34, '\0');
     SampleBank bank{SampleBank::ADPCM};
-    bank.sounds = {steps};
+    bank.sounds = {stepSound};
     const std::string file = bank.bytes();
-    ZIRK::Sound *other = nullptr;
-    for (const bool afterAnother : {false, true})
+    ZIRK::Sound *otherSound = nullptr;
+    for (const bool isAfterOtherSound : {false, true})
     {
-        SCOPED_TRACE(afterAnother);
-        if (afterAnother)
+        SCOPED_TRACE(isAfterOtherSound);
+        if (isAfterOtherSound)
         {
-            ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &other),
-                      ZIRK_OK);
-            play(other, 5);
+            ASSERT_EQ(
+                engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &otherSound),
+                ZIRK_OK);
+            play(otherSound, 5);
         }
         Samples heard[2];
-        for (const bool compressed : {false, true})
+        for (const bool isCompressed : {false, true})
         {
             ZIRK::Sound *const parent =
-                create(file, (compressed ? ZIRK_CREATECOMPRESSEDSAMPLE : ZIRK_CREATESAMPLE) | ZIRK_LOOP_NORMAL);
+                openBank(file, (isCompressed ? ZIRK_CREATECOMPRESSEDSAMPLE : ZIRK_CREATESAMPLE) | ZIRK_LOOP_NORMAL);
             ZIRK::Sound *const sound = subSound(parent, 0);
             EXPECT_EQ(sound->setLoopPoints(kStart, ZIRK_TIMEUNIT_PCM, kEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            heard[compressed] = play(sound, 12).left();
+            heard[isCompressed] = play(sound, 12).left();
             EXPECT_EQ(parent->release(), ZIRK_OK);
         }
         EXPECT_GT(peak(heard[0]), 0.1f);
         EXPECT_EQ(difference(heard[0], heard[1]), 0);
     }
-    other->release();
+    otherSound->release();
 }
