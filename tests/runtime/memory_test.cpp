@@ -16,20 +16,20 @@ namespace
 // The host's allocator: it records each request, and can run out of memory.
 struct HostHeap
 {
-    static inline std::vector<std::string> requests;
-    static inline unsigned int lastSize, lastType;
+    static inline std::vector<std::string> requestSources;
+    static inline unsigned int lastRequestedBytes, lastType;
     static inline int blockCount, maxBlocks;
 
     static void reset(int blocks = 1000)
     {
-        requests.clear();
+        requestSources.clear();
         blockCount = 0;
         maxBlocks = blocks;
     }
     static void *alloc(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
     {
-        requests.push_back(source);
-        lastSize = size;
+        requestSources.push_back(source);
+        lastRequestedBytes = size;
         lastType = type;
         if (blockCount == maxBlocks)
             return nullptr;
@@ -73,8 +73,8 @@ TEST(MemPool, PassesSourceAndTypeToTheHostsAllocator)
     MemPool pool;
     pool.setCallbacks(HostHeap::alloc, nullptr, HostHeap::free);
     char *block = static_cast<char *>(pool.alloc(100, 0x200002, "file.cpp", 12));
-    EXPECT_EQ(HostHeap::requests.back(), "file.cpp(12)");
-    EXPECT_EQ(HostHeap::lastSize, 108u);
+    EXPECT_EQ(HostHeap::requestSources.back(), "file.cpp(12)");
+    EXPECT_EQ(HostHeap::lastRequestedBytes, 108u);
     EXPECT_EQ(HostHeap::lastType, 0x200002u);
     EXPECT_EQ(pool.currentBytes(), 108u);
 
@@ -95,7 +95,7 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
 {
     HostHeap::reset(1);
     LogCapture log;
-    FailureCallback host;
+    FailureCallback callback;
     MemPool pool;
     pool.setCallbacks(HostHeap::alloc, HostHeap::realloc, HostHeap::free);
     char *block = static_cast<char *>(pool.calloc(50));
@@ -106,10 +106,10 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
     HostHeap::maxBlocks = 0;
     EXPECT_EQ(pool.realloc(block, 2000, 0, "b.cpp", 4), nullptr);
     const std::vector<std::pair<std::string, uint64_t>> expected = {{"a.cpp (3)", 1008}, {"b.cpp (4)", 2008}};
-    EXPECT_EQ(host.failures, expected);
-    const std::string text = log.text();
-    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2) << text;
-    EXPECT_TRUE(log.contains("Wanted 1008 bytes, current 58/0\n")) << text;
+    EXPECT_EQ(callback.failures, expected);
+    const std::string logText = log.text();
+    EXPECT_EQ(std::count(logText.begin(), logText.end(), '\n'), 2) << logText;
+    EXPECT_TRUE(log.contains("Wanted 1008 bytes, current 58/0\n")) << logText;
     EXPECT_STREQ(block, "still here");
     EXPECT_EQ(pool.currentBytes(), 58u);
     EXPECT_EQ(pool.peakBytes(), 58u);
@@ -122,23 +122,23 @@ TEST(MemPool, RefusesSizesBeyond32Bits)
 {
     LogCapture quiet;
     std::vector<uint64_t> block(1 << 14);
-    MemPool heap, fixed;
-    ASSERT_EQ(fixed.init(block.data(), uint32_t(block.size() * 8), 0, 0), ZIRK_OK);
-    for (MemPool *pool : {&heap, &fixed})
+    MemPool heapPool, fixedPool;
+    ASSERT_EQ(fixedPool.init(block.data(), uint32_t(block.size() * 8), 0, 0), ZIRK_OK);
+    for (MemPool *pool : {&heapPool, &fixedPool})
         for (uint64_t size :
              {uint64_t(UINT32_MAX) - 7, uint64_t(UINT32_MAX), uint64_t(1) << 32, UINT64_MAX - 7, UINT64_MAX})
         {
             EXPECT_EQ(pool->alloc(size), nullptr) << size;
             EXPECT_EQ(pool->allocAligned(size, 16), nullptr) << size;
-            void *small = pool->alloc(8);
-            EXPECT_EQ(pool->realloc(small, size), nullptr) << size;
-            pool->free(small);
+            void *smallBlock = pool->alloc(8);
+            EXPECT_EQ(pool->realloc(smallBlock, size), nullptr) << size;
+            pool->free(smallBlock);
         }
-    EXPECT_EQ(heap.currentBytes(), 0u);
-    EXPECT_EQ(fixed.currentBytes(), 0u);
+    EXPECT_EQ(heapPool.currentBytes(), 0u);
+    EXPECT_EQ(fixedPool.currentBytes(), 0u);
 }
 
-TEST(MemPool, AFixedBlockServesUntilItIsFull)
+TEST(MemPool, APoolInAFixedBlockAllocatesUntilTheBlockIsFull)
 {
     LogCapture quiet;
     alignas(256) static char memory[65536 + 256];
@@ -161,9 +161,9 @@ TEST(MemPool, AFixedBlockServesUntilItIsFull)
     EXPECT_EQ(pool.peakBytes(), blocks.size() * 1008);
 }
 
-TEST(MemPool, ASubPoolTakesLargeBlocksAndGivesThemBack)
+TEST(MemPool, ASubPoolTakesLargeBlocksFromTheGlobalPoolAndReturnsThem)
 {
-    const uint32_t before = MemPool::global().currentBytes();
+    const uint32_t bytesBefore = MemPool::global().currentBytes();
     {
         MemPool pool;
         ASSERT_EQ(pool.init(nullptr, 8192, ZIRK_MEMPOOL_SUBPOOL, 0), ZIRK_OK);
@@ -182,7 +182,7 @@ TEST(MemPool, ASubPoolTakesLargeBlocksAndGivesThemBack)
         for (void *block : blocks)
             pool.free(block);
     }
-    EXPECT_EQ(MemPool::global().currentBytes(), before);
+    EXPECT_EQ(MemPool::global().currentBytes(), bytesBefore);
 }
 
 TEST(MemPool, AlignsBlocksAsRequested)
@@ -206,11 +206,11 @@ TEST(MemPool, AlignsBlocksAsRequested)
 TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
 {
     MemPool &pool = MemPool::global();
-    const uint32_t before = pool.currentBytes();
+    const uint32_t bytesBefore = pool.currentBytes();
     constexpr int kThreads = 80; // more threads than have a byte count of their own
-    constexpr int kBlocks = 500;
-    std::vector<void *> blocks(kThreads * kBlocks);
-    const auto onEachThread = [](auto work)
+    constexpr int kBlocksPerThread = 500;
+    std::vector<void *> blocks(kThreads * kBlocksPerThread);
+    const auto runOnManyThreads = [](auto work)
     {
         std::vector<std::thread> threads;
         for (int i = 0; i < kThreads; ++i)
@@ -218,20 +218,20 @@ TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
         for (std::thread &thread : threads)
             thread.join();
     };
-    onEachThread(
+    runOnManyThreads(
         [&](int thread)
         {
-            for (int i = 0; i < kBlocks; ++i)
-                blocks[thread * kBlocks + i] = pool.alloc(uint64_t(i));
+            for (int i = 0; i < kBlocksPerThread; ++i)
+                blocks[thread * kBlocksPerThread + i] = pool.alloc(uint64_t(i));
         });
-    const uint32_t taken = kThreads * (kBlocks * (kBlocks - 1) / 2 + kBlocks * 8);
-    EXPECT_EQ(pool.currentBytes() - before, taken);
-    EXPECT_GE(pool.peakBytes(), before + taken);
-    onEachThread(
+    const uint32_t allocatedBytes = kThreads * (kBlocksPerThread * (kBlocksPerThread - 1) / 2 + kBlocksPerThread * 8);
+    EXPECT_EQ(pool.currentBytes() - bytesBefore, allocatedBytes);
+    EXPECT_GE(pool.peakBytes(), bytesBefore + allocatedBytes);
+    runOnManyThreads(
         [&](int thread)
         {
-            for (int i = 0; i < kBlocks; ++i)
-                pool.free(blocks[((thread + 1) % kThreads) * kBlocks + i]);
+            for (int i = 0; i < kBlocksPerThread; ++i)
+                pool.free(blocks[((thread + 1) % kThreads) * kBlocksPerThread + i]);
         });
-    EXPECT_EQ(pool.currentBytes(), before);
+    EXPECT_EQ(pool.currentBytes(), bytesBefore);
 }

@@ -16,38 +16,38 @@ struct alignas(256) Block256
 };
 
 // Supplies a space with more memory, directly behind the last piece or with a gap, and records the requested sizes.
-struct Core
+struct MemorySource
 {
     std::vector<Block256> memory = std::vector<Block256>(40000);
-    size_t used = 0;
-    size_t gap = 256;
-    std::vector<size_t> requests;
+    size_t usedBytes = 0;
+    size_t gapBytes = 256;
+    std::vector<size_t> requestedSizes;
 
-    static void *supply(intptr_t size, void *argument)
+    static void *provide(intptr_t size, void *argument)
     {
-        Core &core = *static_cast<Core *>(argument);
-        char *const base = core.memory[0].bytes;
+        MemorySource &source = *static_cast<MemorySource *>(argument);
+        char *const base = source.memory[0].bytes;
         if (size == 0)
-            return base + core.used;
-        core.requests.push_back(size_t(size));
-        const size_t start = core.used + core.gap;
-        if (start + size_t(size) > core.memory.size() * sizeof(Block256))
+            return base + source.usedBytes;
+        source.requestedSizes.push_back(size_t(size));
+        const size_t start = source.usedBytes + source.gapBytes;
+        if (start + size_t(size) > source.memory.size() * sizeof(Block256))
             return kNoMoreCore;
-        core.used = start + size_t(size);
+        source.usedBytes = start + size_t(size);
         return base + start;
     }
 };
 
 // Makes random calls, and compares the space with a map of the blocks and of the byte that fills each.
-void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
+void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t maxSize)
 {
-    struct Owned
+    struct OwnedBlock
     {
         size_t size;
         uint8_t fill;
     };
     std::mt19937 random(seed);
-    std::map<char *, Owned> model;
+    std::map<char *, OwnedBlock> blocks;
     const auto isFilledWith = [](const char *memory, size_t size, uint8_t fill)
     {
         for (size_t i = 0; i < size; ++i)
@@ -57,41 +57,41 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
     };
     for (int step = 0; step < steps; ++step)
     {
-        const size_t size = random() % 4 ? random() % 300 : random() % largest;
-        auto chosen = model.end();
-        if (!model.empty() && random() % 2)
-            chosen = std::next(model.begin(), random() % model.size());
+        const size_t size = random() % 4 ? random() % 300 : random() % maxSize;
+        auto chosenBlock = blocks.end();
+        if (!blocks.empty() && random() % 2)
+            chosenBlock = std::next(blocks.begin(), random() % blocks.size());
         char *memory = nullptr;
-        if (chosen == model.end())
+        if (chosenBlock == blocks.end())
             memory = static_cast<char *>(mspace_malloc(space, size));
         else
         {
-            const Owned old = chosen->second;
-            ASSERT_TRUE(isFilledWith(chosen->first, old.size, old.fill)) << "step " << step;
+            const OwnedBlock old = chosenBlock->second;
+            ASSERT_TRUE(isFilledWith(chosenBlock->first, old.size, old.fill)) << "step " << step;
             if (random() % 4 == 0)
             {
-                memory = static_cast<char *>(mspace_realloc(space, chosen->first, size));
+                memory = static_cast<char *>(mspace_realloc(space, chosenBlock->first, size));
                 if (!memory)
                     continue;
                 ASSERT_TRUE(isFilledWith(memory, std::min(size, old.size), old.fill)) << "step " << step;
             }
             else
-                mspace_free(space, chosen->first);
-            model.erase(chosen);
+                mspace_free(space, chosenBlock->first);
+            blocks.erase(chosenBlock);
         }
         if (memory)
         {
             ASSERT_EQ(uintptr_t(memory) % 16, 0u);
             ASSERT_GE(mspace_chunksize(memory), size + 8);
-            const auto next = model.lower_bound(memory);
-            ASSERT_TRUE(next == model.end() || memory + size <= next->first) << "step " << step;
-            ASSERT_TRUE(next == model.begin() || std::prev(next)->first + std::prev(next)->second.size <= memory);
-            model[memory] = {size, uint8_t(step)};
+            const auto next = blocks.lower_bound(memory);
+            ASSERT_TRUE(next == blocks.end() || memory + size <= next->first) << "step " << step;
+            ASSERT_TRUE(next == blocks.begin() || std::prev(next)->first + std::prev(next)->second.size <= memory);
+            blocks[memory] = {size, uint8_t(step)};
             std::memset(memory, step, size);
         }
         ASSERT_TRUE(step % 16 || mspace_check(space)) << "step " << step;
     }
-    for (const auto &[memory, owned] : model)
+    for (const auto &[memory, owned] : blocks)
     {
         ASSERT_TRUE(isFilledWith(memory, owned.size, owned.fill));
         mspace_free(space, memory);
@@ -100,10 +100,10 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t largest)
 }
 } // namespace
 
-TEST(Space, ChunkSizesAreThoseThatHostsCountOn)
+TEST(Space, ChunksTakeTheSizesThatHostsExpect)
 {
-    Core core;
-    const mspace space = create_mspace_with_base(core.memory[0].bytes, 65536, nullptr, nullptr);
+    MemorySource source;
+    const mspace space = create_mspace_with_base(source.memory[0].bytes, 65536, nullptr, nullptr);
     const std::pair<size_t, size_t> cases[] = {{0, 32},    {1, 32},    {23, 32},   {24, 32},    {25, 48},
                                                {100, 112}, {232, 240}, {233, 256}, {8184, 8192}};
     for (const auto &[request, chunk] : cases)
@@ -111,34 +111,34 @@ TEST(Space, ChunkSizesAreThoseThatHostsCountOn)
 }
 
 // The bookkeeping of a space takes 1056 bytes, and its smallest chunk 32.
-TEST(Space, ABlockMustHoldTheBookkeepingAndSomeMore)
+TEST(Space, ASpaceNeedsRoomForItsOwnDataAndOneChunk)
 {
-    Core core;
-    char *const block = core.memory[0].bytes;
+    MemorySource source;
+    char *const block = source.memory[0].bytes;
     EXPECT_EQ(create_mspace_with_base(block, 1056, nullptr, nullptr), nullptr);
     const mspace space = create_mspace_with_base(block, 1280, nullptr, nullptr);
     ASSERT_NE(space, nullptr);
-    void *const all = mspace_malloc(space, 1280 - 1056 - 32);
-    EXPECT_NE(all, nullptr);
+    void *const largestBlock = mspace_malloc(space, 1280 - 1056 - 32);
+    EXPECT_NE(largestBlock, nullptr);
     EXPECT_EQ(mspace_malloc(space, 24), nullptr);
 }
 
 TEST(Space, FreedChunksAreMerged)
 {
     constexpr size_t kSize = 1 << 20;
-    Core core;
-    const mspace space = create_mspace_with_base(core.memory[0].bytes, kSize, nullptr, nullptr);
+    MemorySource source;
+    const mspace space = create_mspace_with_base(source.memory[0].bytes, kSize, nullptr, nullptr);
     std::mt19937 random(3);
-    std::vector<void *> all;
+    std::vector<void *> blocks;
     size_t allocatedBytes = 0;
     for (size_t size = 100; void *memory = mspace_malloc(space, size); size = 16 + random() % 4080)
     {
-        all.push_back(memory);
+        blocks.push_back(memory);
         allocatedBytes += size;
     }
     EXPECT_GT(allocatedBytes, kSize * 98 / 100);
-    std::shuffle(all.begin(), all.end(), random);
-    for (void *memory : all)
+    std::shuffle(blocks.begin(), blocks.end(), random);
+    for (void *memory : blocks)
         mspace_free(space, memory);
     EXPECT_NE(mspace_malloc(space, kSize - 1056 - 32), nullptr);
 }
@@ -147,28 +147,29 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
 {
     const struct
     {
-        size_t capacity, request, expected;
+        size_t capacity, request, provided;
     } cases[] = {{8192, 100, 12288}, {8192, 8184, 20480}, {0x40000, 100, 266240}};
-    for (const auto &each : cases)
+    for (const auto &c : cases)
     {
-        Core core;
-        core.used = each.capacity;
-        const mspace space = create_mspace_with_base(core.memory[0].bytes, each.capacity, Core::supply, &core);
-        while (core.requests.empty())
-            ASSERT_NE(mspace_malloc(space, each.request), nullptr);
-        EXPECT_EQ(core.requests[0], each.expected) << each.capacity << " for " << each.request;
+        MemorySource source;
+        source.usedBytes = c.capacity;
+        const mspace space =
+            create_mspace_with_base(source.memory[0].bytes, c.capacity, MemorySource::provide, &source);
+        while (source.requestedSizes.empty())
+            ASSERT_NE(mspace_malloc(space, c.request), nullptr);
+        EXPECT_EQ(source.requestedSizes[0], c.expected) << c.capacity << " for " << c.request;
     }
 }
 
 TEST(Space, IgnoresForeignAndFreedPointers)
 {
-    Core core;
-    const mspace space = create_mspace_with_base(core.memory[1].bytes, 65536, nullptr, nullptr);
+    MemorySource source;
+    const mspace space = create_mspace_with_base(source.memory[1].bytes, 65536, nullptr, nullptr);
     void *const first = mspace_malloc(space, 100);
     void *const second = mspace_malloc(space, 100);
     mspace_malloc(space, 100);
     mspace_free(space, nullptr);
-    mspace_free(space, core.memory[0].bytes + 64);
+    mspace_free(space, source.memory[0].bytes + 64);
     mspace_free(space, first);
     mspace_free(space, first);
     mspace_free(space, second);
@@ -181,13 +182,14 @@ TEST(Space, KeepsEveryByteUnderRandomUse)
 {
     for (uint32_t seed = 0; seed < 20; ++seed)
     {
-        Core fixed;
-        makeRandomCalls(create_mspace_with_base(fixed.memory[0].bytes, 65536 << seed % 4, nullptr, nullptr), seed,
+        MemorySource fixedSource;
+        makeRandomCalls(create_mspace_with_base(fixedSource.memory[0].bytes, 65536 << seed % 4, nullptr, nullptr), seed,
                         20000, 20000);
-        Core growing;
-        growing.gap = seed % 2 ? 0 : 256; // without a gap the new memory is merged with the old
-        growing.used = 8192;
-        makeRandomCalls(create_mspace_with_base(growing.memory[0].bytes, 8192, Core::supply, &growing), seed, 20000,
-                        20000);
+        MemorySource growingSource;
+        growingSource.gapBytes = seed % 2 ? 0 : 256; // without a gap the new memory is merged with the old
+        growingSource.usedBytes = 8192;
+        makeRandomCalls(
+            create_mspace_with_base(growingSource.memory[0].bytes, 8192, MemorySource::provide, &growingSource), seed,
+            20000, 20000);
     }
 }

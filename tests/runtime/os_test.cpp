@@ -83,51 +83,52 @@ TEST(CriticalSection, ThreadsDoNotSleepInEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
-    int count = 0;
-    std::atomic<long> sleeps = 0;
-    const auto work = [&]
+    int enterCount = 0;
+    std::atomic<long> sleepCount = 0;
+    const auto enterOften = [&]
     {
         for (int i = 0; i < 5000; ++i)
         {
             ZIRK_OS_CriticalSection_Enter(crit);
-            ++count;
+            ++enterCount;
             ZIRK_OS_CriticalSection_Leave(crit);
         }
         rusage usage;
         getrusage(RUSAGE_THREAD, &usage);
-        sleeps += usage.ru_nvcsw;
+        sleepCount += usage.ru_nvcsw;
     };
     ZIRK_OS_CriticalSection_Enter(crit);
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i)
-        threads.emplace_back(work);
+        threads.emplace_back(enterOften);
     std::this_thread::sleep_for(20ms);
     ZIRK_OS_CriticalSection_Leave(crit);
     for (std::thread &thread : threads)
         thread.join();
-    EXPECT_EQ(count, 8 * 5000);
-    EXPECT_LT(sleeps, 4000);
+    EXPECT_EQ(enterCount, 8 * 5000);
+    EXPECT_LT(sleepCount, 4000);
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
 // The kernel's queue prefers threads with real-time priority. If two of them took turns there, they would lock out all
 // others.
-TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
+TEST(CriticalSection, RealTimeThreadsDoNotLockOutOthers)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
-    std::atomic<bool> isOver = false;
-    const auto callOften = [&]
+    std::atomic<bool> mustStop = false;
+    const auto enterOften = [&]
     {
-        const sched_param high = {5};
-        sched_setscheduler(0, SCHED_RR, &high);
-        for (const auto end = std::chrono::steady_clock::now() + 2s; !isOver && std::chrono::steady_clock::now() < end;)
+        const sched_param priority = {5};
+        sched_setscheduler(0, SCHED_RR, &priority);
+        for (const auto end = std::chrono::steady_clock::now() + 2s;
+             !mustStop && std::chrono::steady_clock::now() < end;)
         {
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         }
     };
-    std::thread a(callOften), b(callOften), c(callOften);
+    std::thread a(enterOften), b(enterOften), c(enterOften);
     std::this_thread::sleep_for(10ms);
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 100; ++i)
@@ -136,7 +137,7 @@ TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
         ZIRK_OS_CriticalSection_Leave(crit);
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
-    isOver = true;
+    mustStop = true;
     a.join();
     b.join();
     c.join();
@@ -145,9 +146,9 @@ TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
 
 // Without priority inheritance a mixer thread at real-time priority would wait for as long as other programs keep the
 // lock's owner from running.
-TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
+TEST(CriticalSection, TheOwnerInheritsThePriorityOfAWaitingThread)
 {
-    const auto priority = [] // the kernel's current value; real-time priorities are below 0
+    const auto currentPriority = [] // the kernel's current value; real-time priorities are below 0
     {
         std::ifstream file("/proc/thread-self/stat");
         std::string field;
@@ -158,21 +159,21 @@ TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
     ZIRK_OS_CriticalSection_Enter(crit);
-    const int ownPriority = priority();
-    std::atomic<bool> mayBeRealTime = true;
+    const int oldPriority = currentPriority();
+    std::atomic<bool> isRealTimeAllowed = true;
     std::thread mixer(
         [&]
         {
-            const sched_param high = {11};
-            mayBeRealTime = sched_setscheduler(0, SCHED_RR, &high) == 0;
+            const sched_param mixerPriority = {11};
+            isRealTimeAllowed = sched_setscheduler(0, SCHED_RR, &mixerPriority) == 0;
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         });
-    EXPECT_TRUE(
-        waitUntil([&] { return !mayBeRealTime || priority() == -12; })); // how the kernel shows real-time priority 11
+    EXPECT_TRUE(waitUntil(
+        [&] { return !isRealTimeAllowed || currentPriority() == -12; })); // how the kernel shows real-time priority 11
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
-    EXPECT_EQ(priority(), ownPriority);
+    EXPECT_EQ(currentPriority(), oldPriority);
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
@@ -189,7 +190,7 @@ public:
         EXPECT_EQ(bind(mSocket, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
         EXPECT_EQ(listen(mSocket, 1), 0);
         setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + mPath + ",guid=1").c_str(), 1);
-        mThread = std::thread([this] { serve(); });
+        mThread = std::thread([this] { answerClient(); });
     }
     ~FakeBus()
     {
@@ -202,35 +203,35 @@ public:
     std::string lastRequest; // that the service has received
 
 private:
-    std::string read(int peer, size_t size)
+    std::string read(int client, size_t length)
     {
-        std::string bytes(size, 0);
-        return recv(peer, bytes.data(), size, MSG_WAITALL) == ssize_t(size) ? bytes : "";
+        std::string bytes(length, 0);
+        return recv(client, bytes.data(), length, MSG_WAITALL) == ssize_t(length) ? bytes : "";
     }
-    void serve()
+    void answerClient()
     {
-        const int peer = accept(mSocket, nullptr, nullptr);
+        const int client = accept(mSocket, nullptr, nullptr);
         std::string line;
         while (!line.ends_with("\r\n"))
-            line += read(peer, 1);
+            line += read(client, 1);
         // "3" is the code of a digit: the user's ID follows in hex.
         EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line;
-        send(peer, "OK 1\r\n", 6, 0);
-        EXPECT_EQ(read(peer, 7), "BEGIN\r\n");
+        send(client, "OK 1\r\n", 6, 0);
+        EXPECT_EQ(read(client, 7), "BEGIN\r\n");
         for (int i = 0; i < 2; ++i)
         {
-            lastRequest = read(peer, 16);
-            uint32_t body, fields;
-            memcpy(&body, &lastRequest[4], 4);
-            memcpy(&fields, &lastRequest[12], 4);
-            lastRequest += read(peer, (fields + 7) / 8 * 8 + body);
-            const char signal[] = "l\4\0\1\3\0\0\0\1\0\0\0\2\0\0\0"
-                                  "fields..abc";
-            send(peer, signal, 16 + 8 + 3, 0);
+            lastRequest = read(client, 16);
+            uint32_t bodyLength, fieldsLength;
+            memcpy(&bodyLength, &lastRequest[4], 4);
+            memcpy(&fieldsLength, &lastRequest[12], 4);
+            lastRequest += read(client, (fieldsLength + 7) / 8 * 8 + bodyLength);
+            const char unrelatedMessage[] = "l\4\0\1\3\0\0\0\1\0\0\0\2\0\0\0"
+                                            "fields..abc";
+            send(client, unrelatedMessage, 16 + 8 + 3, 0);
             const char answer[] = {'l', i ? mAnswer : '\2', 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0};
-            send(peer, answer, sizeof answer, 0);
+            send(client, answer, sizeof answer, 0);
         }
-        close(peer);
+        close(client);
     }
 
     const char mAnswer; // 2: grants the priority; 3: refuses it
@@ -240,7 +241,7 @@ private:
 };
 } // namespace
 
-TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
+TEST(ThreadPriority, IsRequestedFromTheSystemService)
 {
     for (const bool granted : {true, false})
     {
@@ -354,7 +355,7 @@ TEST(File, SaysWhyItCannotBeOpened)
         std::string name;
         int mode;
         ZIRK_RESULT result;
-        const char *logged;
+        const char *loggedText;
     } cases[] = {
         {tempFile("missing"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
         {tempFile("missing/file"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
@@ -409,9 +410,9 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
     std::ostringstream bytes;
     bytes << std::ifstream(mathLibrary.dli_fname, std::ios::binary).rdbuf();
     std::string incompleteLibrary = bytes.str();
-    const std::string needed = "libc.so.6";
-    for (size_t at = 0; (at = incompleteLibrary.find(needed, at)) != std::string::npos;)
-        incompleteLibrary.replace(at, needed.size(), "lib?.so.6");
+    const std::string neededLibrary = "libc.so.6";
+    for (size_t at = 0; (at = incompleteLibrary.find(neededLibrary, at)) != std::string::npos;)
+        incompleteLibrary.replace(at, neededLibrary.size(), "lib?.so.6");
     std::ofstream(tempFile("needy.so"), std::ios::binary) << incompleteLibrary;
     {
         LogCapture log;
@@ -419,14 +420,14 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
         EXPECT_TRUE(log.contains("lib?.so.6")) << log.text();
     }
 
-    const std::string text = tempFile("not_a_library.so");
-    std::ofstream(text) << std::string(4096, 'x');
+    const std::string textFile = tempFile("not_a_library.so");
+    std::ofstream(textFile) << std::string(4096, 'x');
     LogCapture log;
-    EXPECT_EQ(ZIRK_OS_Library_Load(text.c_str(), &library), ZIRK_ERR_FILE_LOAD);
+    EXPECT_EQ(ZIRK_OS_Library_Load(textFile.c_str(), &library), ZIRK_ERR_FILE_LOAD);
     EXPECT_TRUE(log.contains("not_a_library.so' is no library that can be loaded")) << log.text();
 }
 
-TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
+TEST(DeviceList, ReportsChangesOnceAndNotBeforeASecondHasPassed)
 {
     const auto hasChanged = []
     {
@@ -452,7 +453,7 @@ TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
     ZIRK_OS_DeviceListChanged();
     ZIRK_OS_Time_Sleep(1100);
-    std::atomic<int> changes = 0;
+    std::atomic<int> reportCount = 0;
     std::thread systems[4];
     for (std::thread &system : systems)
         system = std::thread(
@@ -460,11 +461,11 @@ TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
             {
                 bool changed = false;
                 EXPECT_EQ(ZIRK_OS_CheckDeviceListChanged(&changed), ZIRK_OK);
-                changes += changed;
+                reportCount += changed;
             });
     for (std::thread &system : systems)
         system.join();
-    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(reportCount, 1);
     EXPECT_EQ(ZIRK_OS_Release(), ZIRK_OK);
 }
 
@@ -473,9 +474,9 @@ TEST(MixBlock, FlushesDenormalsToZero)
     volatile float tiny = 1e-38f;
     unsigned int state;
     ZIRK_OS_MixBlockBegin(&state);
-    const float inside = tiny * 0.01f;
+    const float productInBlock = tiny * 0.01f;
     ZIRK_OS_MixBlockEnd(state);
-    const float outside = tiny * 0.01f;
-    EXPECT_EQ(inside, 0);
-    EXPECT_NE(outside, 0);
+    const float productOutside = tiny * 0.01f;
+    EXPECT_EQ(productInBlock, 0);
+    EXPECT_NE(productOutside, 0);
 }
