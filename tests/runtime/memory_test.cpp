@@ -13,10 +13,11 @@
 
 namespace
 {
-// The host's allocator: it records each request, and can run out of memory.
+// The host's allocator. It records the requests, and can run out of memory: alloc() fails when `maxBlocks` blocks
+// exist, and realloc() fails when `maxBlocks` is 0.
 struct HostHeap
 {
-    static inline std::vector<std::string> requestSources;
+    static inline std::vector<std::string> requestSources; // source file and line of each call of alloc()
     static inline unsigned int lastRequestedBytes, lastType;
     static inline int blockCount, maxBlocks;
 
@@ -79,7 +80,7 @@ TEST(MemPool, PassesSourceAndTypeToTheHostsAllocator)
     EXPECT_EQ(pool.currentBytes(), 108u);
 
     std::memset(block, 7, 100);
-    // Allocates, copies and frees, as this host has no realloc.
+    // The host has no realloc callback, so the pool allocates a new block, copies the data, and frees the old block.
     char *smaller = static_cast<char *>(pool.realloc(block, 10, 5));
     EXPECT_EQ(HostHeap::lastType, 0x200002u);
     EXPECT_EQ(std::string(smaller, 10), std::string(10, 7));
@@ -117,7 +118,8 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
     EXPECT_EQ(pool.currentBytes(), 0u);
 }
 
-// Sizes may come from damaged files. One that overflows 32 bits must not give a small block.
+// Some sizes are read from files, which can be damaged. A size that doesn't fit into 32 bits must fail: if it were cut
+// off, the caller would write beyond the end of the block.
 TEST(MemPool, RefusesSizesBeyond32Bits)
 {
     LogCapture quiet;
@@ -144,7 +146,9 @@ TEST(MemPool, APoolInAFixedBlockAllocatesUntilTheBlockIsFull)
     alignas(256) static char memory[65536 + 256];
     MemPool pool;
     EXPECT_EQ(pool.init(memory, 0, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
+    // Too small for the pool's own data.
     EXPECT_EQ(pool.init(memory, 1024, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_ERR_NO_MEMORY);
+    // The pool uses only what is aligned to 256 bytes.
     ASSERT_EQ(pool.init(memory + 100, 65536, ZIRK_MEMPOOL_TRACKED, 0), ZIRK_OK);
     std::vector<void *> blocks;
     while (void *block = pool.calloc(1000))
@@ -177,6 +181,7 @@ TEST(MemPool, ASubPoolTakesLargeBlocksFromTheGlobalPoolAndReturnsThem)
             growthCount += MemPool::global().currentBytes() != usedBytes;
             usedBytes = MemPool::global().currentBytes();
         }
+        // With its header, a block takes 112 bytes, a multiple of 16. The sub-pool takes at least 8192 bytes at a time.
         EXPECT_LE(growthCount, 1000 * 112 / 8192);
         EXPECT_EQ(pool.currentBytes(), 112000u);
         for (void *block : blocks)
@@ -227,6 +232,7 @@ TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
     const uint32_t allocatedBytes = kThreads * (kBlocksPerThread * (kBlocksPerThread - 1) / 2 + kBlocksPerThread * 8);
     EXPECT_EQ(pool.currentBytes() - bytesBefore, allocatedBytes);
     EXPECT_GE(pool.peakBytes(), bytesBefore + allocatedBytes);
+    // Each thread frees the blocks of another thread.
     runOnManyThreads(
         [&](int thread)
         {

@@ -10,12 +10,14 @@
 
 namespace
 {
+// A vector of these begins at a multiple of 256 bytes.
 struct alignas(256) Block256
 {
     char bytes[256];
 };
 
-// Supplies a space with more memory, directly behind the last piece or with a gap, and records the requested sizes.
+// Gives a space more memory, and records the requested sizes. Each new piece begins `gapBytes` after the end of the
+// last one.
 struct MemorySource
 {
     std::vector<Block256> memory = std::vector<Block256>(40000);
@@ -38,7 +40,8 @@ struct MemorySource
     }
 };
 
-// Makes random calls, and compares the space with a map of the blocks and of the byte that fills each.
+// Allocates, resizes and frees blocks at random. `blocks` remembers all blocks of the space. Each block is filled with
+// one value, which must still be there later.
 void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t maxSize)
 {
     struct OwnedBlock
@@ -100,6 +103,8 @@ void makeRandomCalls(mspace space, uint32_t seed, int steps, size_t maxSize)
 }
 } // namespace
 
+// Hosts that provide a fixed block of memory calculate its size from these numbers. A chunk contains a header of 8
+// bytes. Its size is a multiple of 16, and at least 32.
 TEST(Space, ChunksTakeTheSizesThatHostsExpect)
 {
     MemorySource source;
@@ -110,7 +115,7 @@ TEST(Space, ChunksTakeTheSizesThatHostsExpect)
         EXPECT_EQ(mspace_chunksize(mspace_malloc(space, request)), chunk) << request;
 }
 
-// The bookkeeping of a space takes 1056 bytes, and its smallest chunk 32.
+// A space needs 1056 bytes for its own data. Its smallest chunk has 32 bytes.
 TEST(Space, ASpaceNeedsRoomForItsOwnDataAndOneChunk)
 {
     MemorySource source;
@@ -145,6 +150,7 @@ TEST(Space, FreedChunksAreMerged)
 
 TEST(Space, GrowsByAtLeastItsFirstSize)
 {
+    // The space asks for a multiple of its first size, plus room for its own data, rounded up to 4096 bytes.
     const struct
     {
         size_t capacity, request, provided;

@@ -27,7 +27,7 @@ static std::string tempFile(const char *name)
 
 namespace
 {
-// The answer to `question` in another thread.
+// Calls `question` on another thread, and returns the answer.
 template <class Question> bool answerOnAnotherThread(Question question)
 {
     bool answer = false;
@@ -77,8 +77,9 @@ TEST(CriticalSection, BelongsToAThreadUntilTheThreadHasLeftAsOftenAsItEntered)
     EXPECT_TRUE(log.contains("ZIRK_OS_CriticalSection_Free: assertion: 'crit' failed\n"));
 }
 
-// After a long hold, several threads sleep in the kernel's queue for the lock, and the kernel passes the lock from one
-// sleeping thread to the next. They must get out of that pattern. Otherwise every call would put its thread to sleep.
+// While one thread owns the lock for a long time, the other threads fall asleep in the kernel's queue. If the kernel
+// then passed the lock from one sleeping thread to the next, each thread would fall asleep again in its next call. The
+// lock must avoid that.
 TEST(CriticalSection, ThreadsDoNotSleepInEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
@@ -110,8 +111,8 @@ TEST(CriticalSection, ThreadsDoNotSleepInEachCall)
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
-// The kernel's queue prefers threads with real-time priority. If two of them took turns there, they would lock out all
-// others.
+// The kernel's queue for a lock prefers threads with real-time priority. If two such threads always passed the lock to
+// each other, no other thread would ever get it.
 TEST(CriticalSection, RealTimeThreadsDoNotLockOutOthers)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
@@ -144,11 +145,11 @@ TEST(CriticalSection, RealTimeThreadsDoNotLockOutOthers)
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
-// Without priority inheritance a mixer thread at real-time priority would wait for as long as other programs keep the
-// lock's owner from running.
+// A mixer thread at real-time priority can wait for a lock whose owner has a normal priority. Other programs could keep
+// this owner from running. So the owner gets the mixer's priority until it leaves the lock.
 TEST(CriticalSection, TheOwnerInheritsThePriorityOfAWaitingThread)
 {
-    const auto currentPriority = [] // the kernel's current value; real-time priorities are below 0
+    const auto currentPriority = [] // of this thread, as the kernel shows it; real-time priorities are below 0
     {
         std::ifstream file("/proc/thread-self/stat");
         std::string field;
@@ -179,7 +180,7 @@ TEST(CriticalSection, TheOwnerInheritsThePriorityOfAWaitingThread)
 
 namespace
 {
-// A fake D-Bus with the service that grants real-time priorities. It sends an unrelated message before each answer.
+// A fake D-Bus with the service that raises thread priorities. It sends an unrelated message before each answer.
 class FakeBus
 {
 public:
@@ -200,7 +201,7 @@ public:
         std::filesystem::remove(mPath);
     }
 
-    std::string lastRequest; // that the service has received
+    std::string lastRequest; // the last request that the service has received
 
 private:
     std::string read(int client, size_t length)
@@ -214,10 +215,11 @@ private:
         std::string line;
         while (!line.ends_with("\r\n"))
             line += read(client, 1);
-        // "3" is the code of a digit: the user's ID follows in hex.
+        // The user's ID follows: for each digit, its character code in hex, which begins with "3".
         EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line;
         send(client, "OK 1\r\n", 6, 0);
         EXPECT_EQ(read(client, 7), "BEGIN\r\n");
+        // The first request registers the client at the bus. The second one is for the service.
         for (int i = 0; i < 2; ++i)
         {
             lastRequest = read(client, 16);
@@ -283,6 +285,7 @@ TEST(Semaphore, LetsOneWaitPassForEachSignal)
     waiter.join();
 
     LogCapture log;
+    // A semaphore counts up to 65535 signals.
     for (int i = 0; i < 65535; ++i)
         ASSERT_EQ(ZIRK_OS_Semaphore_Signal(semaphore), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Semaphore_Signal(semaphore), ZIRK_ERR_INTERNAL_FAULT);
@@ -403,10 +406,11 @@ TEST(Library, LoadsByNameOrReportsWhyNot)
     ASSERT_NE(dladdr(reinterpret_cast<void *>(static_cast<double (*)(double)>(cbrt)), &mathLibrary), 0);
     std::filesystem::copy_file(mathLibrary.dli_fname, tempFile("zirk_plugin.so"),
                                std::filesystem::copy_options::overwrite_existing);
+    // If "name.dll" does not exist, "name.so" is loaded.
     EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("zirk_plugin.dll").c_str(), &library), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
 
-    // A library that needs another one, which is missing.
+    // Make a library that needs a missing library.
     std::ostringstream bytes;
     bytes << std::ifstream(mathLibrary.dli_fname, std::ios::binary).rdbuf();
     std::string incompleteLibrary = bytes.str();
@@ -447,7 +451,8 @@ TEST(DeviceList, ReportsChangesOnceAndNotBeforeASecondHasPassed)
     EXPECT_FALSE(hasChanged());
 }
 
-// Each system asks in its own updates, which may run in different threads. Only one of them must get the change.
+// Each engine system asks for changes in its updates, and these can run on different threads. Exactly one system must
+// learn of a change.
 TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
 {
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
