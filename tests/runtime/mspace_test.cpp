@@ -153,7 +153,7 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
     // The space asks for a multiple of its first size, plus room for its own data, rounded up to 4096 bytes.
     const struct
     {
-        size_t capacity, request, provided;
+        size_t capacity, request, expectedGrowth;
     } cases[] = {{8192, 100, 12288}, {8192, 8184, 20480}, {0x40000, 100, 266240}};
     for (const auto &c : cases)
     {
@@ -163,7 +163,7 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
             create_mspace_with_base(source.memory[0].bytes, c.capacity, MemorySource::provide, &source);
         while (source.requestedSizes.empty())
             ASSERT_NE(mspace_malloc(space, c.request), nullptr);
-        EXPECT_EQ(source.requestedSizes[0], c.expected) << c.capacity << " for " << c.request;
+        EXPECT_EQ(source.requestedSizes[0], c.expectedGrowth) << c.capacity << " for " << c.request;
     }
 }
 

@@ -170,8 +170,8 @@ TEST(CriticalSection, TheOwnerInheritsThePriorityOfAWaitingThread)
             ZIRK_OS_CriticalSection_Enter(crit);
             ZIRK_OS_CriticalSection_Leave(crit);
         });
-    EXPECT_TRUE(waitUntil(
-        [&] { return !isRealTimeAllowed || currentPriority() == -12; })); // how the kernel shows real-time priority 11
+    // The kernel shows the real-time priority 11 as -12.
+    EXPECT_TRUE(waitUntil([&] { return !isRealTimeAllowed || currentPriority() == -12; }));
     ZIRK_OS_CriticalSection_Leave(crit);
     mixer.join();
     EXPECT_EQ(currentPriority(), oldPriority);
@@ -376,8 +376,8 @@ TEST(File, SaysWhyItCannotBeOpened)
         unsigned int size = 0;
         EXPECT_EQ(ZIRK_OS_File_Open(c.name.c_str(), c.mode, &size, &file), c.result) << c.name;
         EXPECT_EQ(file, nullptr);
-        EXPECT_EQ(log.text().empty(), !*c.logged) << log.text();
-        EXPECT_TRUE(log.contains(c.logged)) << log.text();
+        EXPECT_EQ(log.text().empty(), !*c.loggedText) << log.text();
+        EXPECT_TRUE(log.contains(c.loggedText)) << log.text();
     }
     std::filesystem::remove(pipe);
 }
