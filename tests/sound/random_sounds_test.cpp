@@ -344,15 +344,16 @@ private:
         }
         std::string name = source.path;
         const char *data = nullptr;
-        const int origin =
-            randomBelow(6); // 2: the host's file; 3: the same with asynchronous reads; 4: disk; 5: server
-        if (origin == 0)    // from memory
+        // Where the sound comes from. 0: memory; 1: callbacks that make the sound; 2: the host's file; 3: the host's
+        // file with asynchronous reads; 4: disk; 5: server.
+        const int origin = randomBelow(6);
+        if (origin == 0)
         {
             data = source.bytes.data();
             info.length = unsigned(source.bytes.size());
             mode |= randomBelow(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         }
-        else if (origin == 1) // from callbacks that make the sound
+        else if (origin == 1)
         {
             mode |= ZIRK_OPENUSER;
             info.pcmreadcallback = onRead;
@@ -533,7 +534,7 @@ private:
                 Sound *subSound = nullptr;
                 s.getSubSound(h.randomBelow(3), &subSound);
                 if (subSound && h.randomBelow(4) == 0)
-                    subSound->release(); // fails if the subsound shares the data of its parent
+                    subSound->release(); // fails with ZIRK_ERR_SUBSOUND_FIXED if the parent is a stream
             },
         };
         static constexpr void (*channelCalls[])(SoundHost &, Channel &) = {

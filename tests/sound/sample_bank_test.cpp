@@ -1,4 +1,4 @@
-// Sample banks through the public interface: each format as samples, as compressed samples and as streams.
+// Plays sample banks of each format, as samples, as compressed samples and as streams.
 #include "bank_writer/sample_bank.h"
 #include "support/offline_engine.h"
 
@@ -17,9 +17,9 @@ Signal tones(int frames, float frequency)
     return stereo(sine(frequency, 48000, frames, 0.4f), sine(frequency * 1.5f, 48000, frames, 0.3f));
 }
 
-// Opens banks from memory.
 struct Banks : testing::Test
 {
+    // Opens a sample bank, or another sound file, from its bytes. They must exist as long as the sound.
     ZIRK::Sound *openBank(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expectedResult = ZIRK_OK)
     {
         info.cbsize = sizeof(info);
@@ -97,13 +97,13 @@ TEST_F(Banks, PlayEachFormatInEachMode)
     }
 }
 
-// The loop begins and ends inside blocks of the decoder.
+// The loop starts and ends in the middle of blocks, although the decoder can only decode whole blocks.
 TEST_F(Banks, LoopAtTheExactSampleInEachMode)
 {
     constexpr uint32_t kStart = 1100, kEnd = 2900; // kEnd is the last sample that is heard
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
-    bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}};
+    bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}}; // type 3: loop points
     const Signal &decoded = bank.sounds[0].decoded;
     const std::string file = bank.bytes();
     for (const ZIRK_MODE mode : kBankModes)
@@ -120,7 +120,8 @@ TEST_F(Banks, LoopAtTheExactSampleInEachMode)
     }
 }
 
-// The ring buffer of a stream is much longer than the shortest sound.
+// The short sound is much shorter than the ring buffer of a stream, but its channel must end as early as in other
+// modes.
 TEST_F(Banks, AShortSoundEndsOnTimeInEachMode)
 {
     SampleBank bank{SampleBank::PCM16};
@@ -142,7 +143,7 @@ TEST_F(Banks, AShortSoundEndsOnTimeInEachMode)
     }
 }
 
-// Otherwise the mixer would loop for ever.
+// If an empty sound looped, the mixer would never finish its block.
 TEST_F(Banks, AnEmptySoundThatLoopsEnds)
 {
     SampleBank bank{SampleBank::ZADPCM};
@@ -154,7 +155,8 @@ TEST_F(Banks, AnEmptySoundThatLoopsEnds)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-// Compressed samples can't play backwards, so that they end instead of looping.
+// Compressed samples can't play backwards. So they ignore a bidirectional loop and play to their end, and virtual ones
+// must do the same.
 TEST_F(Banks, AVirtualCompressedSampleEndsAsSoonAsAnAudibleOne)
 {
     SampleBank bank{SampleBank::ZADPCM};
@@ -169,7 +171,6 @@ TEST_F(Banks, AVirtualCompressedSampleEndsAsSoonAsAnAudibleOne)
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(engine->playSound(subSound(parent, 0), group, false, &channel), ZIRK_OK);
         EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 99, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        // The bidirectional loop doesn't apply to compressed samples.
         EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         engine.renderBlocks(6);
         bool isVirtual = false;
@@ -193,6 +194,7 @@ TEST_F(Banks, SyncPointsAreReported)
     static std::vector<int> reportedPoints;
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 300), 48000)};
+    // Chunks of type 5 contain the positions of sync points, in any order. The one at 3000 is not reached in this test.
     bank.sounds[0].chunks = {{5, bytesOf(100) + bytesOf(900)}};
     bank.sounds[1].chunks = {{5, bytesOf(800) + bytesOf(3000) + bytesOf(200)}};
     const std::string file = bank.bytes();
@@ -248,8 +250,8 @@ TEST_F(Banks, MPEGSoundsLikeThePlainFile)
     }
 }
 
-// When a bank is open already, opening it again must read neither headers nor names: here they have more than 300,000
-// bytes.
+// The headers and names of this bank have more than 300,000 bytes. If the host opens the bank a second time, the engine
+// must not read them again.
 TEST_F(Banks, OpeningABankAgainReadsNoHeaders)
 {
     constexpr int kSounds = 10000;
@@ -281,7 +283,7 @@ TEST_F(Banks, OpeningABankAgainReadsNoHeaders)
     EXPECT_LT(bytesReadAfter - bytesReadBefore, 4 * 2048) << "a few blocks of the file";
     EXPECT_EQ(info.inclusionlist, &soundIndex) << "the host's record is its own";
 
-    EXPECT_EQ(wholeBank->release(), ZIRK_OK); // the other sound still uses the headers
+    EXPECT_EQ(wholeBank->release(), ZIRK_OK); // `bankWithOneSound` still uses the headers
     int subSoundCount = 0;
     char name[16] = "";
     EXPECT_EQ(bankWithOneSound->getNumSubSounds(&subSoundCount), ZIRK_OK);
@@ -295,8 +297,8 @@ TEST_F(Banks, OpeningABankAgainReadsNoHeaders)
     EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &bankWithOneSound), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// Threads that open the same bank share its headers and Vorbis setups. These are freed with the last sound, on whatever
-// thread.
+// Threads that open the same bank share its headers and Vorbis setups. The thread that releases the last sound of the
+// bank frees them.
 TEST_F(Banks, OpenOnManyThreadsAtTheSameTime)
 {
     SampleBank bank{SampleBank::VORBIS};
@@ -314,13 +316,15 @@ TEST_F(Banks, OpenOnManyThreadsAtTheSameTime)
         for (int i = 0; i < 10; ++i)
         {
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-            while (i % 2 && state != ZIRK_OPENSTATE_READY) // the others are released while they open
+            while (i % 2 && state != ZIRK_OPENSTATE_READY) // every second sound is released while it opens
                 ASSERT_EQ(sounds[i]->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
             EXPECT_EQ(sounds[i]->release(), ZIRK_OK);
         }
     }
 }
 
+// With ZIRK_OPENMEMORY_POINT, the mixer reads the samples from the host's memory. So they must be uncompressed, and in
+// the processor's byte order.
 TEST_F(Banks, OnlyNativePCMCanStayInTheHostsMemory)
 {
     SampleBank bank{SampleBank::PCM16};
@@ -339,7 +343,7 @@ TEST_F(Banks, OnlyNativePCMCanStayInTheHostsMemory)
     openBank(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
 }
 
-// The channel order comes from speaker map 2 of the bank, or from the host.
+// The order of the channels is stated either in the bank (a chunk of type 8 with the value 2) or by the host.
 TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
 {
     const struct
@@ -378,12 +382,13 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
     }
 }
 
-// The blocks have 64 samples, whatever block size the decoder had before.
+// The blocks of this bank have 64 samples. The decoder must use this size even if it has last played a file with
+// another block size.
 TEST_F(Banks, LoopCompressedIMAAtTheExactSample)
 {
     constexpr uint32_t kStart = 1001, kEnd = 2000;
     BankSound stepSound = {1, 48000, 64 * 60};
-    for (int block = 0; block < 60; ++block) // each block begins with another value, and stays there
+    for (int block = 0; block < 60; ++block) // within a block, all samples have the same value
         stepSound.data += bytesOf(int16_t(500 * block)) + std::string(34, '\0');
     SampleBank bank{SampleBank::ADPCM};
     bank.sounds = {stepSound};
