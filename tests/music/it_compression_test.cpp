@@ -13,13 +13,13 @@ namespace
 class BitWriter
 {
 public:
-    void put(uint32_t value, int count)
+    void put(uint32_t value, int bitCount)
     {
-        for (int i = 0; i < count; ++i, ++mBits)
+        for (int i = 0; i < bitCount; ++i, ++mBitCount)
         {
-            if (mBits % 8 == 0)
+            if (mBitCount % 8 == 0)
                 mBytes.push_back(0);
-            mBytes.back() |= (value >> i & 1) << mBits % 8;
+            mBytes.back() |= (value >> i & 1) << mBitCount % 8;
         }
     }
     // Returns a block as it is in the file: its size, then the bits.
@@ -32,7 +32,7 @@ public:
 
 private:
     std::vector<uint8_t> mBytes;
-    int mBits = 0;
+    int mBitCount = 0;
 };
 
 // Writes codes of `width` bits, and codes that change the width.
@@ -83,11 +83,11 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
     for (size_t begin = 0; begin < samples.size(); begin += blockLength)
     {
         SamplePacker packer;
-        Sample last = 0, lastDifference = 0;
+        Sample lastSample = 0, lastDifference = 0;
         for (size_t i = begin; i < std::min(samples.size(), begin + blockLength); ++i)
         {
-            Sample value = Sample(samples[i] - last);
-            last = samples[i];
+            Sample value = Sample(samples[i] - lastSample);
+            lastSample = samples[i];
             if (usesSecondDifferences)
                 value = Sample(value - std::exchange(lastDifference, value));
             const int wantedWidth = int(random() % SamplePacker::kFullWidth) + 1;
@@ -112,16 +112,16 @@ template <class Sample> void expectRoundTrip(size_t blockLength, bool usesSecond
         for (size_t i = 0; i < blockLength + 100; ++i)
             channel.push_back(Sample(i % 50 ? channel.back() + int(random() % 9) - 4 : int(random())));
     std::vector<uint8_t> packed = pack(channels[0], blockLength, usesSecondDifferences, random);
-    const std::vector<uint8_t> second = pack(channels[1], blockLength, usesSecondDifferences, random);
-    packed.insert(packed.end(), second.begin(), second.end());
+    const std::vector<uint8_t> packedSecondChannel = pack(channels[1], blockLength, usesSecondDifferences, random);
+    packed.insert(packed.end(), packedSecondChannel.begin(), packedSecondChannel.end());
 
     std::vector<Sample> out(2 * channels[0].size());
-    std::span<const uint8_t> left = packed; // the data that isn't decompressed yet
+    std::span<const uint8_t> remainingData = packed; // the data that isn't decompressed yet
     for (int channel = 0; channel < 2; ++channel)
-        ASSERT_EQ(ITCompression::decompress(&left, out.data() + channel, uint32_t(channels[0].size()),
+        ASSERT_EQ(ITCompression::decompress(&remainingData, out.data() + channel, uint32_t(channels[0].size()),
                                             usesSecondDifferences, 2),
                   ZIRK_OK);
-    EXPECT_TRUE(left.empty());
+    EXPECT_TRUE(remainingData.empty());
     for (size_t i = 0; i < out.size(); ++i)
         ASSERT_EQ(out[i], channels[i % 2][i / 2]) << i;
 }
@@ -140,18 +140,18 @@ TEST(ITCompression, RefusesImpossibleWidthsAndStopsWhereTheDataEnds)
 {
     int16_t out[100];
     std::fill_n(out, 100, int16_t(-1));
-    BitWriter bits;
-    bits.put(5, 17);
-    std::vector<uint8_t> cut = bits.block();
-    cut[0] = 200; // the header claims more bytes than there are
-    std::span<const uint8_t> packed = cut;
+    BitWriter writer;
+    writer.put(5, 17);
+    std::vector<uint8_t> truncatedBlock = writer.block();
+    truncatedBlock[0] = 200; // the header claims more bytes than there are
+    std::span<const uint8_t> packed = truncatedBlock;
     EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_OK);
     EXPECT_EQ(out[0], 5);
     EXPECT_EQ(out[1], -1); // unchanged
 
-    bits.put(0x10000 | 17, 17); // asks for a width of 18 bits, which doesn't exist
-    const std::vector<uint8_t> wide = bits.block();
-    packed = wide;
+    writer.put(0x10000 | 17, 17); // asks for a width of 18 bits, which doesn't exist
+    const std::vector<uint8_t> invalidBlock = writer.block();
+    packed = invalidBlock;
     EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_ERR_FORMAT);
     EXPECT_EQ(ITCompression::decompress(&packed, static_cast<int8_t *>(nullptr), 1, false, 1), ZIRK_ERR_BAD_ARGUMENT);
 }

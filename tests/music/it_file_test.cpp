@@ -9,7 +9,7 @@
 
 namespace
 {
-ITFile oneNote(const ITFile::Sample &sample = {.frames = std::vector<int16_t>(5000, 16384)})
+ITFile makeSongWithOneNote(const ITFile::Sample &sample = {.frames = std::vector<int16_t>(5000, 16384)})
 {
     ITFile file;
     file.samples = {sample};
@@ -18,7 +18,7 @@ ITFile oneNote(const ITFile::Sample &sample = {.frames = std::vector<int16_t>(50
 }
 ZIRK_RESULT open(const std::string &bytes)
 {
-    LogCapture quiet;
+    LogCapture hiddenLog;
     return OpenCodec(bytes, CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).result;
 }
 // The first frames of the song: enough to get beyond the ramp at the start of the note.
@@ -27,8 +27,8 @@ std::vector<float> play(const ITFile &file, uint32_t frames = 200)
     OpenCodec song(file.bytes(), CodecIT::getDescription());
     EXPECT_EQ(song.result, ZIRK_OK);
     std::vector<float> out(2 * frames);
-    uint32_t got = 0;
-    song->read(out.data(), frames, &got);
+    uint32_t framesRead = 0;
+    song->read(out.data(), frames, &framesRead);
     return out;
 }
 std::string chunk(const char *id, const std::string &body)
@@ -48,7 +48,8 @@ std::string pluginSettings(const std::string &library, const std::vector<float> 
 
 TEST(ITFiles, OpenWithAndWithoutEditorExtensions)
 {
-    const std::string midi(4896, 1), names = chunk("PNAM", std::string(64, 'n')) + chunk("CNAM", std::string(20, 'c'));
+    const std::string midiSettings(4896, 1),
+        names = chunk("PNAM", std::string(64, 'n')) + chunk("CNAM", std::string(20, 'c'));
     const struct
     {
         std::string extensions;
@@ -57,42 +58,42 @@ TEST(ITFiles, OpenWithAndWithoutEditorExtensions)
         {"", 8},
         {std::string("\2\0", 2) + std::string(16, 'h'), 8}, // an edit history
         {std::string("\xFF\xFF", 2), 8},                    // an invalid length: there is no edit history
-        {std::string("\0\0", 2) + midi + names, 0x88},
+        {std::string("\0\0", 2) + midiSettings + names, 0x88},
         {std::string("\0\0", 2) + names + chunk("CHFX", std::string(8, 1)) + chunk("EQFX", "?") + "XTPM", 8},
         {std::string("\0\0", 2) + chunk("FX99", "?") + chunk("FX00", "short"), 8},
     };
-    const std::vector<float> plain = play(oneNote());
+    const std::vector<float> expected = play(makeSongWithOneNote());
     for (const auto &c : cases)
     {
-        ITFile file = oneNote();
+        ITFile file = makeSongWithOneNote();
         file.extensions = c.extensions;
         file.flags = c.flags;
-        EXPECT_EQ(play(file), plain) << c.extensions.size();
+        EXPECT_EQ(play(file), expected) << c.extensions.size();
     }
 }
 
 TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
 {
-    const std::string good = oneNote().bytes();
-    const auto changed = [&](const char *id)
+    const std::string validBytes = makeSongWithOneNote().bytes();
+    const auto replaceId = [&](const char *id)
     {
-        std::string bytes = good;
+        std::string bytes = validBytes;
         bytes.replace(bytes.find(id), 4, "????");
         return bytes;
     };
-    EXPECT_EQ(open(good), ZIRK_OK);
-    EXPECT_EQ(open(changed("IMPM")), ZIRK_ERR_FORMAT);
-    EXPECT_EQ(open(changed("IMPS")), ZIRK_ERR_FORMAT);
-    ITFile file = oneNote();
+    EXPECT_EQ(open(validBytes), ZIRK_OK);
+    EXPECT_EQ(open(replaceId("IMPM")), ZIRK_ERR_FORMAT);
+    EXPECT_EQ(open(replaceId("IMPS")), ZIRK_ERR_FORMAT);
+    ITFile file = makeSongWithOneNote();
     file.emptySamples = 3;
     EXPECT_EQ(open(file.bytes()), ZIRK_OK);
 
-    file = oneNote();
+    file = makeSongWithOneNote();
     file.orders = {255, 255};
-    OpenCodec silent(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
-    EXPECT_EQ(silent.result, ZIRK_OK);
-    EXPECT_EQ(silent.format.lengthpcm, 1u);
-    EXPECT_EQ(silent.read(100, 100), std::string(800, 0));
+    OpenCodec silentSong(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
+    EXPECT_EQ(silentSong.result, ZIRK_OK);
+    EXPECT_EQ(silentSong.format.lengthpcm, 1u);
+    EXPECT_EQ(silentSong.read(100, 100), std::string(800, 0));
     file.orders = {255, 254, 5, 255}; // a pattern that doesn't exist plays as 64 empty rows
     EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
 }
@@ -100,14 +101,14 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
 // Wherever the file is cut off: if it opens, it also plays.
 TEST(ITFiles, TruncatedFilesPlayOrAreRefused)
 {
-    ITFile file = oneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
+    ITFile file = makeSongWithOneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
     file.instruments = {{}};
     file.message = "Hello";
-    const std::string all = file.bytes();
-    LogCapture quiet;
-    for (size_t size = 0; size < all.size(); size += 1 + size / 50)
+    const std::string allBytes = file.bytes();
+    LogCapture hiddenLog;
+    for (size_t size = 0; size < allBytes.size(); size += 1 + size / 50)
     {
-        OpenCodec song(all.substr(0, size), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
+        OpenCodec song(allBytes.substr(0, size), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
         if (song.result == ZIRK_OK)
         {
             EXPECT_EQ(song.read(1000, 3000).size(), 3000u * 8) << size;
@@ -115,34 +116,34 @@ TEST(ITFiles, TruncatedFilesPlayOrAreRefused)
     }
 }
 
-TEST(ITFiles, ReportTheirTextsAndChannels)
+TEST(ITFiles, ReportTextsAndTheNumberOfChannels)
 {
-    ITFile file = oneNote();
+    ITFile file = makeSongWithOneNote();
     file.message = "First\rsecond";
     OpenCodec song(file.bytes(), CodecIT::getDescription());
     EXPECT_STREQ(song.format.name, "A song");
-    const auto tag = [&](const char *name)
+    const auto findTag = [&](const char *name)
     {
         ZIRK_TAG tag = {};
         EXPECT_EQ(song->mTags->getTag(name, 0, &tag), ZIRK_OK) << name;
         return tag;
     };
-    EXPECT_STREQ(static_cast<const char *>(tag("Song message").data), "First\nsecond");
-    EXPECT_STREQ(static_cast<const char *>(tag("Sample name 0").data), "A sample");
-    EXPECT_EQ(*static_cast<const int *>(tag("Number of channels").data), 64);
+    EXPECT_STREQ(static_cast<const char *>(findTag("Song message").data), "First\nsecond");
+    EXPECT_STREQ(static_cast<const char *>(findTag("Sample name 0").data), "A sample");
+    EXPECT_EQ(*static_cast<const int *>(findTag("Number of channels").data), 64);
 }
 
 // In the file the right channel is stored after the left one. It has half the level.
 TEST(ITFiles, PlayEverySampleFormat)
 {
-    std::vector<int16_t> frames(5000, 16384), raised(5000);
+    std::vector<int16_t> frames(5000, 16384), unsignedFrames(5000);
     std::fill(frames.begin() + 2500, frames.end(), int16_t(8192));
-    std::transform(frames.begin(), frames.end(), raised.begin(), [](int16_t frame) { return frame ^ -32768; });
+    std::transform(frames.begin(), frames.end(), unsignedFrames.begin(), [](int16_t frame) { return frame ^ -32768; });
     for (const int bits : {8, 16})
         for (const int isSigned : {0, 1})
         {
-            const std::vector<float> out =
-                play(oneNote({.frames = isSigned ? frames : raised, .channels = 2, .bits = bits, .convert = isSigned}));
+            const std::vector<float> out = play(makeSongWithOneNote(
+                {.frames = isSigned ? frames : unsignedFrames, .channels = 2, .bits = bits, .convert = isSigned}));
             EXPECT_NEAR(out[2 * 150], 0.5 * 0.5 * std::sqrt(0.5), 0.002) << bits << isSigned;
             EXPECT_NEAR(out[2 * 150 + 1], 0.5 * 0.25 * std::sqrt(0.5), 0.002) << bits << isSigned;
         }
@@ -150,10 +151,10 @@ TEST(ITFiles, PlayEverySampleFormat)
 
 // The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click is sent to the slot of its
 // channel or of its instrument. The slot may send its output to another slot, or process the whole mix.
-TEST(ITFiles, PlayThroughTheirPlugins)
+TEST(ITFiles, PlayThroughTheEffectsInTheirPluginSlots)
 {
-    constexpr int kDelay = 4800;
-    const std::vector<float> echo = {0, 1, 0, 0.05f, 0.05f, 0};
+    constexpr int kEchoFrames = 4800;
+    const std::vector<float> echoParameters = {0, 1, 0, 0.05f, 0.05f, 0};
     const std::string toSlot1 = chunk("CHFX", ITFile::dword(1));
     const struct
     {
@@ -161,24 +162,25 @@ TEST(ITFiles, PlayThroughTheirPlugins)
         int slotOfInstrument;
         int delay;
     } cases[] = {
-        {chunk("FX00", pluginSettings("Echo", echo)), 0, 0},
-        {chunk("FX00", pluginSettings("Echo", echo)) + toSlot1, 0, kDelay},
-        {chunk("FX00", pluginSettings("Echo", echo)), 129, kDelay},
-        {chunk("FX00", pluginSettings("Echo", echo, 2)), 129, 0}, // bypassed
-        {chunk("FX00", pluginSettings("Echo", echo, 1)), 0, kDelay},
-        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + chunk("FX07", pluginSettings("Echo", echo)) + toSlot1, 0,
-         2 * kDelay},
-        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + chunk("FX07", pluginSettings("Echo", echo, 0, 0x80)) +
-             toSlot1,
-         0, 2 * kDelay},
-        {chunk("FX00", pluginSettings("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // slot 7 doesn't exist
+        {chunk("FX00", pluginSettings("Echo", echoParameters)), 0, 0},
+        {chunk("FX00", pluginSettings("Echo", echoParameters)) + toSlot1, 0, kEchoFrames},
+        {chunk("FX00", pluginSettings("Echo", echoParameters)), 129, kEchoFrames},
+        {chunk("FX00", pluginSettings("Echo", echoParameters, 2)), 129, 0}, // bypassed
+        {chunk("FX00", pluginSettings("Echo", echoParameters, 1)), 0, kEchoFrames},
+        {chunk("FX00", pluginSettings("Echo", echoParameters, 0, 7)) +
+             chunk("FX07", pluginSettings("Echo", echoParameters)) + toSlot1,
+         0, 2 * kEchoFrames},
+        {chunk("FX00", pluginSettings("Echo", echoParameters, 0, 7)) +
+             chunk("FX07", pluginSettings("Echo", echoParameters, 0, 0x80)) + toSlot1,
+         0, 2 * kEchoFrames},
+        {chunk("FX00", pluginSettings("Echo", echoParameters, 0, 7)) + toSlot1, 0, kEchoFrames}, // slot 7 doesn't exist
         {chunk("FX00", pluginSettings("Echo", {0, 1})) + toSlot1, 0, 0},
-        {chunk("FX00", pluginSettings("Unknown", echo)) + toSlot1, 0, 0},
+        {chunk("FX00", pluginSettings("Unknown", echoParameters)) + toSlot1, 0, 0},
     };
     for (const auto &c : cases)
     {
         OfflineEngine engine;
-        ITFile file = oneNote({.frames = {32767, 32767, 32767, 32767, 32767}, .rate = 48000});
+        ITFile file = makeSongWithOneNote({.frames = {32767, 32767, 32767, 32767, 32767}, .rate = 48000});
         file.instruments = {{.effectSlot = c.slotOfInstrument}};
         file.patterns[0].resize(3);
         file.extensions = std::string("\0\0", 2) + c.extensions;
@@ -192,8 +194,8 @@ TEST(ITFiles, PlayThroughTheirPlugins)
             ZIRK_OK);
         engine.play(song);
         const Samples out = engine.renderBlocks(30).left();
-        const int loudest = int(std::max_element(out.begin(), out.end()) - out.begin());
-        EXPECT_NEAR(loudest, c.delay, 20) << &c - cases;
+        const int loudestFrame = int(std::max_element(out.begin(), out.end()) - out.begin());
+        EXPECT_NEAR(loudestFrame, c.delay, 20) << &c - cases;
         song->release();
     }
 }
