@@ -54,8 +54,8 @@ struct Game
     const std::function<void()> update = [this] { runtime.renderBlocks(1); };
 };
 
-// Makes the packet by which a tool says which version it has, and to which project it belongs: that with this master
-// bus.
+// Makes the packet in which a tool says its version, and the master bus of its project. The game compares both with its
+// own.
 std::string makeIntroduction(uint32_t version, uint32_t masterBus)
 {
     return bytesOf(3u, 2u, uint8_t(0), version, id(masterBus), id(0));

@@ -13,6 +13,7 @@ namespace
 class BitWriter
 {
 public:
+    // Adds the lowest `bitCount` bits of `value`.
     void put(uint32_t value, int bitCount)
     {
         for (int i = 0; i < bitCount; ++i, ++mBitCount)
@@ -55,6 +56,8 @@ template <class Sample> struct Packer
         return bits < 7 ? code != 1u << (bits - 1)
                         : int(code) <= lastCodeBelowWidthCodes || int(code) > lastCodeBelowWidthCodes + kBits;
     }
+    // Writes the code that changes the width. It has three forms: for the full width, for widths below 7, and for those
+    // between.
     void changeWidth(int newWidth)
     {
         // The current width has no number, so larger widths have a number that is lower by 1.
@@ -72,8 +75,8 @@ template <class Sample> struct Packer
     }
 };
 
-// Stores the differences between the samples, or with `usesSecondDifferences` the differences between these
-// differences.
+// Compresses samples, in blocks of `blockLength` samples. Stores the differences between neighbouring samples, or with
+// `usesSecondDifferences` the differences between these differences.
 template <class Sample>
 std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength, bool usesSecondDifferences,
                           std::mt19937 &random)
@@ -104,6 +107,7 @@ std::vector<uint8_t> pack(const std::vector<Sample> &samples, size_t blockLength
     return packed;
 }
 
+// Compresses two channels of random samples. Expects the same samples when they are decompressed.
 template <class Sample> void expectRoundTrip(size_t blockLength, bool usesSecondDifferences)
 {
     std::mt19937 random(7);

@@ -9,6 +9,7 @@
 
 namespace
 {
+// Makes a song that plays this sample once.
 ITFile makeSongWithOneNote(const ITFile::Sample &sample = {.frames = std::vector<int16_t>(5000, 16384)})
 {
     ITFile file;
@@ -16,12 +17,14 @@ ITFile makeSongWithOneNote(const ITFile::Sample &sample = {.frames = std::vector
     file.patterns = {{"C-5 1"}};
     return file;
 }
+// Returns the result of opening the file.
 ZIRK_RESULT open(const std::string &bytes)
 {
     LogCapture hiddenLog;
     return OpenCodec(bytes, CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).result;
 }
-// The first frames of the song: enough to get beyond the ramp at the start of the note.
+// Returns the first frames of the song, in stereo. By default, they are enough to get beyond the ramp at the start of
+// the note.
 std::vector<float> play(const ITFile &file, uint32_t frames = 200)
 {
     OpenCodec song(file.bytes(), CodecIT::getDescription());
@@ -35,6 +38,8 @@ std::string chunk(const char *id, const std::string &body)
 {
     return id + ITFile::dword(uint32_t(body.size())) + body;
 }
+// The settings of a plugin slot. `inputRouting`: 1 if the plugin processes the whole mix, 2 if it is bypassed.
+// `outputRouting`: the slot that gets the output, or 0 for the mix.
 std::string pluginSettings(const std::string &library, const std::vector<float> &parameters, int inputRouting = 0,
                            int outputRouting = 0)
 {
@@ -53,7 +58,7 @@ TEST(ITFiles, OpenWithAndWithoutEditorExtensions)
     const struct
     {
         std::string extensions;
-        int flags;
+        int flags; // of the song; 0x80: the file contains MIDI settings
     } cases[] = {
         {"", 8},
         {std::string("\2\0", 2) + std::string(16, 'h'), 8}, // an edit history
@@ -89,6 +94,7 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
     EXPECT_EQ(open(file.bytes()), ZIRK_OK);
 
     file = makeSongWithOneNote();
+    // In the list of orders, 255 ends the song, and 254 is skipped.
     file.orders = {255, 255};
     OpenCodec silentSong(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH);
     EXPECT_EQ(silentSong.result, ZIRK_OK);
@@ -98,7 +104,7 @@ TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
     EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
 }
 
-// Wherever the file is cut off: if it opens, it also plays.
+// The file is cut off at many positions. If the rest still opens, it must also play.
 TEST(ITFiles, TruncatedFilesPlayOrAreRefused)
 {
     ITFile file = makeSongWithOneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
@@ -133,11 +139,12 @@ TEST(ITFiles, ReportTextsAndTheNumberOfChannels)
     EXPECT_EQ(*static_cast<const int *>(findTag("Number of channels").data), 64);
 }
 
-// In the file the right channel is stored after the left one. It has half the level.
+// In the file, the right channel is stored after the left one. The right channel has half the level of the left one.
 TEST(ITFiles, PlayEverySampleFormat)
 {
     std::vector<int16_t> frames(5000, 16384), unsignedFrames(5000);
     std::fill(frames.begin() + 2500, frames.end(), int16_t(8192));
+    // Unsigned samples have the opposite highest bit.
     std::transform(frames.begin(), frames.end(), unsignedFrames.begin(), [](int16_t frame) { return frame ^ -32768; });
     for (const int bits : {8, 16})
         for (const int isSigned : {0, 1})
@@ -149,8 +156,8 @@ TEST(ITFiles, PlayEverySampleFormat)
         }
 }
 
-// The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click is sent to the slot of its
-// channel or of its instrument. The slot may send its output to another slot, or process the whole mix.
+// The song plays a click. A plugin slot contains an echo of 100 ms without dry signal. The channel or the instrument
+// can send the click to this slot. The slot can send its output to another slot, or process the whole mix.
 TEST(ITFiles, PlayThroughTheEffectsInTheirPluginSlots)
 {
     constexpr int kEchoFrames = 4800;
@@ -159,8 +166,8 @@ TEST(ITFiles, PlayThroughTheEffectsInTheirPluginSlots)
     const struct
     {
         std::string extensions;
-        int slotOfInstrument;
-        int delay;
+        int slotOfInstrument; // 129 is the first slot; 0: none
+        int delay;            // when the click is heard, in frames
     } cases[] = {
         {chunk("FX00", pluginSettings("Echo", echoParameters)), 0, 0},
         {chunk("FX00", pluginSettings("Echo", echoParameters)) + toSlot1, 0, kEchoFrames},
