@@ -131,7 +131,7 @@ TEST(LiveUpdate, PlayingEventsApplyEachEditWithoutAGap)
              draft.event.trackProperties = {{.index = 0, .curves = {curve}, .type = 1}};
          },
          0.5f},
-        {"the volume of the mixer",
+        {"the volume of the master bus",
          {},
          [&](BankDraft &draft) { draft.bank.masterBus({.output = 0, .volume = halfInDb}); },
          0.5f},

@@ -162,7 +162,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(isBypassed(track, ZIRK_DSP_TYPE_LOUDNESS_METER));
          },
          1, 0},
-        {"the bus told whether the host sees an event", 97,
+        {"events on a bus without an output were hidden from the host", 97,
          [](OldBankRig &rig)
          {
              rig.bank.inputBus(20, 0);
@@ -189,7 +189,7 @@ TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
              return float(state);
          },
          ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED},
-        {"a parameter told whether a compressor uses its side chain", 110,
+        {"a parameter of the compressor set whether it uses its side chain", 110,
          [](OldBankRig &rig)
          {
              constexpr uint32_t kCompressor = 18, kSpeech = 200;
