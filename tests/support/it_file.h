@@ -71,12 +71,12 @@ struct ITFile
                            words({0x1004, int(orders.size()), int(instruments.size()), numSamples, int(patterns.size()),
                                   0x214, compatibleVersion, flags | (instruments.empty() ? 0 : 4), 0}) +
                            chars({globalVolume, 128, speed, tempo, 128, 0}) + words({int(message.size())});
-        const size_t messageAt = file.size();
+        const size_t messageOffset = file.size();
         file += std::string(8, 0) + std::string(64, 32) + std::string(64, 64);
         for (const auto &[channel, pan] : pans)
             file[64 + channel] = char(pan);
         file += chars(orders);
-        size_t offsets = file.size();
+        size_t nextOffset = file.size();
         file += std::string(4 * (instruments.size() + samples.size() + emptySamples + patterns.size()), 0) + extensions;
         // Starts a part of the file, and stores its position at `offset`.
         const auto startPart = [&](size_t &offset)
@@ -84,29 +84,29 @@ struct ITFile
             put(file, offset, uint32_t(file.size()));
             offset += 4;
         };
-        if (size_t at = messageAt; !message.empty())
-            startPart(at);
+        if (size_t offset = messageOffset; !message.empty())
+            startPart(offset);
         file += message;
         for (const Instrument &instrument : instruments)
         {
-            startPart(offsets);
+            startPart(nextOffset);
             file += header(instrument);
         }
-        std::vector<size_t> data;
+        std::vector<size_t> dataOffsets;
         for (const Sample &sample : samples)
         {
-            startPart(offsets);
-            data.push_back(file.size() + 72);
+            startPart(nextOffset);
+            dataOffsets.push_back(file.size() + 72);
             file += header(sample);
         }
         for (int i = 0; i < emptySamples; ++i)
         {
-            startPart(offsets);
+            startPart(nextOffset);
             file += header(Sample());
         }
         for (const Pattern &pattern : patterns)
         {
-            startPart(offsets);
+            startPart(nextOffset);
             std::string packed;
             for (const std::string &row : pattern)
                 packed += packedRow(row);
@@ -114,7 +114,7 @@ struct ITFile
         }
         for (size_t i = 0; i < samples.size(); ++i)
         {
-            startPart(data[i]);
+            startPart(dataOffsets[i]);
             file += samples[i].packed;
             if (samples[i].packed.empty())
                 for (int16_t frame : samples[i].frames)
@@ -139,7 +139,10 @@ struct ITFile
     }
 
 private:
-    static void put(std::string &file, size_t at, uint32_t value) { std::memcpy(&file[at], &value, sizeof value); }
+    static void put(std::string &file, size_t position, uint32_t value)
+    {
+        std::memcpy(&file[position], &value, sizeof value);
+    }
 
     static std::string header(const Sample &s)
     {
@@ -182,25 +185,25 @@ private:
         for (int channel = 1; std::getline(cells, cell, '|'); ++channel)
         {
             std::istringstream words(cell);
-            std::string part[4];
-            for (std::string &each : part)
-                words >> each;
+            std::string fields[4];
+            for (std::string &field : fields)
+                words >> field;
             int mask = 0;
             std::string values;
-            const auto add = [&](int index, std::vector<int> bytes)
+            const auto addField = [&](int index, std::vector<int> bytes)
             {
                 mask |= 1 << index;
                 values += chars(bytes);
             };
-            const auto has = [&](int index) { return !part[index].empty() && part[index] != "."; };
-            if (has(0))
-                add(0, {note(part[0])});
-            if (has(1))
-                add(1, {std::stoi(part[1])});
-            if (has(2))
-                add(2, {std::stoi(part[2])});
-            if (has(3))
-                add(3, {part[3][0] - 'A' + 1, std::stoi(part[3].substr(1), nullptr, 16)});
+            const auto hasField = [&](int index) { return !fields[index].empty() && fields[index] != "."; };
+            if (hasField(0))
+                addField(0, {note(fields[0])});
+            if (hasField(1))
+                addField(1, {std::stoi(fields[1])});
+            if (hasField(2))
+                addField(2, {std::stoi(fields[2])});
+            if (hasField(3))
+                addField(3, {fields[3][0] - 'A' + 1, std::stoi(fields[3].substr(1), nullptr, 16)});
             if (mask)
                 packed += chars({channel | 128, mask}) + values;
         }

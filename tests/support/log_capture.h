@@ -27,30 +27,30 @@ public:
     std::string text() const
     {
         std::lock_guard lock(mutex());
-        return lines();
+        return collectedText();
     }
     bool contains(const std::string &part) const { return text().find(part) != std::string::npos; }
     void clear()
     {
         std::lock_guard lock(mutex());
-        lines().clear();
+        collectedText().clear();
     }
 
 private:
-    static std::string &lines()
+    static std::string &collectedText()
     {
         static std::string all;
         return all;
     }
     static std::mutex &mutex()
     {
-        static std::mutex guard;
-        return guard;
+        static std::mutex textMutex;
+        return textMutex;
     }
     static ZIRK_RESULT collect(ZIRK_DEBUG_FLAGS, const char *, int, const char *function, const char *message)
     {
         std::lock_guard lock(mutex());
-        lines() += std::string(function) + ": " + message;
+        collectedText() += std::string(function) + ": " + message;
         return ZIRK_OK;
     }
 };

@@ -9,8 +9,8 @@
 // Has the mixer filled the ring buffer of the output?
 inline bool isMixerAhead(ZIRK::System *system)
 {
-    SystemI *internal = nullptr;
-    EXPECT_EQ(SystemI::validate(system, &internal, nullptr), ZIRK_OK);
-    const OutputRingBuffer *buffer = internal ? internal->mOutputRingBuffer : nullptr;
+    SystemI *systemI = nullptr;
+    EXPECT_EQ(SystemI::validate(system, &systemI, nullptr), ZIRK_OK);
+    const OutputRingBuffer *buffer = systemI ? systemI->mOutputRingBuffer : nullptr;
     return !buffer || buffer->isFilled();
 }

@@ -82,14 +82,14 @@ struct ModuleFile
         for (int channel = 0; channel < 32; ++channel)
             file += byte(channel < channels ? channel : 255);
         file += list(orders, orders.size(), 0);
-        const size_t pointers = file.size();
+        const size_t tableStart = file.size();
         file += std::string(2 * (samples.size() + patterns.size()), 0);
-        size_t next = pointers;
+        size_t tableEntry = tableStart;
         const auto startPart = [&] // starts a part of the file and stores its position in the table
         {
             file.resize((file.size() + 15) / 16 * 16);
-            file.replace(next, 2, word(int(file.size() / 16)));
-            next += 2;
+            file.replace(tableEntry, 2, word(int(file.size() / 16)));
+            tableEntry += 2;
         };
         for (const ModuleSample &sample : samples)
         {
@@ -157,10 +157,10 @@ struct ModuleFile
             for (const auto &[tick, value] : sample.envelope)
                 points += word(tick) + word(value);
             points.resize(48);
-            const int envelope = sample.envelope.empty() ? 0 : 3;
+            const int envelopeFlags = sample.envelope.empty() ? 0 : 3;
             file += dword(263) + text("Instrument", 22) + byte(0) + word(1) + dword(40) + std::string(96, 0) + points +
                     std::string(48, 0) + byte(int(sample.envelope.size())) + byte(0) + byte(1) + std::string(5, 0) +
-                    byte(envelope) + std::string(5, 0) + word(sample.fadeout) + std::string(22, 0);
+                    byte(envelopeFlags) + std::string(5, 0) + word(sample.fadeout) + std::string(22, 0);
             file += dword(int(sample.frames.size())) + dword(sample.loopStart) + dword(sample.loopLength) +
                     byte(sample.volume) + byte(0) + byte(sample.loopLength ? 1 : 0) + byte(128) + byte(0) + byte(0) +
                     text("Sample", 22);
@@ -181,9 +181,9 @@ private:
         value.resize(length);
         return value;
     }
-    static std::string list(const std::vector<int> &values, size_t length, int rest)
+    static std::string list(const std::vector<int> &values, size_t length, int filler)
     {
-        std::string bytes(length, char(rest));
+        std::string bytes(length, char(filler));
         std::copy(values.begin(), values.end(), bytes.begin());
         return bytes;
     }

@@ -8,20 +8,20 @@
 namespace
 {
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
-                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *output)
+                 ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *driverData)
 {
-    OfflineOutput *self = static_cast<OfflineOutput *>(output);
-    if (self->setup.deviceRate)
-        *rate = self->setup.deviceRate;
-    if (self->setup.deviceMode != ZIRK_SPEAKERMODE_DEFAULT)
+    OfflineOutput *output = static_cast<OfflineOutput *>(driverData);
+    if (output->setup.deviceRate)
+        *rate = output->setup.deviceRate;
+    if (output->setup.deviceMode != ZIRK_SPEAKERMODE_DEFAULT)
     {
-        *mode = self->setup.deviceMode;
+        *mode = output->setup.deviceMode;
         *channels = speakerModeChannels(*mode);
     }
     *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    self->blockLength = blockLength;
-    self->rendered.channels = *channels;
-    state->plugindata = self;
+    output->blockLength = blockLength;
+    output->rendered.channels = *channels;
+    state->plugindata = output;
     return ZIRK_OK;
 }
 
@@ -44,9 +44,9 @@ ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
 
 int memoryInUse()
 {
-    int current = 0;
-    EXPECT_EQ(ZIRK_Memory_GetStats(&current, nullptr, true), ZIRK_OK);
-    return current;
+    int bytes = 0;
+    EXPECT_EQ(ZIRK_Memory_GetStats(&bytes, nullptr, true), ZIRK_OK);
+    return bytes;
 }
 
 void OfflineOutput::select(ZIRK::System *system)
@@ -64,7 +64,7 @@ void OfflineOutput::select(ZIRK::System *system)
     EXPECT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
 }
 
-OfflineEngine::OfflineEngine(const EngineSetup &setup) : mOutput{setup}, mMemoryBefore(memoryInUse())
+OfflineEngine::OfflineEngine(const EngineSetup &setup) : mOutput{setup}, mInitialMemoryUse(memoryInUse())
 {
     EXPECT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
     mOutput.select(mSystem);
@@ -87,7 +87,7 @@ OfflineEngine::~OfflineEngine()
     for (ZIRK::Sound *sound : mSounds)
         EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(mSystem->release(), ZIRK_OK);
-    EXPECT_EQ(memoryInUse(), mMemoryBefore);
+    EXPECT_EQ(memoryInUse(), mInitialMemoryUse);
 }
 
 Signal OfflineEngine::renderBlocks(int count)

@@ -67,5 +67,5 @@ private:
     ZIRK::System *mSystem = nullptr;
     std::vector<ZIRK::Sound *> mSounds;
     OfflineOutput mOutput;
-    int mMemoryBefore = 0;
+    int mInitialMemoryUse = 0;
 };

@@ -16,10 +16,10 @@ struct OggPages
     ~OggPages() { ogg_stream_clear(&stream); }
     void add(ogg_packet packet) { ogg_stream_packetin(&stream, &packet); }
     void flush() { write(ogg_stream_flush); }
-    void write(int (*take)(ogg_stream_state *, ogg_page *) = ogg_stream_pageout)
+    void write(int (*takePage)(ogg_stream_state *, ogg_page *) = ogg_stream_pageout)
     {
         ogg_page page;
-        while (take(&stream, &page))
+        while (takePage(&stream, &page))
         {
             bytes.append(reinterpret_cast<char *>(page.header), size_t(page.header_len));
             bytes.append(reinterpret_cast<char *>(page.body), size_t(page.body_len));
@@ -51,12 +51,12 @@ inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std
         pages.add(header);
     pages.flush();
     const int frames = signal.frames();
-    for (int at = 0, count = 1; count; at += count)
+    for (int position = 0, count = 1; count; position += count)
     {
-        count = std::min(4096, frames - at); // a count of 0 ends the stream
+        count = std::min(4096, frames - position); // a count of 0 ends the stream
         float **const buffer = count ? vorbis_analysis_buffer(&state, count) : nullptr;
         for (int i = 0; i < count * signal.channels; ++i)
-            buffer[i % signal.channels][i / signal.channels] = signal.samples[size_t(at * signal.channels + i)];
+            buffer[i % signal.channels][i / signal.channels] = signal.samples[size_t(position * signal.channels + i)];
         vorbis_analysis_wrote(&state, count);
         while (vorbis_analysis_blockout(&state, &block) == 1)
         {
@@ -79,22 +79,22 @@ inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std
 // Returns an empty signal if the library refuses the file.
 inline Signal decodeOgg(const std::string &file)
 {
-    struct Source
+    struct EncodedFile
     {
         const std::string &bytes;
         size_t position = 0;
-    } source = {file};
+    } encodedFile = {file};
     const auto read = [](void *buffer, size_t size, size_t count, void *data)
     {
-        Source &from = *static_cast<Source *>(data);
-        const size_t bytes = std::min(size * count, from.bytes.size() - from.position);
-        std::memcpy(buffer, from.bytes.data() + from.position, bytes);
-        from.position += bytes;
+        EncodedFile &input = *static_cast<EncodedFile *>(data);
+        const size_t bytes = std::min(size * count, input.bytes.size() - input.position);
+        std::memcpy(buffer, input.bytes.data() + input.position, bytes);
+        input.position += bytes;
         return bytes;
     };
     OggVorbis_File decoder;
     Signal signal;
-    if (ov_open_callbacks(&source, &decoder, nullptr, 0, {read, nullptr, nullptr, nullptr}) < 0)
+    if (ov_open_callbacks(&encodedFile, &decoder, nullptr, 0, {read, nullptr, nullptr, nullptr}) < 0)
         return signal;
     signal.channels = ov_info(&decoder, -1)->channels;
     float **channels;

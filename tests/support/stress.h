@@ -17,7 +17,7 @@ inline std::chrono::seconds stressTime(int usualSeconds)
 class Seeds
 {
 public:
-    explicit Seeds(int usual) : mFirst(firstSeed()), mUsualEnd(mFirst + usual) {}
+    explicit Seeds(int usualCount) : mFirstSeed(firstSeed()), mEndOfUsualSeeds(mFirstSeed + usualCount) {}
 
     struct End
     {
@@ -31,7 +31,7 @@ public:
         void operator++() { ++seed; }
         bool operator!=(End) const { return !testing::Test::HasFailure() && seeds.hasMore(seed); }
     };
-    Iterator begin() const { return {*this, mFirst}; }
+    Iterator begin() const { return {*this, mFirstSeed}; }
     End end() const { return {}; }
 
 private:
@@ -40,9 +40,9 @@ private:
         const char *const variable = getenv("ZIRK_STRESS_SEED");
         return variable ? atoi(variable) : 0;
     }
-    bool hasMore(int seed) const { return seed < mUsualEnd || std::chrono::steady_clock::now() < mTimeUp; }
+    bool hasMore(int seed) const { return seed < mEndOfUsualSeeds || std::chrono::steady_clock::now() < mEndTime; }
 
-    const std::chrono::steady_clock::time_point mTimeUp = std::chrono::steady_clock::now() + stressTime(0);
-    const int mFirst;
-    const int mUsualEnd;
+    const std::chrono::steady_clock::time_point mEndTime = std::chrono::steady_clock::now() + stressTime(0);
+    const int mFirstSeed;
+    const int mEndOfUsualSeeds;
 };

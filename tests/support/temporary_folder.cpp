@@ -15,10 +15,10 @@
     }
     ~TemporaryFolder()
     {
-        if (getpid() == owner) // not in a child that a test has forked
+        if (getpid() == testProcess) // not in a child that a test has forked
             std::filesystem::remove_all(path);
     }
 
-    const pid_t owner = getpid();
-    const std::string path = std::filesystem::temp_directory_path() / ("zirk_tests_" + std::to_string(owner));
+    const pid_t testProcess = getpid();
+    const std::string path = std::filesystem::temp_directory_path() / ("zirk_tests_" + std::to_string(testProcess));
 } gTemporaryFolder;

@@ -19,12 +19,12 @@ static sockaddr_in loopback(int port)
 
 int freePort()
 {
-    const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int unusedSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address = loopback(0);
     socklen_t size = sizeof address;
-    EXPECT_EQ(bind(probe, reinterpret_cast<sockaddr *>(&address), size), 0);
-    EXPECT_EQ(getsockname(probe, reinterpret_cast<sockaddr *>(&address), &size), 0);
-    close(probe);
+    EXPECT_EQ(bind(unusedSocket, reinterpret_cast<sockaddr *>(&address), size), 0);
+    EXPECT_EQ(getsockname(unusedSocket, reinterpret_cast<sockaddr *>(&address), &size), 0);
+    close(unusedSocket);
     return ntohs(address.sin_port);
 }
 
@@ -54,11 +54,12 @@ Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
         disconnect();
         mUpdate();
         mSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        sockaddr_in own = {};
-        socklen_t size = sizeof own;
+        sockaddr_in ownAddress = {};
+        socklen_t size = sizeof ownAddress;
         return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0 &&
-               getsockname(mSocket, reinterpret_cast<sockaddr *>(&own), &size) == 0 &&
-               own.sin_port != address.sin_port; // while nobody listens on the port, a socket may connect to itself
+               getsockname(mSocket, reinterpret_cast<sockaddr *>(&ownAddress), &size) == 0 &&
+               ownAddress.sin_port !=
+                   address.sin_port; // while nobody listens on the port, a socket may connect to itself
     };
     EXPECT_TRUE(waitUntil(isConnected));
 }
@@ -98,24 +99,24 @@ void Tool::sendBytes(const std::string &bytes)
 void Tool::receive()
 {
     char bytes[65536];
-    for (ssize_t count; !mIsCutOff && (count = recv(mSocket, bytes, sizeof bytes, MSG_DONTWAIT)) != -1;)
+    for (ssize_t count; !mIsClosedByGame && (count = recv(mSocket, bytes, sizeof bytes, MSG_DONTWAIT)) != -1;)
     {
-        mIsCutOff = count == 0;
-        mReceived.append(bytes, size_t(count));
+        mIsClosedByGame = count == 0;
+        mPartialPacket.append(bytes, size_t(count));
     }
-    mIsCutOff |= errno == ECONNRESET;
-    for (uint32_t size; mReceived.size() >= 12; mReceived.erase(0, size))
+    mIsClosedByGame |= errno == ECONNRESET;
+    for (uint32_t size; mPartialPacket.size() >= 12; mPartialPacket.erase(0, size))
     {
-        memcpy(&size, mReceived.data(), sizeof size);
+        memcpy(&size, mPartialPacket.data(), sizeof size);
         ASSERT_GE(size, 12u);
-        if (mReceived.size() < size)
+        if (mPartialPacket.size() < size)
             break;
-        mPackets.push_back({mReceived.substr(0, size)});
+        mPackets.push_back({mPartialPacket.substr(0, size)});
         EXPECT_EQ(mPackets.back().at<uint8_t>(11), 0); // flags
     }
 }
 
-std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
+std::deque<ToolPacket>::iterator Tool::findPacket(uint8_t type, uint8_t subtype)
 {
     receive();
     return std::find_if(mPackets.begin(), mPackets.end(),
@@ -125,7 +126,7 @@ std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
 
 bool Tool::has(uint8_t type, uint8_t subtype)
 {
-    const auto found = find(type, subtype); // find() may add packets, and so move the end
+    const auto found = findPacket(type, subtype); // findPacket() may add packets, and so move the end
     return found != mPackets.end();
 }
 
@@ -137,9 +138,9 @@ void Tool::dropAll()
 
 ToolPacket Tool::next(uint8_t type, uint8_t subtype)
 {
-    const auto hasArrived = [&] { return mIsCutOff || has(type, subtype) || (mUpdate(), has(type, subtype)); };
+    const auto hasArrived = [&] { return mIsClosedByGame || has(type, subtype) || (mUpdate(), has(type, subtype)); };
     EXPECT_TRUE(waitUntil(hasArrived));
-    const auto found = find(type, subtype);
+    const auto found = findPacket(type, subtype);
     if (found == mPackets.end())
     {
         ADD_FAILURE() << "no packet of type " << int(type) << ", subtype " << int(subtype);
@@ -157,6 +158,6 @@ bool Tool::waitUntilCutOff()
         {
             mUpdate();
             receive();
-            return mIsCutOff;
+            return mIsClosedByGame;
         });
 }

@@ -75,12 +75,12 @@ public:
     void disconnect();
 
 private:
-    std::deque<ToolPacket>::iterator find(uint8_t type, uint8_t subtype);
+    std::deque<ToolPacket>::iterator findPacket(uint8_t type, uint8_t subtype);
     void receive();
 
     const std::function<void()> mUpdate;
     int mSocket = -1;
-    bool mIsCutOff = false;
-    std::string mReceived; // bytes of a packet that is not complete yet
+    bool mIsClosedByGame = false;
+    std::string mPartialPacket; // bytes of a packet that is not complete yet
     std::deque<ToolPacket> mPackets;
 };

@@ -22,36 +22,36 @@ inline WavFile readWav(const std::string &path)
 {
     std::ifstream file(path, std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    const auto number = [&](size_t at, int size)
+    const auto readNumber = [&](size_t position, int size)
     {
         uint32_t value = 0;
-        std::memcpy(&value, bytes.data() + at, size);
+        std::memcpy(&value, bytes.data() + position, size);
         return value;
     };
     WavFile wav;
     if (bytes.size() < 44 || bytes.compare(0, 4, "RIFF") || bytes.compare(8, 4, "WAVE"))
         return wav;
-    wav.complete = number(4, 4) + 8 == bytes.size();
-    for (size_t at = 12; at + 8 <= bytes.size(); at += 8 + number(at + 4, 4))
+    wav.complete = readNumber(4, 4) + 8 == bytes.size();
+    for (size_t position = 12; position + 8 <= bytes.size(); position += 8 + readNumber(position + 4, 4))
     {
-        const std::string id = bytes.substr(at, 4);
-        const size_t data = at + 8;
+        const std::string id = bytes.substr(position, 4);
+        const size_t data = position + 8;
         if (id == "fmt ")
         {
-            wav.format = int(number(data, 2));
-            wav.signal.channels = int(number(data + 2, 2));
-            wav.rate = int(number(data + 4, 4));
-            wav.bits = int(number(data + 14, 2));
+            wav.format = int(readNumber(data, 2));
+            wav.signal.channels = int(readNumber(data + 2, 2));
+            wav.rate = int(readNumber(data + 4, 4));
+            wav.bits = int(readNumber(data + 14, 2));
         }
         if (id != "data")
             continue;
-        wav.complete = wav.complete && data + number(at + 4, 4) <= bytes.size();
+        wav.complete = wav.complete && data + readNumber(position + 4, 4) <= bytes.size();
         for (size_t i = data; i + wav.bits / 8 <= bytes.size(); i += wav.bits / 8)
         {
             float sample;
-            const uint32_t raw = number(i, wav.bits / 8);
-            std::memcpy(&sample, &raw, 4);
-            wav.signal.samples.push_back(wav.bits == 16 ? float(int16_t(raw)) / 32768.0f : sample);
+            const uint32_t storedValue = readNumber(i, wav.bits / 8);
+            std::memcpy(&sample, &storedValue, 4);
+            wav.signal.samples.push_back(wav.bits == 16 ? float(int16_t(storedValue)) / 32768.0f : sample);
         }
     }
     return wav;
@@ -61,21 +61,21 @@ inline WavFile readWav(const std::string &path)
 inline std::string makeWav(const Signal &signal, int rate)
 {
     std::string out;
-    const auto put = [&](uint32_t value, int size) { out.append(reinterpret_cast<const char *>(&value), size); };
+    const auto putNumber = [&](uint32_t value, int size) { out.append(reinterpret_cast<const char *>(&value), size); };
     const uint32_t dataBytes = uint32_t(signal.samples.size() * 2);
     out += "RIFF";
-    put(36 + dataBytes, 4);
+    putNumber(36 + dataBytes, 4);
     out += "WAVEfmt ";
-    put(16, 4);
-    put(1, 2);
-    put(signal.channels, 2);
-    put(rate, 4);
-    put(rate * signal.channels * 2, 4);
-    put(signal.channels * 2, 2);
-    put(16, 2);
+    putNumber(16, 4);
+    putNumber(1, 2);
+    putNumber(signal.channels, 2);
+    putNumber(rate, 4);
+    putNumber(rate * signal.channels * 2, 4);
+    putNumber(signal.channels * 2, 2);
+    putNumber(16, 2);
     out += "data";
-    put(dataBytes, 4);
+    putNumber(dataBytes, 4);
     for (float sample : signal.samples)
-        put(uint16_t(int16_t(std::lrint(sample * 32768.0f))), 2);
+        putNumber(uint16_t(int16_t(std::lrint(sample * 32768.0f))), 2);
     return out;
 }
