@@ -17,18 +17,18 @@ struct ITFile
 {
     struct Sample
     {
-        std::vector<int16_t> frames; // channel by channel
+        std::vector<int16_t> frames; // not interleaved: all frames of the left channel, then those of the right one
         int channels = 1;
         int bits = 16; // 16, or 8: then only the upper half of each sample is stored
         int loopBegin = 0, loopEnd = 0;
-        int flags = 0; // added to the flags that follow from the other fields
+        int flags = 0; // more bits for the flags of the sample header
         int rate = 8363;
         int volume = 64;
         int globalVolume = 64;
         int pan = 0;             // 0 to 64, plus 128 if the sample has its own pan
         int vibrato[4] = {};     // speed, depth, rate, wave
         std::string packed = {}; // compressed data, which replaces `frames`
-        int convert = 1;         // 1: signed samples
+        int convert = 1;         // how the samples are stored: 1 = signed, 0 = unsigned, 4 = differences
     };
     struct Envelope
     {
@@ -38,18 +38,20 @@ struct ITFile
     };
     struct Instrument
     {
-        int sample = 1;
-        int newNote = 0;                        // what a new note does with the old one; 0: cuts it
-        int duplicate = 0, duplicateAction = 0; // which notes count as duplicates, and what happens with the older one
-        int fadeout = 0;
+        int sample = 1;  // the sample that all notes play, counted from 1
+        int newNote = 0; // what happens to the previous note when a new one starts; 0: it is cut
+        // When an older note counts as a duplicate of the new one (0: never), and what happens to the older note.
+        int duplicate = 0, duplicateAction = 0;
+        int fadeout = 0; // decrease of the volume per tick while a note fades out
+        // Change of the pan per semitone, in eighths, and the note at which it is 0.
         int panSeparation = 0, panCentre = 60;
         int globalVolume = 128;
-        int pan = 128;
+        int pan = 128;                 // 0 to 64; 128: the instrument has no pan
         int cutoff = 0, resonance = 0; // plus 128 if they are set
         int effectSlot = 0;            // plus 128 if the instrument has an effect
         Envelope volumeEnvelope = {}, panEnvelope = {}, pitchEnvelope = {};
     };
-    using Pattern = std::vector<std::string>; // rows
+    using Pattern = std::vector<std::string>; // one string for each row
 
     int flags = 8; // 8: linear pitch; bytes() adds 4 if there are instruments
     int speed = 6, tempo = 125;
@@ -59,11 +61,12 @@ struct ITFile
     std::vector<Sample> samples;
     std::vector<Instrument> instruments = {};
     std::vector<Pattern> patterns;
-    std::string extensions = {}; // bytes after the tables of offsets
-    std::string message = {};
-    std::vector<std::pair<int, int>> pans = {}; // channel and pan; other channels are in the middle
-    int emptySamples = 0;                       // number of empty samples after the others
+    std::string extensions = {};                // optional data after the table with the positions of all parts
+    std::string message = {};                   // a text for the listener
+    std::vector<std::pair<int, int>> pans = {}; // channel (from 0) and pan; the other channels are in the middle
+    int emptySamples = 0;                       // number of samples without data, which follow after `samples`
 
+    // Returns the content of the file.
     std::string bytes() const
     {
         const int numSamples = int(samples.size()) + emptySamples;
@@ -78,7 +81,8 @@ struct ITFile
         file += chars(orders);
         size_t nextOffset = file.size();
         file += std::string(4 * (instruments.size() + samples.size() + emptySamples + patterns.size()), 0) + extensions;
-        // Starts a part of the file, and stores its position at `offset`.
+        // Starts a part of the file. Writes its position into the table entry at `offset`, and moves `offset` to the
+        // next entry.
         const auto startPart = [&](size_t &offset)
         {
             put(file, offset, uint32_t(file.size()));
@@ -96,7 +100,7 @@ struct ITFile
         for (const Sample &sample : samples)
         {
             startPart(nextOffset);
-            dataOffsets.push_back(file.size() + 72);
+            dataOffsets.push_back(file.size() + 72); // the sample header stores the position of the data at byte 72
             file += header(sample);
         }
         for (int i = 0; i < emptySamples; ++i)
@@ -123,6 +127,7 @@ struct ITFile
         return file;
     }
 
+    // chars(), words() and dword() return numbers of 1, 2 and 4 bytes, in little-endian order.
     static std::string chars(const std::vector<int> &values) { return std::string(values.begin(), values.end()); }
     static std::string words(const std::vector<int> &values)
     {
@@ -132,6 +137,7 @@ struct ITFile
         return bytes;
     }
     static std::string dword(uint32_t value) { return words({int(value & 0xFFFF), int(value >> 16)}); }
+    // Fills the text with zeros up to `size` bytes.
     static std::string padded(std::string text, size_t size)
     {
         text.resize(size);
@@ -171,6 +177,7 @@ private:
                header(i.volumeEnvelope) + header(i.panEnvelope) + header(i.pitchEnvelope) + std::string(4, 0);
     }
 
+    // Converts a note such as "C-5" to its number. "===" releases the playing note, and "^^^" cuts it.
     static int note(const std::string &text)
     {
         if (text == "===" || text == "^^^")
@@ -178,6 +185,7 @@ private:
         const std::string names = "C-C#D-D#E-F-F#G-G#A-A#B-";
         return int(names.find(text.substr(0, 2))) / 2 + 12 * (text[2] - '0');
     }
+    // Packs a row: for each channel that isn't empty its number, a mask of the fields that follow, and these fields.
     static std::string packedRow(const std::string &row)
     {
         std::string packed, cell;
@@ -188,7 +196,7 @@ private:
             std::string fields[4];
             for (std::string &field : fields)
                 words >> field;
-            int mask = 0;
+            int mask = 0; // which fields the cell has: 1: note, 2: instrument, 4: volume, 8: effect
             std::string values;
             const auto addField = [&](int index, std::vector<int> bytes)
             {

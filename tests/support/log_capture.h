@@ -1,5 +1,5 @@
-// Collects all log messages as long as the object exists, as "function: message". Meanwhile they are not written to
-// standard error.
+// While a LogCapture exists, it collects all log messages as "function: message", and none are written to standard
+// error.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/global.h"
@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 
+// Writes only warnings and errors to standard error, as all test programs do.
 inline void logWarningsOnly()
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_WARNING, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);

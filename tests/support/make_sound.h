@@ -1,4 +1,4 @@
-// Makes a sound in any engine, with exactly the samples of a signal.
+// Makes a sound whose samples are exactly those of a signal.
 #pragma once
 #include "bank_writer/signal.h"
 #include "zirk.hpp"

@@ -13,6 +13,7 @@
 class MidiTrack
 {
 public:
+    // The bytes are those of the file: a status byte and its data. The other functions make such events.
     MidiTrack &event(int tick, std::initializer_list<int> bytes)
     {
         return event(tick, std::string(bytes.begin(), bytes.end()));
@@ -31,16 +32,20 @@ public:
         return event(tick, {0xB0 | channel, controller, value});
     }
     MidiTrack &program(int tick, int number, int channel = 0) { return event(tick, {0xC0 | channel, number}); }
+    // `microseconds` is the length of a quarter note.
     MidiTrack &tempo(int tick, int microseconds)
     {
         return event(tick, {0xFF, 0x51, 3, microseconds >> 16, microseconds >> 8 & 0xFF, microseconds & 0xFF});
     }
+    // `type` is the type of the meta event, for example 3 for the name of the track.
     MidiTrack &text(int tick, int type, const std::string &text)
     {
         return event(tick, std::string{char(0xFF), char(type)} + variableLengthNumber(int(text.size())) + text);
     }
+    // Ends the track.
     MidiTrack &end(int tick) { return event(tick, {0xFF, 0x2F, 0}); }
 
+    // Returns the events as the file stores them, without the header of the track.
     std::string bytes() const
     {
         std::vector<Event> events(mEvents.begin(), mEvents.end());
@@ -74,8 +79,11 @@ private:
 class MidiFile
 {
 public:
+    // `division` is the number of ticks per quarter note. If bit 15 is set, its two bytes are the frames per second
+    // (negative) and the ticks per frame.
     explicit MidiFile(int division = 480) : mDivision(division) {}
 
+    // Adds an empty track.
     MidiTrack &track() { return mTracks.emplace_back(); }
     std::string bytes() const
     {

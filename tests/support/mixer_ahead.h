@@ -6,7 +6,8 @@
 
 #include <gtest/gtest.h>
 
-// Has the mixer filled the ring buffer of the output?
+// Returns whether the mixer has filled the ring buffer of the output. An output without such a buffer needs no waiting,
+// so the answer is true.
 inline bool isMixerAhead(ZIRK::System *system)
 {
     SystemI *systemI = nullptr;

@@ -10,8 +10,9 @@
 #include <utility>
 #include <vector>
 
-constexpr int kMiddleC = 49; // plays a sample at its own rate; 0 is no note
-constexpr int kModuleKeyOff = 97;
+// Notes are counted from 1, and 0 means no note. Middle C plays a sample at its own rate.
+constexpr int kMiddleC = 49;
+constexpr int kModuleKeyOff = 97; // instead of a note: releases the playing note
 
 // One cell of a pattern. Effects and volumes are the numbers that the format stores. S3M stores effect A as 1, B as 2
 // ...
@@ -32,20 +33,22 @@ struct ModuleSample
     int loopStart = 0;
     int loopLength = 0;
     int volume = 64;
-    // Only for XM modules.
-    std::vector<std::pair<int, int>> envelope = {}; // ticks and volumes; the second point is the sustain point
-    int fadeout = 0;
+    // The following fields are only stored in XM modules.
+    // Ticks and volumes (0 to 64). A note stays at the second point until its release.
+    std::vector<std::pair<int, int>> envelope = {};
+    int fadeout = 0; // how fast a note fades out after its release: within 32768 / `fadeout` ticks
 };
 
 struct ModuleFile
 {
     int channels = 4;
-    int speed = 6; // MOD files do not store it: always 6
-    int rows = 64; // rows in each pattern, only for XM
-    std::vector<int> orders = {0};
+    int speed = 6;                 // MOD files do not store it: always 6
+    int rows = 64;                 // rows in each pattern, only for XM
+    std::vector<int> orders = {0}; // the patterns in the order in which the song plays them
     std::vector<std::vector<ModuleCell>> patterns = {{}};
     std::vector<ModuleSample> samples;
 
+    // mod(), s3m() and xm() return the content of a file in that format.
     std::string mod() const
     {
         static constexpr int kPeriods[12] = {1712, 1616, 1524, 1440, 1356, 1280, 1208, 1140, 1076, 1016, 960, 906};
@@ -85,7 +88,8 @@ struct ModuleFile
         const size_t tableStart = file.size();
         file += std::string(2 * (samples.size() + patterns.size()), 0);
         size_t tableEntry = tableStart;
-        const auto startPart = [&] // starts a part of the file and stores its position in the table
+        // Starts a part of the file, and writes its position into the next entry of the table.
+        const auto startPart = [&]
         {
             file.resize((file.size() + 15) / 16 * 16);
             file.replace(tableEntry, 2, word(int(file.size() / 16)));
@@ -126,7 +130,7 @@ struct ModuleFile
         return file;
     }
 
-    // Uses linear periods: the same number of steps for each semitone.
+    // The song uses linear periods: each semitone has the same number of steps.
     std::string xm() const
     {
         std::string file = "Extended Module: " + text("A song", 20) + byte(0x1A) + text("", 20) + word(0x104) +
@@ -145,6 +149,7 @@ struct ModuleFile
                         cells += byte(cell.instrument) + byte(cell.volume) + byte(cell.effect) + byte(cell.parameter);
                     else
                     {
+                        // 0x9E: the cell has no note, but all other fields follow.
                         cells.back() = char(0x9E);
                         cells += byte(cell.instrument) + byte(cell.volume) + byte(cell.effect) + byte(cell.parameter);
                     }
@@ -157,14 +162,14 @@ struct ModuleFile
             for (const auto &[tick, value] : sample.envelope)
                 points += word(tick) + word(value);
             points.resize(48);
-            const int envelopeFlags = sample.envelope.empty() ? 0 : 3;
+            const int envelopeFlags = sample.envelope.empty() ? 0 : 3; // 1: on, 2: has a sustain point
             file += dword(263) + text("Instrument", 22) + byte(0) + word(1) + dword(40) + std::string(96, 0) + points +
                     std::string(48, 0) + byte(int(sample.envelope.size())) + byte(0) + byte(1) + std::string(5, 0) +
                     byte(envelopeFlags) + std::string(5, 0) + word(sample.fadeout) + std::string(22, 0);
             file += dword(int(sample.frames.size())) + dword(sample.loopStart) + dword(sample.loopLength) +
                     byte(sample.volume) + byte(0) + byte(sample.loopLength ? 1 : 0) + byte(128) + byte(0) + byte(0) +
                     text("Sample", 22);
-            int previous = 0; // XM stores differences
+            int previous = 0; // XM stores the difference of each frame to the previous one
             for (int8_t frame : sample.frames)
                 file += byte(frame - std::exchange(previous, frame));
         }
@@ -181,12 +186,14 @@ private:
         value.resize(length);
         return value;
     }
+    // Returns the values as bytes, and then `filler` up to `length` bytes.
     static std::string list(const std::vector<int> &values, size_t length, int filler)
     {
         std::string bytes(length, char(filler));
         std::copy(values.begin(), values.end(), bytes.begin());
         return bytes;
     }
+    // Returns an empty cell if the pattern has none at this place.
     static ModuleCell cellAt(const std::vector<ModuleCell> &pattern, int row, int channel)
     {
         const auto found =

@@ -7,6 +7,7 @@
 
 namespace
 {
+// The callbacks of the output plugin.
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int blockLength, int *, int *, void *driverData)
 {
@@ -58,6 +59,7 @@ void OfflineOutput::select(ZIRK::System *system)
     description.close = close;
     description.update = update;
     if (setup.isRealTime)
+        // With this callback, the engine treats the output as a real device.
         description.start = [](ZIRK_OUTPUT_STATE *) { return ZIRK_OK; };
     unsigned int handle = 0;
     EXPECT_EQ(system->registerOutput(&description, &handle), ZIRK_OK);

@@ -11,6 +11,7 @@
 
 #include <mutex>
 
+// Settings with which a test creates an engine.
 struct EngineSetup
 {
     int rate = 48000;
@@ -25,21 +26,23 @@ struct EngineSetup
     int convolutionThreads = 0; // 0: the default
     int profilePort = 0;        // 0: the default
     bool isRealTime = false;    // true: the mixer does not wait for its helper threads, as with a real device
-    ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // so that nothing depends on the speed of other threads
+    // By default, update() reads the streams, so the result doesn't depend on the speed of another thread.
+    ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE;
 };
 
 // Returns how many bytes the library has allocated. First frees the memory that is only waiting to be freed.
 int memoryInUse();
 
-// The output plugin that collects what the engine mixes.
+// An output plugin that collects what the engine mixes.
 struct OfflineOutput
 {
+    // Registers this plugin and makes it the output of the engine.
     void select(ZIRK::System *system);
     void *driverData() { return this; } // for System::init
 
     EngineSetup setup = {};
     Signal rendered = {};
-    std::mutex renderedMutex = {}; // guards `rendered` if a thread of the library calls update
+    std::mutex renderedMutex = {}; // guards `rendered`, because a thread of the event runtime may call System::update
     int blockLength = 0;
 };
 
@@ -58,7 +61,7 @@ public:
     // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
 
-    // Makes a sample with exactly these values. The destructor releases it.
+    // Makes a sound with exactly these samples. The destructor releases the sound.
     ZIRK::Sound *sound(const Signal &signal, int rate = 48000, ZIRK_MODE mode = ZIRK_DEFAULT);
     ZIRK::Channel *play(ZIRK::Sound *sound, bool paused = false);
     ZIRK::Channel *playPaused(ZIRK::Sound *sound) { return play(sound, true); }
@@ -67,5 +70,5 @@ private:
     ZIRK::System *mSystem = nullptr;
     std::vector<ZIRK::Sound *> mSounds;
     OfflineOutput mOutput;
-    int mInitialMemoryUse = 0;
+    int mInitialMemoryUse = 0; // memoryInUse() before the engine was created
 };

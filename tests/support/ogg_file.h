@@ -15,7 +15,9 @@ struct OggPages
     explicit OggPages(int serial) { ogg_stream_init(&stream, serial); }
     ~OggPages() { ogg_stream_clear(&stream); }
     void add(ogg_packet packet) { ogg_stream_packetin(&stream, &packet); }
+    // Writes all packets, even if the last page is not full.
     void flush() { write(ogg_stream_flush); }
+    // Writes the pages that are full. `takePage` is the function of libogg that returns the next page.
     void write(int (*takePage)(ogg_stream_state *, ogg_page *) = ogg_stream_pageout)
     {
         ogg_page page;
@@ -26,9 +28,11 @@ struct OggPages
         }
     }
     ogg_stream_state stream;
-    std::string bytes;
+    std::string bytes; // the pages so far
 };
 
+// Returns the content of a file. `comments` are strings such as "TITLE=Song". `serial` is the number of the stream in
+// the file.
 inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std::string> &comments = {},
                            int serial = 1)
 {
@@ -76,7 +80,7 @@ inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std
     return pages.bytes;
 }
 
-// Returns an empty signal if the library refuses the file.
+// Decodes the content of a file. Returns an empty signal if the library refuses the file.
 inline Signal decodeOgg(const std::string &file)
 {
     struct EncodedFile

@@ -1,17 +1,19 @@
-// Duration and seeds of stress tests. Tests with threads or random input last a second or two. In the environment,
+// Duration and seeds of stress tests. Tests with threads or random input take one or two seconds. In the environment,
 // ZIRK_STRESS_SECONDS lets them run longer, and ZIRK_STRESS_SEED sets their first seed.
 #pragma once
 #include <chrono>
 #include <cstdlib>
 #include <gtest/gtest.h>
 
+// Returns ZIRK_STRESS_SECONDS, or `usualSeconds` if that variable isn't set.
 inline std::chrono::seconds stressTime(int usualSeconds)
 {
     const char *const variable = getenv("ZIRK_STRESS_SECONDS");
     return std::chrono::seconds(variable ? atoi(variable) : usualSeconds);
 }
 
-// Returns the first `usual` seeds, and then new seeds until the time is up or a test has failed:
+// The seeds for a loop: always the first `usualCount` ones, and then more until ZIRK_STRESS_SECONDS have passed. The
+// loop ends early when a test fails.
 //
 //     for (const int seed : Seeds(10))
 class Seeds

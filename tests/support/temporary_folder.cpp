@@ -5,7 +5,7 @@
 #include <string>
 #include <unistd.h>
 
-// Constructed before all other globals, which may hold paths in this folder.
+// Constructed before all other global objects, because some of them contain paths in this folder.
 [[gnu::init_priority(101)]] static const struct TemporaryFolder
 {
     TemporaryFolder()

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+// Returns the address of a port on this computer.
 static sockaddr_in loopback(int port)
 {
     sockaddr_in address = {};

@@ -1,4 +1,4 @@
-// Plays the part of a profiler: connects to a running game and exchanges packets with it.
+// Simulates a profiler: connects to a running game, and exchanges packets with it.
 //
 //     OfflineEngine engine(setupWithProfiler());
 //     Tool tool(engine.system());
@@ -15,7 +15,7 @@
 // A packet with its header.
 struct ToolPacket
 {
-    std::string bytes; // with the header; empty if no packet has come
+    std::string bytes; // empty if no packet has arrived
 
     uint8_t type() const { return at<uint8_t>(8); }
     uint8_t subtype() const { return at<uint8_t>(9); }
@@ -50,17 +50,18 @@ int freePort();
 // Returns settings for an engine to which tools can connect, on a free port.
 EngineSetup setupWithProfiler(ZIRK_INITFLAGS flags = 0);
 
+// The connection of a simulated profiler to a game.
 class Tool
 {
 public:
     // While the tool waits, it calls `update`, so that the game keeps running.
     Tool(int port, std::function<void()> update);
-    explicit Tool(ZIRK::System *system);
+    explicit Tool(ZIRK::System *system); // connects to this engine, and updates it while the tool waits
     ~Tool() { disconnect(); }
     Tool(const Tool &) = delete;
 
-    // Asks the game to send packets of this kind from now on, at most one in each interval. Subtype 255 stands for all
-    // subtypes. By default, there is no limit.
+    // Asks the game to send packets of this kind from now on, at most one in each interval. Subtype 255 means all
+    // subtypes. The default interval puts no limit on the number of packets.
     void subscribe(uint8_t type, uint8_t subtype = 255, uint32_t intervalMs = 0xFFFFFFFF);
     void send(uint8_t type, uint8_t subtype, const std::string &payload = "", uint8_t version = 0);
     void sendBytes(const std::string &bytes);
@@ -69,18 +70,20 @@ public:
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
     // Has a packet of this kind already arrived?
     bool has(uint8_t type, uint8_t subtype = 255);
-    void dropAll(); // discards all packets that have come
+    void dropAll(); // discards all packets that have arrived
     // Waits until the game has closed the connection.
     bool waitUntilCutOff();
     void disconnect();
 
 private:
+    // Returns the first packet of this kind that has arrived, or the end of mPackets.
     std::deque<ToolPacket>::iterator findPacket(uint8_t type, uint8_t subtype);
+    // Adds all packets that have arrived to mPackets.
     void receive();
 
     const std::function<void()> mUpdate;
     int mSocket = -1;
     bool mIsClosedByGame = false;
-    std::string mPartialPacket; // bytes of a packet that is not complete yet
-    std::deque<ToolPacket> mPackets;
+    std::string mPartialPacket;      // bytes of a packet that is not complete yet
+    std::deque<ToolPacket> mPackets; // packets that the test has not read yet
 };

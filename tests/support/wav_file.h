@@ -17,7 +17,7 @@ struct WavFile
     bool complete = false; // the sizes in the headers agree with the length of the file
 };
 
-// Reads 16-bit integers and 32-bit floats.
+// Reads a file of 16-bit integers or 32-bit floats.
 inline WavFile readWav(const std::string &path)
 {
     std::ifstream file(path, std::ios::binary);
@@ -57,7 +57,7 @@ inline WavFile readWav(const std::string &path)
     return wav;
 }
 
-// Makes a file of 16-bit integers.
+// Returns the content of a file with 16-bit integers.
 inline std::string makeWav(const Signal &signal, int rate)
 {
     std::string out;
