@@ -13,7 +13,7 @@
 
 // --- Creating sounds
 
-TEST_F(SoundTest, ComesFromADiskWithNameLengthAndFormat)
+TEST_F(SoundTest, ReadsNameLengthAndFormatFromAFile)
 {
     const TemporaryFile file("Drum loop.WaV", makeWav(stereo(ramp(44100), ramp(44100, -300)), 44100));
     ZIRK::Sound *sound = nullptr;
@@ -25,11 +25,11 @@ TEST_F(SoundTest, ComesFromADiskWithNameLengthAndFormat)
                                                           {ZIRK_TIMEUNIT_PCM, 44100},
                                                           {ZIRK_TIMEUNIT_PCMBYTES, 176400},
                                                           {ZIRK_TIMEUNIT_RAWBYTES, 176400}};
-    for (const auto &[unit, expected] : lengths)
+    for (const auto &[unit, expectedLength] : lengths)
     {
         unsigned length = 0;
         EXPECT_EQ(sound->getLength(&length, unit), ZIRK_OK);
-        EXPECT_EQ(length, expected) << unit;
+        EXPECT_EQ(length, expectedLength) << unit;
     }
     ZIRK_SOUND_TYPE type;
     ZIRK_SOUND_FORMAT format;
@@ -47,48 +47,49 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
 {
     LogCapture quiet;
     const std::string wav = makeWav(mono(ramp(100)), 48000);
-    const TemporaryFile text("no sound.wav", "This is no sound at all, whatever its name says.");
-    auto raw = makeSoundInfo(100), sized = makeSoundInfo(wav.size()), empty = makeSoundInfo();
-    raw.format = ZIRK_SOUND_FORMAT_PCM16;
-    raw.numchannels = 1; // the frequency is missing
-    auto endless = raw;
-    endless.defaultfrequency = 48000;
-    endless.length = 0;
-    auto bytes = makeSoundInfo(100); // 8-bit samples are read as unsigned
-    bytes.format = ZIRK_SOUND_FORMAT_PCM8;
-    bytes.numchannels = 1;
-    bytes.defaultfrequency = 48000;
-    const auto withRecordSize = [&](int size)
+    const TemporaryFile textFile("no sound.wav", "This is no sound at all, whatever its name says.");
+    auto rawWithoutRate = makeSoundInfo(100), wavInfo = makeSoundInfo(wav.size()), withoutLength = makeSoundInfo();
+    rawWithoutRate.format = ZIRK_SOUND_FORMAT_PCM16;
+    rawWithoutRate.numchannels = 1; // the frequency is missing
+    auto rawWithoutLength = rawWithoutRate;
+    rawWithoutLength.defaultfrequency = 48000;
+    rawWithoutLength.length = 0;
+    auto raw8Bit = makeSoundInfo(100); // 8-bit samples are read as unsigned
+    raw8Bit.format = ZIRK_SOUND_FORMAT_PCM8;
+    raw8Bit.numchannels = 1;
+    raw8Bit.defaultfrequency = 48000;
+    const auto withInfoSize = [&](int size)
     {
-        auto changed = sized;
+        auto changed = wavInfo;
         changed.cbsize = size;
         return changed;
     };
-    auto odd = withRecordSize(226), small = withRecordSize(2), large = withRecordSize(228), keyed = sized;
-    keyed.encryptionkey = "key";
+    auto oddInfo = withInfoSize(226), smallInfo = withInfoSize(2), largeInfo = withInfoSize(228),
+         encryptedInfo = wavInfo;
+    encryptedInfo.encryptionkey = "key";
     struct Case
     {
         const char *name;
         ZIRK_MODE mode;
         ZIRK_CREATESOUNDEXINFO *info;
-        ZIRK_RESULT result;
+        ZIRK_RESULT expectedResult;
     };
     for (const Case &c :
          {Case{"/nowhere/at/all.wav", 0, nullptr, ZIRK_ERR_FILE_MISSING},
-          Case{text.path.c_str(), 0, nullptr, ZIRK_ERR_FORMAT}, Case{nullptr, 0, nullptr, ZIRK_ERR_BAD_ARGUMENT},
+          Case{textFile.path.c_str(), 0, nullptr, ZIRK_ERR_FORMAT}, Case{nullptr, 0, nullptr, ZIRK_ERR_BAD_ARGUMENT},
           Case{wav.data(), ZIRK_OPENMEMORY, nullptr, ZIRK_ERR_BAD_ARGUMENT},
-          Case{wav.data(), ZIRK_OPENMEMORY, &empty, ZIRK_ERR_BAD_ARGUMENT},
-          Case{wav.data(), ZIRK_OPENMEMORY, &odd, ZIRK_ERR_BAD_ARGUMENT},
-          Case{wav.data(), ZIRK_OPENMEMORY, &small, ZIRK_ERR_BAD_ARGUMENT},
-          Case{wav.data(), ZIRK_OPENMEMORY, &large, ZIRK_ERR_BAD_ARGUMENT},
-          Case{wav.data(), ZIRK_OPENMEMORY_POINT, &keyed, ZIRK_ERR_POINT_NEEDS_PCM},
-          Case{wav.data(), ZIRK_OPENMEMORY_POINT | ZIRK_OPENRAW, &bytes, ZIRK_ERR_POINT_NEEDS_PCM},
+          Case{wav.data(), ZIRK_OPENMEMORY, &withoutLength, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &oddInfo, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &smallInfo, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY, &largeInfo, ZIRK_ERR_BAD_ARGUMENT},
+          Case{wav.data(), ZIRK_OPENMEMORY_POINT, &encryptedInfo, ZIRK_ERR_POINT_NEEDS_PCM},
+          Case{wav.data(), ZIRK_OPENMEMORY_POINT | ZIRK_OPENRAW, &raw8Bit, ZIRK_ERR_POINT_NEEDS_PCM},
           Case{nullptr, ZIRK_OPENUSER, nullptr, ZIRK_ERR_BAD_ARGUMENT},
-          Case{nullptr, ZIRK_OPENUSER, &raw, ZIRK_ERR_BAD_ARGUMENT},
-          Case{nullptr, ZIRK_OPENUSER, &endless, ZIRK_ERR_BAD_ARGUMENT}})
+          Case{nullptr, ZIRK_OPENUSER, &rawWithoutRate, ZIRK_ERR_BAD_ARGUMENT},
+          Case{nullptr, ZIRK_OPENUSER, &rawWithoutLength, ZIRK_ERR_BAD_ARGUMENT}})
     {
         ZIRK::Sound *sound = reinterpret_cast<ZIRK::Sound *>(this);
-        EXPECT_EQ(engine->createSound(c.name, c.mode, c.info, &sound), c.result)
+        EXPECT_EQ(engine->createSound(c.name, c.mode, c.info, &sound), c.expectedResult)
             << (c.name ? c.name : "null") << c.mode;
     }
 }
@@ -96,10 +97,10 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
 TEST_F(SoundTest, TakesItsNameFromATitleTag)
 {
     // An ID3v2.3 tag in front of the file. The first byte of the text is its encoding.
-    const auto tagged = [](const std::string &text)
+    const auto makeFileWithTitle = [](const std::string &text)
     {
-        const int size = 10 + int(text.size());
-        return std::string("ID3\3\0\0\0\0\0", 9) + char(size) + "TIT2" + std::string(3, '\0') + char(text.size()) +
+        const int tagBytes = 10 + int(text.size());
+        return std::string("ID3\3\0\0\0\0\0", 9) + char(tagBytes) + "TIT2" + std::string(3, '\0') + char(text.size()) +
                std::string(2, '\0') + text + makeWav(mono(ramp(100)), 48000);
     };
     const std::pair<std::string, const char *> cases[] = {
@@ -107,16 +108,16 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
         {std::string("\1\xff\xfe\x20\x26\x61\x00\x3d\xd8\x00\xde", 11), "\u2620a\U0001F600"}, // UTF-16
         {"\3\u2620", "\u2620"},
         {std::string("\0", 1), ""}};
-    for (const auto &[text, expected] : cases)
+    for (const auto &[text, expectedName] : cases)
     {
         char name[32];
-        ZIRK::Sound *sound = fromMemory(tagged(text), ZIRK_DEFAULT);
+        ZIRK::Sound *sound = fromMemory(makeFileWithTitle(text), ZIRK_DEFAULT);
         EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
-        EXPECT_STREQ(name, expected);
-        int tags = 0, updated = 0;
-        EXPECT_EQ(sound->getNumTags(&tags, &updated), ZIRK_OK);
-        EXPECT_EQ(tags, 1);
-        EXPECT_EQ(updated, 1) << "the host has not read it";
+        EXPECT_STREQ(name, expectedName);
+        int tagCount = 0, changedTagCount = 0;
+        EXPECT_EQ(sound->getNumTags(&tagCount, &changedTagCount), ZIRK_OK);
+        EXPECT_EQ(tagCount, 1);
+        EXPECT_EQ(changedTagCount, 1) << "the host has not read it";
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
@@ -147,10 +148,10 @@ namespace counter
 ZIRK_CODEC_WAVEFORMAT format;
 unsigned samplesAvailable, position;
 
-void registerCounter(OfflineEngine &engine, unsigned stated, unsigned available)
+void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned availableLength)
 {
-    format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = stated};
-    samplesAvailable = available;
+    format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = statedLength};
+    samplesAvailable = availableLength;
     ZIRK_CODEC_DESCRIPTION codec = {};
     codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
     codec.name = "Counter";
@@ -162,11 +163,11 @@ void registerCounter(OfflineEngine &engine, unsigned stated, unsigned available)
         position = 0;
         return memcmp(magic, "1234", 4) == 0 ? ZIRK_OK : ZIRK_ERR_FORMAT;
     };
-    codec.read = [](ZIRK_CODEC_STATE *, void *buffer, unsigned samples, unsigned *read)
+    codec.read = [](ZIRK_CODEC_STATE *, void *buffer, unsigned wantedSamples, unsigned *readSamples)
     {
-        for (*read = 0; *read < samples && position < samplesAvailable; ++*read)
-            static_cast<int16_t *>(buffer)[*read] = int16_t(position++);
-        return *read < samples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+        for (*readSamples = 0; *readSamples < wantedSamples && position < samplesAvailable; ++*readSamples)
+            static_cast<int16_t *>(buffer)[*readSamples] = int16_t(position++);
+        return *readSamples < wantedSamples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     };
     unsigned handle = 0;
     ASSERT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
@@ -176,7 +177,7 @@ void registerCounter(OfflineEngine &engine, unsigned stated, unsigned available)
 // A codec needs no other callbacks. Then it is read once, from start to end.
 TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 {
-    counter::registerCounter(engine, 30000, 30000);
+    counter::registerCounterCodec(engine, 30000, 30000);
     counter::format.loopstart = 100; // no end is set: the loop ends with the last sample
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL})
     {
@@ -197,7 +198,7 @@ TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 // Some files state a greater length than they have data. The sample must end with the data, and so must its loop.
 TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
 {
-    counter::registerCounter(engine, 30000, 29000);
+    counter::registerCounterCodec(engine, 30000, 29000);
     for (const unsigned loopStart : {0u, 100u, 29500u})
     {
         counter::format.loopstart = loopStart;
@@ -233,15 +234,15 @@ TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
     const std::string wav = makeWav(mono(samples), 48000);
     ASSERT_EQ(wav.size(), 4096u);
     char *pages = static_cast<char *>(mmap(nullptr, 3 * 4096, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    char *const middle = pages + 4096;
-    mprotect(middle, 4096, PROT_READ | PROT_WRITE);
-    memcpy(middle, wav.data(), wav.size());
-    mprotect(middle, 4096, PROT_READ);
+    char *const middlePage = pages + 4096;
+    mprotect(middlePage, 4096, PROT_READ | PROT_WRITE);
+    memcpy(middlePage, wav.data(), wav.size());
+    mprotect(middlePage, 4096, PROT_READ);
     for (const ZIRK_MODE loop : {ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
     {
         ZIRK::Sound *sound = nullptr;
         auto exinfo = makeSoundInfo(wav.size());
-        ASSERT_EQ(engine->createSound(middle, ZIRK_OPENMEMORY_POINT | loop, &exinfo, &sound), ZIRK_OK);
+        ASSERT_EQ(engine->createSound(middlePage, ZIRK_OPENMEMORY_POINT | loop, &exinfo, &sound), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(sound);
         EXPECT_EQ(channel->setFrequency(47000), ZIRK_OK); // so that the resampler also reads neighbouring samples
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
@@ -264,9 +265,9 @@ TEST_F(SoundTest, PlaysSamplesFromTheHostsReadCallback)
             static_cast<int16_t *>(data)[i] = int16_t(position++);
         return ZIRK_OK;
     };
-    exinfo.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned to, ZIRK_TIMEUNIT)
+    exinfo.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned newPosition, ZIRK_TIMEUNIT)
     {
-        position = int(to);
+        position = int(newPosition);
         return ZIRK_OK;
     };
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
@@ -298,8 +299,8 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
         ZIRK_MODE loop;
         unsigned loopStart, loopEnd;
         int loopCount;
-        unsigned start;
-        unsigned decodeBuffer;
+        unsigned startPosition;
+        unsigned decodeBufferFrames;
     };
     for (const Case &c : {Case{"to the end", ZIRK_LOOP_OFF, 0, 0, -1, 0, 4000},
                           Case{"from the middle", ZIRK_LOOP_OFF, 0, 0, -1, 12345, 4000},
@@ -310,22 +311,22 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
     {
         SCOPED_TRACE(c.name);
         Signal out[2];
-        for (const bool stream : {false, true})
+        for (const bool isStream : {false, true})
         {
             auto exinfo = makeSoundInfo();
-            exinfo.decodebuffersize = c.decodeBuffer;
+            exinfo.decodebuffersize = c.decodeBufferFrames;
             ZIRK::Sound *sound = nullptr;
-            ASSERT_EQ(engine->createSound(file.path.c_str(), c.loop | (stream ? ZIRK_CREATESTREAM : ZIRK_CREATESAMPLE),
-                                          &exinfo, &sound),
+            ASSERT_EQ(engine->createSound(file.path.c_str(),
+                                          c.loop | (isStream ? ZIRK_CREATESTREAM : ZIRK_CREATESAMPLE), &exinfo, &sound),
                       ZIRK_OK);
             EXPECT_EQ(c.loopEnd ? sound->setLoopPoints(c.loopStart, ZIRK_TIMEUNIT_PCM, c.loopEnd, ZIRK_TIMEUNIT_PCM)
                                 : ZIRK_OK,
                       ZIRK_OK);
             EXPECT_EQ(sound->setLoopCount(c.loopCount), ZIRK_OK);
             ZIRK::Channel *channel = engine.playPaused(sound);
-            EXPECT_EQ(c.start ? channel->setPosition(c.start, ZIRK_TIMEUNIT_PCM) : ZIRK_OK, ZIRK_OK);
+            EXPECT_EQ(c.startPosition ? channel->setPosition(c.startPosition, ZIRK_TIMEUNIT_PCM) : ZIRK_OK, ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-            out[stream] = engine.renderBlocks(100);
+            out[isStream] = engine.renderBlocks(100);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
         EXPECT_EQ(difference(out[0].left(), out[1].left()), 0);
@@ -352,23 +353,23 @@ TEST_F(SoundTest, LoopsAStreamOfUnknownLength)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
+TEST(StreamThread, RefillsStreamsFastEnoughForDoubleSpeed)
 {
     EngineSetup setup;
     setup.flags = ZIRK_INIT_NORMAL;
-    OfflineEngine threaded(setup);
+    OfflineEngine engine(setup);
     const TemporaryFile file("thread.wav", makeWav(mono(Samples(480000, 0.5f)), 48000));
     std::vector<ZIRK::Sound *> sounds(8);
     for (ZIRK::Sound *&sound : sounds)
     {
-        ASSERT_EQ(threaded->createSound(file.path.c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &sound),
+        ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, nullptr, &sound),
                   ZIRK_OK);
-        threaded.play(sound);
+        engine.play(sound);
     }
-    threaded.renderBlocks(2);
+    engine.renderBlocks(2);
     for (int i = 0; i < 100; ++i) // one second at double speed
     {
-        const Samples block = threaded.renderBlocks(1).left();
+        const Samples block = engine.renderBlocks(1).left();
         ASSERT_LT(difference(block, constant(block[0], int(block.size()))), 1e-6f) << "block " << i;
         ASSERT_GT(block[0], 0.5f);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -380,12 +381,12 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
 // For example the voice chat of a player who leaves. The read callback must still be able to use the sound.
 TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 {
-    struct Voice
+    struct CallbackState
     {
         std::atomic<bool> isReading = false;
-        std::atomic<int> refused = 0;
+        std::atomic<int> refusedCalls = 0;
     };
-    static Voice voice;
+    static CallbackState callbackState;
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_NONBLOCKING})
     {
@@ -396,10 +397,10 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
         exinfo.decodebuffersize = 1024;
         exinfo.pcmreadcallback = [](ZIRK_SOUND *sound, void *, unsigned int)
         {
-            voice.isReading = true;
+            callbackState.isReading = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             void *userdata = nullptr;
-            voice.refused += sound->getUserData(&userdata) != ZIRK_OK;
+            callbackState.refusedCalls += sound->getUserData(&userdata) != ZIRK_OK;
             return ZIRK_OK;
         };
         ZIRK::Sound *sound = nullptr;
@@ -407,15 +408,15 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
             engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | mode, &exinfo, &sound),
             ZIRK_OK);
         EXPECT_TRUE(waitUntil([&] { return engine->playSound(sound, nullptr, false, nullptr) == ZIRK_OK; }));
-        voice.isReading = false;
+        callbackState.isReading = false;
         EXPECT_TRUE(waitUntil(
             [&]
             {
                 engine.renderBlocks(1);
-                return bool(voice.isReading);
+                return bool(callbackState.isReading);
             }));
         EXPECT_EQ(sound->release(), ZIRK_OK);
-        EXPECT_EQ(voice.refused, 0) << mode;
+        EXPECT_EQ(callbackState.refusedCalls, 0) << mode;
     }
 }
 
@@ -427,9 +428,9 @@ TEST_F(SoundTest, AnInternalSoundIsNoValidHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     ZIRK::Sound *const music = fromMemory(wav, ZIRK_CREATESTREAM);
-    SoundI *implementation = nullptr, *found = nullptr;
+    SoundI *implementation = nullptr, *ring = nullptr;
     ASSERT_EQ(SoundI::validate(music, &implementation, nullptr), ZIRK_OK);
-    EXPECT_EQ(SoundI::validate(static_cast<Stream *>(implementation)->mRing, &found, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(SoundI::validate(static_cast<Stream *>(implementation)->mRing, &ring, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
@@ -459,12 +460,12 @@ TEST_F(SoundTest, ReadDataStartsAtAnySample)
         ASSERT_EQ(engine->createSound(file.path.c_str(), mode, nullptr, &sound), ZIRK_OK);
         ASSERT_EQ(sound->seekData(4000), ZIRK_OK);
         int16_t data[2000];
-        unsigned read = 0;
-        EXPECT_EQ(sound->readData(data, 7, &read), ZIRK_OK);
-        EXPECT_EQ(read, 6u) << "whole samples";
+        unsigned bytesRead = 0;
+        EXPECT_EQ(sound->readData(data, 7, &bytesRead), ZIRK_OK);
+        EXPECT_EQ(bytesRead, 6u) << "whole samples";
         EXPECT_EQ(data[2], 4002);
-        EXPECT_EQ(sound->readData(data, sizeof(data), &read), ZIRK_ERR_FILE_EOF);
-        EXPECT_EQ(read, 997u * 2);
+        EXPECT_EQ(sound->readData(data, sizeof(data), &bytesRead), ZIRK_ERR_FILE_EOF);
+        EXPECT_EQ(bytesRead, 997u * 2);
         EXPECT_EQ(data[996], 4999);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
@@ -477,15 +478,16 @@ TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
     const Samples samples = ramp(30000);
     const std::string wav = makeWav(stereo(samples, samples), 48000);
     for (const ZIRK_MODE mode : {ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENONLY})
-        for (const unsigned ring : {4000u, 40000u})
-            for (const bool readsFirst : {false, true})
+        for (const unsigned ringFrames : {4000u, 40000u})
+            for (const bool readsBeforePlaying : {false, true})
             {
-                SCOPED_TRACE(testing::Message() << mode << " ring " << ring << ", reads first: " << readsFirst);
+                SCOPED_TRACE(testing::Message()
+                             << mode << " ring " << ringFrames << ", reads first: " << readsBeforePlaying);
                 auto exinfo = makeSoundInfo();
-                exinfo.decodebuffersize = ring;
+                exinfo.decodebuffersize = ringFrames;
                 ZIRK::Sound *sound = fromMemory(wav, mode | ZIRK_LOOP_OFF, exinfo);
                 int16_t data[2000];
-                if (readsFirst)
+                if (readsBeforePlaying)
                 {
                     EXPECT_EQ(sound->seekData(500), ZIRK_OK);
                     EXPECT_EQ(sound->readData(data, sizeof(data), nullptr), ZIRK_OK);
@@ -504,14 +506,14 @@ TEST_F(SoundTest, ReadDataReturnsCompressedDataUnchanged)
     const std::string file{std::istreambuf_iterator<char>(stream), {}};
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(path, ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_OPENONLY, nullptr, &sound), ZIRK_OK);
-    unsigned bytes = 0;
-    EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
-    for (const unsigned position : {5000u, 0u, bytes - 100})
+    unsigned dataBytes = 0;
+    EXPECT_EQ(sound->getLength(&dataBytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+    for (const unsigned position : {5000u, 0u, dataBytes - 100})
     {
         std::string data(100, '\0');
         EXPECT_EQ(sound->seekData(position), ZIRK_OK);
         EXPECT_EQ(sound->readData(data.data(), 100, nullptr), ZIRK_OK);
-        EXPECT_EQ(data, file.substr(file.size() - bytes + position, 100)) << position;
+        EXPECT_EQ(data, file.substr(file.size() - dataBytes + position, 100)) << position;
     }
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
@@ -541,28 +543,28 @@ TEST_F(SoundTest, LoopPointsAreClampedToTheLength)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(SoundTest, ListsSyncPointsInTheirOrder)
+TEST_F(SoundTest, ListsSyncPointsByPosition)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(1000)), 1000), ZIRK_DEFAULT);
-    ZIRK_SYNCPOINT *late, *early, *point;
-    EXPECT_EQ(sound->addSyncPoint(900, ZIRK_TIMEUNIT_MS, "late", &late), ZIRK_OK);
-    EXPECT_EQ(sound->addSyncPoint(200, ZIRK_TIMEUNIT_PCMBYTES, nullptr, &early), ZIRK_OK);
+    ZIRK_SYNCPOINT *latePoint, *earlyPoint, *point;
+    EXPECT_EQ(sound->addSyncPoint(900, ZIRK_TIMEUNIT_MS, "late", &latePoint), ZIRK_OK);
+    EXPECT_EQ(sound->addSyncPoint(200, ZIRK_TIMEUNIT_PCMBYTES, nullptr, &earlyPoint), ZIRK_OK);
     int count;
     EXPECT_EQ(sound->getNumSyncPoints(&count), ZIRK_OK);
     EXPECT_EQ(count, 2);
     EXPECT_EQ(sound->getSyncPoint(0, &point), ZIRK_OK);
-    EXPECT_EQ(point, early);
+    EXPECT_EQ(point, earlyPoint);
     EXPECT_EQ(sound->getSyncPoint(2, &point), ZIRK_ERR_BAD_ARGUMENT);
     char name[3];
     unsigned offset;
-    EXPECT_EQ(sound->getSyncPointInfo(late, name, sizeof(name), &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(sound->getSyncPointInfo(latePoint, name, sizeof(name), &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_STREQ(name, "la");
     EXPECT_EQ(offset, 900u);
-    ZIRK::Sound *other = fromMemory(makeWav(mono(ramp(10)), 1000), ZIRK_DEFAULT);
-    EXPECT_EQ(other->deleteSyncPoint(late), ZIRK_ERR_FOREIGN_SYNCPOINT);
-    EXPECT_EQ(sound->deleteSyncPoint(early), ZIRK_OK);
-    EXPECT_EQ(sound->deleteSyncPoint(early), ZIRK_ERR_FOREIGN_SYNCPOINT);
-    EXPECT_EQ(other->release(), ZIRK_OK);
+    ZIRK::Sound *otherSound = fromMemory(makeWav(mono(ramp(10)), 1000), ZIRK_DEFAULT);
+    EXPECT_EQ(otherSound->deleteSyncPoint(latePoint), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    EXPECT_EQ(sound->deleteSyncPoint(earlyPoint), ZIRK_OK);
+    EXPECT_EQ(sound->deleteSyncPoint(earlyPoint), ZIRK_ERR_FOREIGN_SYNCPOINT);
+    EXPECT_EQ(otherSound->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -575,26 +577,27 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
         ZIRK::Sound *sounds[20]; // created together, so that a new sound may get the memory of an old one
         for (ZIRK::Sound *&sound : sounds)
             sound = fromMemory(wav, ZIRK_CREATESTREAM);
-        std::atomic<ZIRK::Sound *> playing = sounds[0];
-        std::atomic<int> reads = 0;
-        std::thread tool(
+        std::atomic<ZIRK::Sound *> soundToRead = sounds[0];
+        std::atomic<int> readCount = 0;
+        std::thread toolThread(
             [&]
             {
                 int16_t data[500];
-                while (ZIRK::Sound *const sound = playing)
-                    reads += sound->seekData(0) == ZIRK_OK && sound->readData(data, sizeof data, nullptr) == ZIRK_OK;
+                while (ZIRK::Sound *const sound = soundToRead)
+                    readCount +=
+                        sound->seekData(0) == ZIRK_OK && sound->readData(data, sizeof data, nullptr) == ZIRK_OK;
             });
-        while (!reads)
+        while (!readCount)
             std::this_thread::yield();
         for (ZIRK::Sound *sound : sounds)
         {
-            playing = sound;
+            soundToRead = sound;
             for (int spin = 0; spin < round * 200; ++spin)
                 asm volatile("");
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
-        playing = nullptr;
-        tool.join();
+        soundToRead = nullptr;
+        toolThread.join();
     }
 }
 
@@ -619,13 +622,13 @@ TEST_F(SoundTest, MayBeReleasedAfterTheSystemIsClosed)
 
 // --- Compressed samples
 
-TEST_F(SoundTest, PlaysTheSameFromCompressedMemoryAndFromTheDisk)
+TEST_F(SoundTest, SamplesCompressedSamplesAndStreamsSoundTheSame)
 {
     for (const char *name : {"ima_mono.wav", "ima_stereo.wav", "variable.mp3", "layer2.mp2"})
         for (const unsigned start : {0u, 700u, 1200u})
         {
             SCOPED_TRACE(testing::Message() << name << " from " << start);
-            std::vector<Signal> out;
+            std::vector<Signal> outputs;
             for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM})
             {
                 ZIRK::Sound *sound = nullptr;
@@ -639,14 +642,14 @@ TEST_F(SoundTest, PlaysTheSameFromCompressedMemoryAndFromTheDisk)
                 EXPECT_EQ(channel->setFrequency(48000), ZIRK_OK); // the mixer's rate, so that nothing is resampled
                 EXPECT_EQ(channel->setPosition(start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
                 EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-                out.push_back(engine.renderBlocks(6));
+                outputs.push_back(engine.renderBlocks(6));
                 EXPECT_EQ(sound->release(), ZIRK_OK);
             }
-            for (const Signal &other : out)
+            for (const Signal &output : outputs)
             {
-                EXPECT_LT(difference(out[0].left(), other.left()), 1e-6f);
-                EXPECT_LT(difference(out[0].right(), other.right()), 1e-6f);
+                EXPECT_LT(difference(outputs[0].left(), output.left()), 1e-6f);
+                EXPECT_LT(difference(outputs[0].right(), output.right()), 1e-6f);
             }
-            EXPECT_GT(peak(out[0].left()), 0.1f);
+            EXPECT_GT(peak(outputs[0].left()), 0.1f);
         }
 }
