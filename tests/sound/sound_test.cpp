@@ -1,4 +1,5 @@
-// Sounds as a host handles them: created from any source, changed, read and released.
+// Tests what a host does with sounds: it creates them from any source, changes them, reads their data and releases
+// them.
 #include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
@@ -50,14 +51,15 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
     const TemporaryFile textFile("no sound.wav", "This is no sound at all, whatever its name says.");
     auto rawWithoutRate = makeSoundInfo(100), wavInfo = makeSoundInfo(wav.size()), withoutLength = makeSoundInfo();
     rawWithoutRate.format = ZIRK_SOUND_FORMAT_PCM16;
-    rawWithoutRate.numchannels = 1; // the frequency is missing
+    rawWithoutRate.numchannels = 1; // but no defaultfrequency
     auto rawWithoutLength = rawWithoutRate;
     rawWithoutLength.defaultfrequency = 48000;
     rawWithoutLength.length = 0;
-    auto raw8Bit = makeSoundInfo(100); // 8-bit samples are read as unsigned
+    auto raw8Bit = makeSoundInfo(100); // the engine must convert 8-bit samples, so they can't stay in the host's memory
     raw8Bit.format = ZIRK_SOUND_FORMAT_PCM8;
     raw8Bit.numchannels = 1;
     raw8Bit.defaultfrequency = 48000;
+    // Returns wavInfo with another cbsize. All sizes in this test are invalid.
     const auto withInfoSize = [&](int size)
     {
         auto changed = wavInfo;
@@ -88,7 +90,7 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
           Case{nullptr, ZIRK_OPENUSER, &rawWithoutRate, ZIRK_ERR_BAD_ARGUMENT},
           Case{nullptr, ZIRK_OPENUSER, &rawWithoutLength, ZIRK_ERR_BAD_ARGUMENT}})
     {
-        ZIRK::Sound *sound = reinterpret_cast<ZIRK::Sound *>(this);
+        ZIRK::Sound *sound = reinterpret_cast<ZIRK::Sound *>(this); // any value that is not null
         EXPECT_EQ(engine->createSound(c.name, c.mode, c.info, &sound), c.expectedResult)
             << (c.name ? c.name : "null") << c.mode;
     }
@@ -96,7 +98,7 @@ TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
 
 TEST_F(SoundTest, TakesItsNameFromATitleTag)
 {
-    // An ID3v2.3 tag in front of the file. The first byte of the text is its encoding.
+    // Returns a WAV file after an ID3v2.3 tag with this title. The first byte of `text` states the encoding.
     const auto makeFileWithTitle = [](const std::string &text)
     {
         const int tagBytes = 10 + int(text.size());
@@ -122,7 +124,7 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
     }
 }
 
-// The ID3v1 tag at the end has room for 30 letters only.
+// The title in the ID3v1 tag at the end of the file is cut off after 30 letters.
 TEST_F(SoundTest, PrefersTheTitleOfItsFormatToAnID3v1Tag)
 {
     const std::string title = "A title that is longer than thirty letters";
@@ -142,12 +144,13 @@ TEST_F(SoundTest, PrefersTheTitleOfItsFormatToAnID3v1Tag)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A codec whose samples count up. It may hold fewer samples than it states.
+// A codec plugin for sounds whose samples are 0, 1, 2 and so on.
 namespace counter
 {
 ZIRK_CODEC_WAVEFORMAT format;
-unsigned samplesAvailable, position;
+unsigned samplesAvailable, position; // the sound's real length, and the next sample to read
 
+// `statedLength` is the sound's length as the codec states it. The data can be shorter: `availableLength`.
 void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned availableLength)
 {
     format = {.format = ZIRK_SOUND_FORMAT_PCM16, .channels = 1, .frequency = 48000, .lengthpcm = statedLength};
@@ -174,7 +177,7 @@ void registerCounterCodec(OfflineEngine &engine, unsigned statedLength, unsigned
 }
 } // namespace counter
 
-// A codec needs no other callbacks. Then it is read once, from start to end.
+// Without other callbacks, the codec can't seek. So the engine can only read the sound once, from start to end.
 TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 {
     counter::registerCounterCodec(engine, 30000, 30000);
@@ -195,7 +198,7 @@ TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
     }
 }
 
-// Some files state a greater length than they have data. The sample must end with the data, and so must its loop.
+// Some files contain less data than they state. The sample must end where the data ends, and so must its loop.
 TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
 {
     counter::registerCounterCodec(engine, 30000, 29000);
@@ -227,7 +230,8 @@ TEST_F(SoundTest, PasswordsAreNotLogged)
     EXPECT_FALSE(log.contains("secret")) << log.text();
 }
 
-// The pages around the file's bytes can't be accessed, and the bytes themselves can't be written.
+// With ZIRK_OPENMEMORY_POINT, the mixer plays the bytes in the host's memory. If the mixer wrote to this memory, or
+// read the pages before and after it, the test would crash.
 TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
 {
     const Samples samples = ramp(2026); // header and data fill one page
@@ -335,7 +339,7 @@ TEST_F(SoundTest, AStreamPlaysLikeASample)
     }
 }
 
-// Encoders that write into a pipe can't go back to store the length.
+// An encoder that writes into a pipe can't go back to the header and store the length there.
 TEST_F(SoundTest, LoopsAStreamOfUnknownLength)
 {
     std::vector<int32_t> samples(30000);
@@ -378,7 +382,8 @@ TEST(StreamThread, RefillsStreamsFastEnoughForDoubleSpeed)
         EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// For example the voice chat of a player who leaves. The read callback must still be able to use the sound.
+// The host releases a stream while the engine is in the stream's read callback. An example is the voice chat of a
+// player who leaves the game.
 TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 {
     struct CallbackState
@@ -422,8 +427,8 @@ TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 
 // --- Data, loops and sync points
 
-// The engine's own sounds are no valid handles. A host that releases a sound twice might otherwise hit one of these in
-// the same memory.
+// Sounds that the engine creates for itself, such as the ring buffer of a stream, are not valid handles. Otherwise a
+// host that releases a sound twice could release such a sound, if it now has the memory of the old one.
 TEST_F(SoundTest, AnInternalSoundIsNoValidHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
@@ -471,8 +476,8 @@ TEST_F(SoundTest, ReadDataStartsAtAnySample)
     }
 }
 
-// A host may call readData on a stream before playing it. A stream with ZIRK_OPENONLY has no data in its ring buffer
-// yet.
+// A host may call readData on a stream before it plays the stream. The stream must still play from its start, also with
+// ZIRK_OPENONLY, which does not fill the ring buffer.
 TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
 {
     const Samples samples = ramp(30000);
@@ -568,7 +573,7 @@ TEST_F(SoundTest, ListsSyncPointsByPosition)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Events release their sounds when they end, while a tool may still read a sound that it has found playing.
+// An event releases its sounds when it ends. At that moment, a tool may still be reading the data of such a sound.
 TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
 {
     const std::string wav = makeWav(mono(ramp(5000)), 48000);
@@ -592,7 +597,7 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
         for (ZIRK::Sound *sound : sounds)
         {
             soundToRead = sound;
-            for (int spin = 0; spin < round * 200; ++spin)
+            for (int spin = 0; spin < round * 200; ++spin) // waits a little longer in each round
                 asm volatile("");
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }

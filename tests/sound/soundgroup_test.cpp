@@ -1,4 +1,4 @@
-// Sound groups: one volume for many sounds, in whatever channel group they play.
+// Tests of sound groups. A sound group has a volume for all its sounds, no matter in which channel groups these play.
 #include "sound/sound_rig.h"
 #include "support/wav_file.h"
 
