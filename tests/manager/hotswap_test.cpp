@@ -236,8 +236,8 @@ TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
 TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
-    static int callbacks;
-    callbacks = 0;
+    static int callbackCount;
+    callbackCount = 0;
     EventRuntime runtime;
     runtime.load(makeBank());
     for (ZIRK::Quorin::EventInstance *&instance : instances)
@@ -246,16 +246,16 @@ TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
     runtime.renderBlocks(20);
-    const auto seekOther = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    const auto seekOtherInstance = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
-        ZIRK::Quorin::EventInstance *const other = instances[instance == instances[0]];
-        if (callbacks++ > 0)
+        ZIRK::Quorin::EventInstance *const otherInstance = instances[instance == instances[0]];
+        if (callbackCount++ > 0)
             return ZIRK_OK;
-        EXPECT_EQ(other->setTimelinePosition(1000), ZIRK_OK);
+        EXPECT_EQ(otherInstance->setTimelinePosition(1000), ZIRK_OK);
         return ZIRK_OK;
     };
     for (ZIRK::Quorin::EventInstance *instance : instances)
-        EXPECT_EQ(instance->setCallback(seekOther, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(seekOtherInstance, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     sendLiveUpdate(
         runtime, makeBank(
@@ -264,13 +264,13 @@ TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
                      }));
     // two instances, each with the old and the new instrument
     EXPECT_NEAR(finalLevelOf(runtime.renderBlocks(20)), 4 * kTone * kSide, 1e-4f);
-    EXPECT_GT(callbacks, 0);
+    EXPECT_GT(callbackCount, 0);
     EXPECT_EQ(log.text(), "");
 }
 
 TEST(LiveUpdate, RemovedContentFadesOut)
 {
-    const auto playInnerEvent = [](uint32_t inner)
+    const auto playInnerEvent = [](uint32_t innerNumber)
     {
         return [=](BankDraft &draft)
         {
@@ -278,7 +278,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
             toneEvent.triggered = {{draft.bank.instrument(draft.toneWaveform, toneEvent), 0, 480000}};
             draft.bank.add(toneEvent);
             draft.bank.add(silentEvent);
-            draft.event.triggered = {{draft.bank.nested(inner, draft.event), 0, 480000}};
+            draft.event.triggered = {{draft.bank.nested(innerNumber, draft.event), 0, 480000}};
         };
     };
     const struct
@@ -496,7 +496,7 @@ TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
 // never end.
 TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 {
-    const auto makeBankWithLoops = [](bool hasAddedInstrument, bool isOnTimeline)
+    const auto makeBankWithLoops = [](bool hasAddedInstrument, bool isAddedToTimeline)
     {
         EventBank bank;
         EventItem event{.number = 100}, inner{.number = 200};
@@ -506,7 +506,7 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
         inner.sustainPoints = {4800};
         bank.add(inner);
         const uint32_t addedInstrument = bank.nested(200, event);
-        if (hasAddedInstrument && isOnTimeline)
+        if (hasAddedInstrument && isAddedToTimeline)
             event.triggered = {{addedInstrument, 0, 480000}};
         else if (hasAddedInstrument)
             event.instruments.push_back(addedInstrument);
@@ -514,17 +514,17 @@ TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
         bank.add(event);
         return bank;
     };
-    for (const bool isOnTimeline : {false, true})
+    for (const bool isAddedToTimeline : {false, true})
     {
         EventRuntime runtime;
-        runtime.load(makeBankWithLoops(false, isOnTimeline));
+        runtime.load(makeBankWithLoops(false, isAddedToTimeline));
         ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        sendLiveUpdate(runtime, makeBankWithLoops(true, isOnTimeline));
+        sendLiveUpdate(runtime, makeBankWithLoops(true, isAddedToTimeline));
         runtime.renderBlocks(10);
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isOnTimeline;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isAddedToTimeline;
     }
 }
 
@@ -533,9 +533,9 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
     const float kHalfInDb = 20 * std::log10(0.5f);
     EventBank bank;
-    const uint32_t vca = bank.vca("vca:/Tones"), effects = bank.returnBus("bus:/Return", {});
+    const uint32_t vca = bank.vca("vca:/Tones"), returnBus = bank.returnBus("bus:/Return", {});
     const uint32_t group =
-        bank.groupBus("bus:/Group", {.volume = kHalfInDb, .effects = {bank.send(effects, 0)}, .vcas = {vca}});
+        bank.groupBus("bus:/Group", {.volume = kHalfInDb, .effects = {bank.send(returnBus, 0)}, .vcas = {vca}});
     bank.inputBus(10, group);
     EventItem event{.number = 100, .inputBus = 10};
     event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), event), 0, 480000}};
@@ -548,7 +548,7 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
         uint32_t type, number;
         float levelWithout; // level of the event without this model; 1 is one tone
     };
-    for (const DeletedModel &model : {DeletedModel{"GBSS", 1, group, 1}, DeletedModel{"RBSS", 2, effects, 0.5f},
+    for (const DeletedModel &model : {DeletedModel{"GBSS", 1, group, 1}, DeletedModel{"RBSS", 2, returnBus, 0.5f},
                                       DeletedModel{"VCAS", 8, vca, 1.5f}})
     {
         SCOPED_TRACE(model.list);
@@ -576,7 +576,7 @@ TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
 {
     constexpr int kBlocksBeforeUpdates = 20, kBlockFrames = 512;
-    const auto makeBankWithInnerEvent = [](uint32_t inner, bool isClipRemoved)
+    const auto makeBankWithInnerEvent = [](uint32_t innerNumber, bool isClipRemoved)
     {
         EventBank bank;
         const uint32_t wave = bank.waveform(constant(kTone, 4800));
@@ -588,7 +588,7 @@ TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
             bank.add(loop);
         }
         EventItem outer{.number = 100};
-        const uint32_t nested = bank.nested(inner, outer);
+        const uint32_t nested = bank.nested(innerNumber, outer);
         if (!isClipRemoved)
             outer.timeLocked = {{nested, 0, (kBlocksBeforeUpdates + 1) * kBlockFrames}};
         outer.sustainPoints = {480000};
@@ -648,13 +648,14 @@ TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
         return makeBank(
             [=](BankDraft &draft)
             {
-                constexpr uint32_t kVolume = 0, kToVolume = 1;
-                draft.bank.masterBus({.output = 0, .properties = {{.index = kVolume, .type = kToVolume}}});
+                constexpr uint32_t kVolumeIndex = 0, kVolumeType = 1;
+                draft.bank.masterBus({.output = 0, .properties = {{.index = kVolumeIndex, .type = kVolumeType}}});
                 for (const auto &[number, level, priority] : {std::tuple(200u, 0.5f, firstPriority), {300u, 0.25f, 1u}})
                 {
                     EventItem snapshotEvent{.number = number, .flags = 3, .inputBus = 0};
-                    snapshotEvent.snapshot = draft.bank.snapshot(
-                        {.entries = {{EventBank::kMasterBus, kVolume, 20 * std::log10(level)}}, .priority = priority});
+                    snapshotEvent.snapshot =
+                        draft.bank.snapshot({.entries = {{EventBank::kMasterBus, kVolumeIndex, 20 * std::log10(level)}},
+                                             .priority = priority});
                     snapshotEvent.sustainPoints = {0};
                     draft.bank.add(snapshotEvent);
                 }
