@@ -33,6 +33,7 @@ EventBank bankWithTone(uint32_t number)
 // content must stay loaded for the event of the second bank.
 TEST(Banks, UnloadingABankKeepsContentThatAnIncompleteBankNeeds)
 {
+    // The second bank lacks nothing, its instruments and timelines, its curves and modulators, or its parameters.
     for (const std::vector<const char *> &missingLists :
          {std::vector<const char *>{}, {"WAIS", "TLNS"}, {"CTRS", "CRVS", "MODS"}, {"PMLS", "PRMS"}})
     {

@@ -270,6 +270,7 @@ TEST(LiveUpdate, TheHostCanSeekAnInstanceThatStillHasTheOldModel)
 
 TEST(LiveUpdate, RemovedContentFadesOut)
 {
+    // The outer event plays the inner event with this number: 200 is a tone, 300 is silent.
     const auto playInnerEvent = [](uint32_t innerNumber)
     {
         return [=](BankDraft &draft)
@@ -317,6 +318,7 @@ TEST(LiveUpdate, RemovedContentFadesOut)
         sendLiveUpdate(runtime, makeBank(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
+            // The content must fade out over many samples. If it stopped suddenly, it would click.
             EXPECT_LT(std::fabs(sample - lastSample), 1.6f * kTone * kSide / 64);
             lastSample = sample;
         }

@@ -77,6 +77,8 @@ TEST(UnloadedBank, APlayingEventLosesOnlyTheItemsOfTheUnloadedBank)
         long numKept;     // items of this list that stay in the first bank
         std::function<void(ToneBank &)> addItem;
     } cases[] = {
+        // TLNS: timelines, MBSS: the master bus and the master track of the event, WAIS: instruments with waveforms,
+        // BEFX: effects, CRVS: curves, PRMS: parameters.
         {"TLNS", 0, {}},
         {"MBSS", 1, {}},
         {"WAIS", 0, {}},
@@ -207,7 +209,7 @@ TEST(UnloadedBank, AHostSoundThatPlaysFromTheBankIsReturned)
 // The bank with the buses is unloaded and loaded again while an event plays. The event must continue without a click.
 TEST(MixerBank, ControlsPlayingEventsAgainAfterAReload)
 {
-    for (const char *busList : {"GBSS", "IBSS"})
+    for (const char *busList : {"GBSS", "IBSS"}) // group buses, input buses
     {
         SCOPED_TRACE(busList);
         ToneBank tone;

@@ -117,6 +117,7 @@ struct Meters
     }
 
 private:
+    // The flags say which fields follow. Fields that no test checks are skipped.
     void readBus(PacketReader &in)
     {
         in.get<uint32_t>();
