@@ -10,7 +10,7 @@ constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93; // model numbers of t
 // every kind of instrument, except for the kinds that old bank versions lack. With a seed other than 0, the function
 // makes a live update of the bank: levels, clips and settings have changed at random, some items are deleted, and a bus
 // may be muted.
-inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
+inline BankBytes someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
     // Decides at random whether the live update changes something: once in `oneIn` calls. Without a seed, nothing
@@ -113,7 +113,7 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     ownEvent.triggered = {{bank.instrument(tone, ownEvent), 0, 480}};
     bank.add(ownEvent);
     if (!seed)
-        return bank;
+        return bank.complete();
     // types of models in the list of deleted models
     constexpr uint32_t kGroupBus = 1, kVCA = 8, kEvent = 20;
     bank.flags = BankBytes::kHasLiveUpdate;
@@ -122,10 +122,11 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(otherBus), kGroupBus),
                                               ::bytes(id(someVCA), kVCA), ::bytes(id(1000 + number), kEvent)};
     bank.deleted = array(mustChange(2) ? removeSome(deleted) : std::vector<std::string>());
-    // A live update adds all models that it contains, also deleted ones. So some updates lack the last track and the
-    // last event, which may be in the list of deleted models.
+    // A live update adds all models that it contains, also deleted ones. So some updates lack the last track, event or
+    // VCA, which may be in the list of deleted models.
+    BankBytes update = bank.complete();
     for (const char *list : {"GBSS", "EVTS", "VCAS"})
-        if (mustChange() && !bank.lists[list].empty())
-            bank.lists[list].pop_back();
-    return bank;
+        if (mustChange() && !update.lists[list].empty())
+            update.lists[list].pop_back();
+    return update;
 }
