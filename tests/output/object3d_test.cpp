@@ -69,7 +69,7 @@ protected:
 };
 } // namespace
 
-TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
+TEST_F(Object3DTest, TheMostImportantVoicesPlayAsObjectsAndTheOthersOnTheSpeakers)
 {
     LogCapture log;
     device.maxObjects = 2;
@@ -91,7 +91,7 @@ TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
 }
 
 // The mixer adds the levels of all three voices on the left speaker: 0.125 + 0.25 + 0.5.
-TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysThemAllOnTheSpeakers)
+TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysAllVoicesOnTheSpeakers)
 {
     LogCapture log;
     startVoices();
@@ -116,39 +116,39 @@ TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
 
 // One read of the device may cover several blocks, with the end of one sound and the start of the next. Each block must
 // be panned with its own matrix. After a sound that ends without a fade-out, the mixer adds a short one.
-TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
+TEST_F(Object3DTest, EachBlockIsPannedSeparately)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.framesPerRead = 1536;
     start();
     ASSERT_EQ(Object3DVoice::create(core, &alternating.voice), ZIRK_OK);
-    const auto commit = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *data)
+    const auto commitAlternating = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *data)
     {
         auto &alternating = *static_cast<AlternatingVoice *>(data);
-        const int step = alternating.blocks % 4;
+        const int blockInCycle = alternating.blocks % 4;
         if (type != INTERNAL_MIXBLOCK || alternating.blocks++ % 2) // a silent block follows each sound
             return ZIRK_OK;
         Object3DSlot *slot = alternating.voice->prepare();
         slot->mGain = 1;
-        slot->mMatrix[0] = step == 0;
-        slot->mMatrix[1] = step == 2;
+        slot->mMatrix[0] = blockInCycle == 0;
+        slot->mMatrix[1] = blockInCycle == 2;
         std::fill_n(slot->mBuffer, 512, 1.0f);
         alternating.voice->commit(slot);
         return ZIRK_OK;
     };
-    core->setInternalCallback(0, commit, &alternating);
+    core->setInternalCallback(0, commitAlternating, &alternating);
     waitForMixedFrames(512 * 24);
     core->setInternalCallback(0, nullptr, nullptr);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     const Samples left = device.played.left(), right = device.played.right();
-    const size_t begin = size_t(std::find(left.begin(), left.end(), 1.0f) - left.begin());
-    ASSERT_GT(left.size(), begin + 512 * 16);
+    const size_t firstFrame = size_t(std::find(left.begin(), left.end(), 1.0f) - left.begin());
+    ASSERT_GT(left.size(), firstFrame + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
         // 1 while a sound plays, falling to 0 in the fade-out after the sound.
-        const float fade = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
-        const float expected = fade * fade * (3 - 2 * fade);
-        ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? expected : 0, 1e-6f) << i;
-        ASSERT_NEAR(right[begin + i], i / 512 % 4 < 2 ? 0 : expected, 1e-6f) << i;
+        const float linearFade = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
+        const float expected = linearFade * linearFade * (3 - 2 * linearFade);
+        ASSERT_NEAR(left[firstFrame + i], i / 512 % 4 < 2 ? expected : 0, 1e-6f) << i;
+        ASSERT_NEAR(right[firstFrame + i], i / 512 % 4 < 2 ? 0 : expected, 1e-6f) << i;
     }
 }

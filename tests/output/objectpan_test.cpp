@@ -12,29 +12,29 @@ enum
     EXTENT_MODE = 4,
     OUTPUT_GAIN = 8
 };
-constexpr int kLinear = 1;
-constexpr int kPoint = 2;
+constexpr int kLinearRolloff = 1;
+constexpr int kPointSource = 2;
 
 // A constant sound that plays through an object pan unit.
 class ObjectPan : public DeviceTest
 {
 protected:
-    void play(std::initializer_list<ZIRK_VECTOR> relativePositions)
+    void playObject(std::initializer_list<ZIRK_VECTOR> relativePositions)
     {
         start();
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
-        unit->setParameterInt(ROLLOFF, kLinear);
+        unit->setParameterInt(ROLLOFF, kLinearRolloff);
         unit->setParameterFloat(MAX_DISTANCE, 11);
-        unit->setParameterInt(EXTENT_MODE, kPoint);
+        unit->setParameterInt(EXTENT_MODE, kPointSource);
         unit->setParameterFloat(OUTPUT_GAIN, 0.5f);
-        move(relativePositions);
+        moveObject(relativePositions);
 
         ASSERT_EQ(system->playSound(sound(mono(constant(1, 512 * 40))), nullptr, true, &channel), ZIRK_OK);
         ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
         update(5);
     }
-    void move(std::initializer_list<ZIRK_VECTOR> relativePositions)
+    void moveObject(std::initializer_list<ZIRK_VECTOR> relativePositions)
     {
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
         for (const ZIRK_VECTOR &position : relativePositions)
@@ -57,7 +57,7 @@ protected:
 TEST_F(ObjectPan, TheOutputGetsAnObjectWithItsPosition)
 {
     device.maxObjects = 1;
-    play({{6, 0, 0}});
+    playObject({{6, 0, 0}});
     ASSERT_EQ(device.objects.size(), 1u);
     const ZIRK_OUTPUT_OBJECT3DINFO &object = device.objects.begin()->second;
     EXPECT_NEAR(object.gain, 0.5f, 1e-6) << "5 of 10 to the end";
@@ -65,7 +65,7 @@ TEST_F(ObjectPan, TheOutputGetsAnObjectWithItsPosition)
     EXPECT_EQ(object.position.x, 6);
     EXPECT_EQ(peak(device.played.left(1024)), 0) << "the speakers stay silent";
 
-    move({{0, 1, 0}}); // straight above the listener, at full level
+    moveObject({{0, 1, 0}}); // straight above the listener, at full level
     update(3);
     EXPECT_NEAR(device.objects.begin()->second.priority, 0, 1e-6);
     EXPECT_FALSE(log.contains("assertion")) << log.text();
@@ -73,7 +73,7 @@ TEST_F(ObjectPan, TheOutputGetsAnObjectWithItsPosition)
 
 TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
 {
-    play({{6, 0, 0}});
+    playObject({{6, 0, 0}});
     EXPECT_NEAR(device.played.right(device.played.frames() - 1)[0], 0.25f, 1e-5);
     EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
 }
@@ -81,9 +81,9 @@ TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
 TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
 {
     device.maxObjects = 1;
-    play({{2, 0, 0}, {-30, 0, 0}}); // the second listener is out of range
+    playObject({{2, 0, 0}, {-30, 0, 0}}); // the second listener is out of range
     EXPECT_EQ(device.objects.begin()->second.position.x, 2);
-    move({{2, 0, 0}, {0, 0, 2}});
+    moveObject({{2, 0, 0}, {0, 0, 2}});
     update(3);
     EXPECT_NEAR(device.objects.begin()->second.position.x, 1, 1e-6);
     EXPECT_NEAR(device.objects.begin()->second.position.z, 1, 1e-6);
@@ -91,7 +91,7 @@ TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
 
 TEST_F(ObjectPan, IgnoresListenersWithoutWeight)
 {
-    play({{6, 0, 0}});
+    playObject({{6, 0, 0}});
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {.numlisteners = 3, .weight = {0, 0.5f, 0.5f}};
     attributes.relative[0].position = {-1, 0, 0};
     attributes.relative[1].position = attributes.relative[2].position = {6, 0, 0};
@@ -109,7 +109,7 @@ TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
     ASSERT_EQ(engine->createChannelGroup("Group", &group), ZIRK_OK);
     EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
-    unit->setParameterInt(EXTENT_MODE, kPoint);
+    unit->setParameterInt(EXTENT_MODE, kPointSource);
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)));
     for (const float x : {1.0f, -1.0f})
     {
@@ -119,13 +119,13 @@ TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
         const Signal out = engine.renderBlocks(4);
-        double near = 0, far = 0;
+        double nearSum = 0, farSum = 0;
         for (const float sample : x > 0 ? out.right() : out.left())
-            near += sample;
+            nearSum += sample;
         for (const float sample : x > 0 ? out.left() : out.right())
-            far += sample;
-        EXPECT_NEAR(near, 512, 0.01) << x;
-        EXPECT_NEAR(far, 0, 0.01) << x;
+            farSum += sample;
+        EXPECT_NEAR(nearSum, 512, 0.01) << x;
+        EXPECT_NEAR(farSum, 0, 0.01) << x;
     }
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -133,7 +133,7 @@ TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
 }
 
 // When the unit is removed or bypassed, the sound fades over from its 3D position to the output of its group.
-TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
+TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitDoesNotClick)
 {
     OfflineEngine engine;
     ZIRK::DSP *unit = nullptr;
@@ -145,12 +145,12 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
         EXPECT_EQ(unit->setBypass(false), ZIRK_OK);
         EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 40))));
-        float last = engine.renderBlocks(6).left().back(), largest = 0;
-        EXPECT_GT(last, 0.1f);
+        float previousSample = engine.renderBlocks(6).left().back(), largestDifference = 0;
+        EXPECT_GT(previousSample, 0.1f);
         EXPECT_EQ(isBypassed ? unit->setBypass(true) : group->removeDSP(unit), ZIRK_OK);
         for (const float sample : engine.renderBlocks(6).left())
-            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-        EXPECT_LE(largest, 2.0f / 64);
+            largestDifference = std::max(largestDifference, std::abs(sample - std::exchange(previousSample, sample)));
+        EXPECT_LE(largestDifference, 2.0f / 64);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         engine.renderBlocks(4);
     }
@@ -163,7 +163,7 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool isOnGroup : {false, true})
-        for (const int index : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        for (const int unitIndex : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
         {
             OfflineEngine engine;
             ZIRK::DSP *unit = nullptr;
@@ -174,22 +174,22 @@ TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
             ASSERT_EQ(outer->addGroup(inner, true, nullptr), ZIRK_OK);
             ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
             ASSERT_EQ(engine->playSound(engine.sound(mono(constant(1, 512 * 40))), inner, true, &channel), ZIRK_OK);
-            ASSERT_EQ(isOnGroup ? inner->addDSP(index, unit) : channel->addDSP(index, unit), ZIRK_OK);
+            ASSERT_EQ(isOnGroup ? inner->addDSP(unitIndex, unit) : channel->addDSP(unitIndex, unit), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
             EXPECT_EQ(inner->setVolume(0.25f), ZIRK_OK);
             EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-            const auto level = [&]
+            const auto renderAndMeasureLevel = [&]
             {
                 const Signal out = engine.renderBlocks(4);
                 return std::hypot(out.left().back(), out.right().back());
             };
-            EXPECT_NEAR(level(), 0.0625, 1e-5) << isOnGroup << index;
+            EXPECT_NEAR(renderAndMeasureLevel(), 0.0625, 1e-5) << isOnGroup << unitIndex;
             EXPECT_EQ(inner->setMute(true), ZIRK_OK);
-            EXPECT_NEAR(level(), 0, 1e-5) << isOnGroup << index;
+            EXPECT_NEAR(renderAndMeasureLevel(), 0, 1e-5) << isOnGroup << unitIndex;
             EXPECT_EQ(inner->setMute(false), ZIRK_OK);
             EXPECT_EQ(outer->setVolume(1), ZIRK_OK);
-            EXPECT_NEAR(level(), 0.125, 1e-5) << isOnGroup << index;
+            EXPECT_NEAR(renderAndMeasureLevel(), 0.125, 1e-5) << isOnGroup << unitIndex;
             EXPECT_EQ(isOnGroup ? inner->removeDSP(unit) : channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
             EXPECT_EQ(inner->release(), ZIRK_OK);
@@ -216,9 +216,9 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
 }
 
 // The output takes the sound from the unit, before the faders. Their fade points must still apply at the right clock.
-TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
+TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsAreHeard)
 {
-    constexpr int kFade = 2048;
+    constexpr int kFadeFrames = 2048;
     for (const bool isOnGroup : {false, true})
     {
         OfflineEngine engine;
@@ -233,11 +233,11 @@ TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
         uint64_t now = 0;
         ASSERT_EQ(control.getDSPClock(nullptr, &now), ZIRK_OK);
         ASSERT_EQ(control.addFadePoint(now, 0), ZIRK_OK);
-        ASSERT_EQ(control.addFadePoint(now + kFade, 1), ZIRK_OK);
+        ASSERT_EQ(control.addFadePoint(now + kFadeFrames, 1), ZIRK_OK);
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
         const Signal out = engine.renderBlocks(8);
         for (int i = 0; i < out.frames(); ++i)
-            ASSERT_NEAR(std::hypot(out.left()[i], out.right()[i]), std::min(float(i) / kFade, 1.0f), 1e-3) << i;
+            ASSERT_NEAR(std::hypot(out.left()[i], out.right()[i]), std::min(float(i) / kFadeFrames, 1.0f), 1e-3) << i;
         EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
         EXPECT_EQ(group->release(), ZIRK_OK);

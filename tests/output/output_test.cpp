@@ -25,11 +25,11 @@ Signal ramp(int frames)
 }
 
 // Expects the whole ramp without a gap, after any silence.
-void expectRamp(const Samples &played, int length)
+void expectRamp(const Samples &played, int frames)
 {
-    const auto first = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
-    ASSERT_GE(played.end() - first, length);
-    EXPECT_EQ(Samples(first, first + length), ramp(length).left());
+    const auto firstAudible = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(played.end() - firstAudible, frames);
+    EXPECT_EQ(Samples(firstAudible, firstAudible + frames), ramp(frames).left());
 }
 
 // Level of a signal at one frequency, and of the rest of the signal.
@@ -38,7 +38,7 @@ struct Tone
     float level;
     float rest;
 };
-Tone toneAt(double frequency, double rate, const Samples &samples)
+Tone measureTone(double frequency, double rate, const Samples &samples)
 {
     double sineSum = 0, cosineSum = 0, power = 0;
     for (size_t i = 0; i < samples.size(); ++i)
@@ -53,7 +53,7 @@ Tone toneAt(double frequency, double rate, const Samples &samples)
 }
 } // namespace
 
-TEST_F(DeviceTest, ADirectOutputGetsEachBlockWhenItAsks)
+TEST_F(DeviceTest, ADirectOutputGetsANewBlockAtEachRead)
 {
     LogCapture log;
     start();
@@ -63,7 +63,7 @@ TEST_F(DeviceTest, ADirectOutputGetsEachBlockWhenItAsks)
     EXPECT_EQ(device.played.left(2000), silence(560));
 }
 
-TEST_F(DeviceTest, ADirectOutputMustAskForOneBlock)
+TEST_F(DeviceTest, ADirectOutputMustReadExactlyOneBlock)
 {
     LogCapture log;
     device.framesPerRead = 300;
@@ -87,7 +87,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
 
-TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
+TEST_F(DeviceTest, ARestartedBufferedOutputContinuesWithoutAGap)
 {
     LogCapture log;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -107,28 +107,28 @@ TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
 // within it, before the output stops.
 TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
-    static int updatesBeforeSuspend = 0;
+    static int updatesLeft = 0;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     start();
     const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
     {
         if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
             static_cast<ScriptedDevice *>(device)->mixedFrames += 512;
-        else if (updatesBeforeSuspend-- == 0)
+        else if (updatesLeft-- == 0)
         {
             EXPECT_EQ(reinterpret_cast<ZIRK::System *>(system)->mixerSuspend(), ZIRK_OK);
         }
         return ZIRK_OK;
     };
     ASSERT_EQ(system->setCallback(suspend, ZIRK_SYSTEM_CALLBACK_POSTMIX | ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
-    for (const int updateCount : {0, 1})
+    for (const int earlierUpdates : {0, 1})
     {
-        updatesBeforeSuspend = updateCount;
+        updatesLeft = earlierUpdates;
         core->mOutput->mRestartRequested = true;
         update(1);
-        const int mixed = device.mixedFrames;
+        const int framesBefore = device.mixedFrames;
         ZIRK_OS_Time_Sleep(20);
-        EXPECT_EQ(device.mixedFrames, mixed) << updateCount;
+        EXPECT_EQ(device.mixedFrames, framesBefore) << earlierUpdates;
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
         waitForMixedFrames(4096);
     }
@@ -142,7 +142,7 @@ TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
     const Samples tone = sine(1000, 48000, 48000, 0.5f);
     play(stereo(tone, tone));
     update(60);
-    const Tone heard = toneAt(1000, 44100, device.played.left(4410, 4410 + 22050));
+    const Tone heard = measureTone(1000, 44100, device.played.left(4410, 4410 + 22050));
     EXPECT_NEAR(heard.level, 0.5f, 0.005f);
     EXPECT_LT(heard.rest, 0.005f);
 }
@@ -160,7 +160,7 @@ TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
 }
 
 // On an odd number of speakers sounds could not be placed.
-TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereoUnlessTheHostWantsItRaw)
+TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereo)
 {
     LogCapture log;
     device.channels = 3;
@@ -205,7 +205,7 @@ TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 }
 
 // The device gets no blocks in this time, and the sound then continues where it was.
-TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
+TEST_F(DeviceTest, NothingIsMixedWhileTheHostHasSuspendedTheMixer)
 {
     LogCapture log;
     start();
@@ -221,7 +221,7 @@ TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
 
 // The thread that stops an output holds locks while it waits for the output's thread. The calls of the output's thread
 // must not wait for these locks.
-TEST(HostOutput, MayCallTheEngineBetweenTwoBlocks)
+TEST(HostOutput, CanCallTheEngineBetweenTwoBlocks)
 {
     LogCapture log;
     static ZIRK::System *system;
@@ -277,7 +277,7 @@ TEST(WavWriter, WritesEachFormat)
     const struct
     {
         int driver;
-        std::string frame;
+        std::string frameBytes;
     } cases[] = {
         {0, std::string("\x00\x40\x00\xC0", 4)},
         {1, std::string("\xC0\x40", 2)}, // unsigned, with 0x80 as zero
@@ -305,19 +305,19 @@ TEST(WavWriter, WritesEachFormat)
         std::stringstream file;
         file << std::ifstream(name).rdbuf();
         const std::string bytes = file.str();
-        const size_t data = bytes.find("data") + 8;
+        const size_t dataOffset = bytes.find("data") + 8;
         std::string expected;
         for (int i = 0; i < 512; ++i)
-            expected += c.frame;
-        EXPECT_TRUE(bytes.substr(data, expected.size()) == expected) << "driver " << c.driver;
+            expected += c.frameBytes;
+        EXPECT_TRUE(bytes.substr(dataOffset, expected.size()) == expected) << "driver " << c.driver;
         uint32_t length;
-        memcpy(&length, &bytes[data - 4], 4);
-        EXPECT_EQ(data + length, bytes.size());
+        memcpy(&length, &bytes[dataOffset - 4], 4);
+        EXPECT_EQ(dataOffset + length, bytes.size());
     }
 }
 
 // Each frame has another value. The disk is full from the middle of a block on, and has room again some blocks later.
-TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
+TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
 {
     LogCapture log;
     std::string name = testing::TempDir() + "zirk_full_test.wav";
@@ -345,11 +345,11 @@ TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
 
     const WavFile file = readWav(name);
     EXPECT_TRUE(file.complete);
-    const Samples heard = file.signal.left(), all = ramp(20 * 512).left();
-    ASSERT_GE(heard.size(), all.size()); // the release mixes some more blocks
-    EXPECT_TRUE(std::equal(all.begin(), all.begin() + 5 * 512, heard.begin()));
-    EXPECT_TRUE(std::equal(all.begin() + 9 * 512, all.end(), heard.begin() + 9 * 512));
-    EXPECT_EQ(peak(Samples(heard.begin() + 6 * 512, heard.begin() + 9 * 512)), 0);
+    const Samples written = file.signal.left(), wholeRamp = ramp(20 * 512).left();
+    ASSERT_GE(written.size(), wholeRamp.size()); // the release mixes some more blocks
+    EXPECT_TRUE(std::equal(wholeRamp.begin(), wholeRamp.begin() + 5 * 512, written.begin()));
+    EXPECT_TRUE(std::equal(wholeRamp.begin() + 9 * 512, wholeRamp.end(), written.begin() + 9 * 512));
+    EXPECT_EQ(peak(Samples(written.begin() + 6 * 512, written.begin() + 9 * 512)), 0);
 }
 
 TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
@@ -370,7 +370,7 @@ TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
     EXPECT_EQ(header[20], 3) << "floats";
 }
 
-TEST(WavWriter, BeginsAnotherFileEachTimeThatItIsChosen)
+TEST(WavWriter, BeginsANewFileEachTimeThatTheHostChoosesThisOutput)
 {
     const LogCapture log;
     const std::string folder = testing::TempDir() + "zirk.takes/";
@@ -391,13 +391,13 @@ TEST(WavWriter, BeginsAnotherFileEachTimeThatItIsChosen)
         }
     }
     EXPECT_EQ(system->release(), ZIRK_OK);
-    int frames = 0;
+    int previousFrames = 0;
     for (const char *take : {"take.wav", "take2.wav", "take3.wav"})
     {
         const WavFile file = readWav(folder + take);
         EXPECT_TRUE(file.complete) << take;
-        EXPECT_GT(file.signal.frames(), frames) << take;
-        frames = file.signal.frames();
+        EXPECT_GT(file.signal.frames(), previousFrames) << take;
+        previousFrames = file.signal.frames();
     }
     std::filesystem::remove_all(folder);
 }
@@ -441,12 +441,12 @@ TEST(NoSound, MixesInRealTime)
 }
 
 // A millisecond is 44.1, 22.05 or 11.025 frames: the fractions must add up.
-TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
+TEST(NoSound, StaysOnTimeWhenAMillisecondIsNotAWholeNumberOfFrames)
 {
-    for (const int each : {44100, 22050, 11025})
+    for (const int outputRate : {44100, 22050, 11025})
     {
         ZIRK_OUTPUT_STATE state = {};
-        int rate = each, channels = 2;
+        int rate = outputRate, channels = 2;
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
         ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
         const OutputDescription &output = *getNoSoundOutputDescription();
@@ -462,7 +462,7 @@ TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
     }
 }
 
-TEST(NoSound, SkipsTheTimeOfAStall)
+TEST(NoSound, SkipsTheBlocksOfALongStall)
 {
     LogCapture log;
     ZIRK_OUTPUT_STATE state = {};
@@ -472,22 +472,22 @@ TEST(NoSound, SkipsTheTimeOfAStall)
     const OutputDescription &output = *getNoSoundOutputDescription();
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
     auto &device = *static_cast<BlockOutput *>(state.plugindata);
-    uint32_t now = UINT32_MAX - 2000; // in ms; wraps around during the test
-    const auto blocksIn = [&](int checks, uint32_t msBetween)
+    uint32_t nowMs = UINT32_MAX - 2000; // in ms; wraps around during the test
+    const auto countDueBlocks = [&](int checkCount, uint32_t msBetweenChecks)
     {
         int blocks = 0;
-        for (int i = 0; i < checks; ++i)
-            blocks += device.isBlockDue(now += msBetween);
+        for (int i = 0; i < checkCount; ++i)
+            blocks += device.isBlockDue(nowMs += msBetweenChecks);
         return blocks;
     };
-    device.startClock(now);
-    EXPECT_EQ(blocksIn(1000, 3), 300) << "10 ms each";
-    EXPECT_EQ(blocksIn(1, 1000), 1) << "at most one block for each check";
-    EXPECT_EQ(blocksIn(200, 0), 99) << "the missed blocks follow";
+    device.startClock(nowMs);
+    EXPECT_EQ(countDueBlocks(1000, 3), 300) << "10 ms each";
+    EXPECT_EQ(countDueBlocks(1, 1000), 1) << "at most one block for each check";
+    EXPECT_EQ(countDueBlocks(200, 0), 99) << "the missed blocks follow";
     EXPECT_EQ(log.text(), "");
-    EXPECT_EQ(blocksIn(200, 0) + blocksIn(1, 1001) + blocksIn(200, 0), 0);
+    EXPECT_EQ(countDueBlocks(200, 0) + countDueBlocks(1, 1001) + countDueBlocks(200, 0), 0);
     EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 1001ms since last mix")) << log.text();
-    EXPECT_EQ(blocksIn(1000, 3), 300);
+    EXPECT_EQ(countDueBlocks(1000, 3), 300);
     EXPECT_EQ(output.close(&state), ZIRK_OK);
     EXPECT_EQ(state.plugindata, nullptr);
 }

@@ -9,19 +9,22 @@
 
 namespace
 {
-constexpr uint32_t kBlock = 4; // in frames, each one 32-bit sample
+constexpr uint32_t kBlockFrames = 4; // in frames, each one 32-bit sample
 using Frames = std::vector<uint32_t>;
 
 // A ring buffer in which each written frame has the next number.
 struct Ring : OutputRingBuffer
 {
-    explicit Ring(uint32_t blocks, uint32_t additional = 0) { EXPECT_EQ(init(kBlock, blocks, 4, additional), ZIRK_OK); }
+    explicit Ring(uint32_t blocks, uint32_t additionalBlocks = 0)
+    {
+        EXPECT_EQ(init(kBlockFrames, blocks, 4, additionalBlocks), ZIRK_OK);
+    }
 
     void writeBlock()
     {
         auto *block = static_cast<uint32_t *>(writePtr());
-        for (uint32_t i = 0; i < kBlock; ++i)
-            block[i] = ++mWritten;
+        for (uint32_t i = 0; i < kBlockFrames; ++i)
+            block[i] = ++mWrittenFrames;
         writeAdvance();
     }
     Frames readFrames(uint32_t frames)
@@ -31,12 +34,12 @@ struct Ring : OutputRingBuffer
         return out;
     }
 
-    uint32_t mWritten = 0;
+    uint32_t mWrittenFrames = 0;
     uint32_t mDataFrames = 0; // frames of the last read that were data, not silence
 };
 } // namespace
 
-TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderAcrossItsEnd)
+TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderOfFrames)
 {
     Ring ring(3);
     EXPECT_TRUE(ring.isFilled()) << "there is nothing to mix before the device has read";
@@ -50,7 +53,7 @@ TEST(OutputRingBuffer, StartsFullOfSilenceAndKeepsTheOrderAcrossItsEnd)
     EXPECT_EQ(ring.mDataFrames, 6u);
 }
 
-TEST(OutputRingBuffer, FillsAStarvedReadWithSilenceAndBuffersMoreFromThenOn)
+TEST(OutputRingBuffer, FillsAnUnderrunWithSilenceAndThenBuffersMoreBlocks)
 {
     LogCapture log;
     Ring ring(2, 1);
@@ -66,7 +69,7 @@ TEST(OutputRingBuffer, FillsAStarvedReadWithSilenceAndBuffersMoreFromThenOn)
     EXPECT_EQ(ring.blockCount(), 3u) << "there is no more memory to grow into";
 }
 
-TEST(OutputRingBuffer, RefusesToReadMoreThanItHolds)
+TEST(OutputRingBuffer, RefusesToReadMoreThanItsSize)
 {
     LogCapture log;
     Ring ring(2);
@@ -77,28 +80,28 @@ TEST(OutputRingBuffer, RefusesToReadMoreThanItHolds)
     EXPECT_EQ(OutputRingBuffer().init(1u << 30, 4, 128, 0), ZIRK_ERR_NO_MEMORY) << "the size must not wrap";
 }
 
-TEST(OutputRingBuffer, CarriesBlocksFromOneThreadToAnother)
+TEST(OutputRingBuffer, PassesBlocksFromOneThreadToAnother)
 {
     Ring ring(4);
-    ring.readFrames(4 * kBlock);
-    constexpr uint32_t kTotal = 40000;
+    ring.readFrames(4 * kBlockFrames);
+    constexpr uint32_t kTotalFrames = 40000;
     std::thread writer(
         [&]
         {
-            while (ring.mWritten < kTotal)
+            while (ring.mWrittenFrames < kTotalFrames)
                 if (!ring.isFilled())
                     ring.writeBlock();
         });
-    Frames read;
-    while (read.size() < kTotal)
+    Frames allFrames;
+    while (allFrames.size() < kTotalFrames)
     {
-        const Frames some = ring.readFrames(std::min(ring.bufferedFrames(), 3u));
-        if (some.empty())
+        const Frames newFrames = ring.readFrames(std::min(ring.bufferedFrames(), 3u));
+        if (newFrames.empty())
             std::this_thread::yield();
-        read.insert(read.end(), some.begin(), some.end());
+        allFrames.insert(allFrames.end(), newFrames.begin(), newFrames.end());
     }
     writer.join();
-    Frames expected(kTotal);
+    Frames expected(kTotalFrames);
     std::iota(expected.begin(), expected.end(), 1);
-    EXPECT_EQ(read, expected);
+    EXPECT_EQ(allFrames, expected);
 }
