@@ -51,6 +51,7 @@ protected:
         return ZIRK_OK;
     }
 
+    // Returns which voices play as spatial objects: the priority of each.
     std::set<float> prioritiesOfObjects() const
     {
         std::set<float> priorities;
@@ -63,7 +64,7 @@ protected:
     struct AlternatingVoice
     {
         Object3DVoice *voice = nullptr;
-        int blocks = 0;
+        int blocks = 0; // number of blocks so far
     } alternating;
     Voice voices[3] = {{0.9f, 0.125f}, {0.25f, 0.25f}, {0.5f, 0.5f}};
 };
@@ -114,8 +115,9 @@ TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// One read of the device may cover several blocks, with the end of one sound and the start of the next. Each block must
-// be panned with its own matrix. After a sound that ends without a fade-out, the mixer adds a short one.
+// The device reads three blocks at a time. In these blocks, one sound may end on the left, and the next one may start
+// on the right. Each block must be panned with its own matrix. When a sound ends without a fade-out, the mixer adds a
+// short one.
 TEST_F(Object3DTest, EachBlockIsPannedSeparately)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -145,7 +147,7 @@ TEST_F(Object3DTest, EachBlockIsPannedSeparately)
     ASSERT_GT(left.size(), firstFrame + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
-        // 1 while a sound plays, falling to 0 in the fade-out after the sound.
+        // The gain is 1 while a sound plays. In the next block, it falls to 0 in 64 frames.
         const float linearFade = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
         const float expected = linearFade * linearFade * (3 - 2 * linearFade);
         ASSERT_NEAR(left[firstFrame + i], i / 512 % 4 < 2 ? expected : 0, 1e-6f) << i;

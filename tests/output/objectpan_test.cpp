@@ -1,9 +1,10 @@
-// The object pan unit, which leaves the panning of a sound to the output.
+// The object pan unit. It passes a sound and its 3D position to the output, and the output pans the sound.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 
 namespace
 {
+// The numbers of the parameters that these tests set.
 enum
 {
     POSITION_3D = 0,
@@ -34,6 +35,7 @@ protected:
         ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
         update(5);
     }
+    // Sets the position of the sound relative to each listener.
     void moveObject(std::initializer_list<ZIRK_VECTOR> relativePositions)
     {
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI attributes = {};
@@ -78,10 +80,11 @@ TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
     EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
 }
 
+// The object gets the average position relative to these listeners.
 TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
 {
     device.maxObjects = 1;
-    playObject({{2, 0, 0}, {-30, 0, 0}}); // the second listener is out of range
+    playObject({{2, 0, 0}, {-30, 0, 0}}); // the second listener is too far away to hear the sound
     EXPECT_EQ(device.objects.begin()->second.position.x, 2);
     moveObject({{2, 0, 0}, {0, 0, 2}});
     update(3);
@@ -132,7 +135,8 @@ TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// When the unit is removed or bypassed, the sound fades over from its 3D position to the output of its group.
+// When the unit is removed or bypassed, the sound must crossfade from its 3D position to the normal output of the
+// group.
 TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitDoesNotClick)
 {
     OfflineEngine engine;
@@ -158,8 +162,8 @@ TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitDoesNotClick)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// The output takes the sound from the unit, so that the sound skips the faders behind the unit. Its level must still
-// include them, wherever the unit is.
+// The output takes the sound directly from the unit. So the sound does not pass through the faders that follow. Its
+// level must still include the volumes of all faders, before and after the unit.
 TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool isOnGroup : {false, true})
@@ -215,7 +219,8 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
     }
 }
 
-// The output takes the sound from the unit, before the faders. Their fade points must still apply at the right clock.
+// The output takes the sound directly from the unit, so the sound does not pass through the faders. The fade points of
+// these faders must still be heard at the right time.
 TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsAreHeard)
 {
     constexpr int kFadeFrames = 2048;

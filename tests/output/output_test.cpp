@@ -24,7 +24,7 @@ Signal ramp(int frames)
     return stereo(values, values);
 }
 
-// Expects the whole ramp without a gap, after any silence.
+// Expects that `played` contains the first `frames` frames of the ramp without a gap. There may be silence before them.
 void expectRamp(const Samples &played, int frames)
 {
     const auto firstAudible = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
@@ -32,7 +32,7 @@ void expectRamp(const Samples &played, int frames)
     EXPECT_EQ(Samples(firstAudible, firstAudible + frames), ramp(frames).left());
 }
 
-// Level of a signal at one frequency, and of the rest of the signal.
+// The amplitude of a signal at one frequency, and that of the rest of the signal.
 struct Tone
 {
     float level;
@@ -103,11 +103,11 @@ TEST_F(DeviceTest, ARestartedBufferedOutputContinuesWithoutAGap)
     expectRamp(device.played.left(), 20000);
 }
 
-// The host suspends the mixer in a callback: of the update that restarts the output, or of another update that runs
-// within it, before the output stops.
+// The host suspends the mixer in its callback for the start of an update. This is either the update that restarts the
+// output, or a second update that runs during the restart, before the output has stopped.
 TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
-    static int updatesLeft = 0;
+    static int updatesLeft = 0; // how many updates start before the one that suspends the mixer
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     start();
     const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
@@ -159,7 +159,7 @@ TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
         EXPECT_EQ(device.played.channel(channel, 512, 1024), constant(expected[channel], 512)) << channel;
 }
 
-// On an odd number of speakers sounds could not be placed.
+// The engine can't pan sounds to an odd number of speakers.
 TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereo)
 {
     LogCapture log;
@@ -172,6 +172,8 @@ TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereo)
         EXPECT_NEAR(device.played.channel(channel, 512, 1024)[0], expected[channel], 1e-5f) << channel;
 }
 
+// Two plugins have such a callback, and the first one fails. The second one must still be called, and the mix must be
+// heard.
 TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 {
     LogCapture log;
@@ -204,7 +206,7 @@ TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
     EXPECT_TRUE(log.contains("Error during mix.  ZIRK_RESULT = 28")) << log.text();
 }
 
-// The device gets no blocks in this time, and the sound then continues where it was.
+// The device gets no blocks until the host resumes the mixer. Then the sound must continue without a gap.
 TEST_F(DeviceTest, NothingIsMixedWhileTheHostHasSuspendedTheMixer)
 {
     LogCapture log;
@@ -219,8 +221,8 @@ TEST_F(DeviceTest, NothingIsMixedWhileTheHostHasSuspendedTheMixer)
     EXPECT_EQ(device.played.left(0, 4000), ramp(4000).left());
 }
 
-// The thread that stops an output holds locks while it waits for the output's thread. The calls of the output's thread
-// must not wait for these locks.
+// When the host suspends the mixer, its thread holds locks while it waits for the output's thread. The calls that the
+// output's thread makes must not wait for these locks.
 TEST(HostOutput, CanCallTheEngineBetweenTwoBlocks)
 {
     LogCapture log;
@@ -271,7 +273,8 @@ TEST_F(DeviceTest, PremixAndPostmixAreCalledForEachBlock)
     system->setCallback(nullptr, 0);
 }
 
-// The samples of 0.5 and -0.5 in each format, as the WAV format stores them.
+// This output has one driver for each sample format. The expected bytes are a frame with 0.5 on the left and -0.5 on
+// the right, as WAV files store it.
 TEST(WavWriter, WritesEachFormat)
 {
     const struct
@@ -316,7 +319,8 @@ TEST(WavWriter, WritesEachFormat)
     }
 }
 
-// Each frame has another value. The disk is full from the middle of a block on, and has room again some blocks later.
+// In the file, each frame of the sound must be at its own position, also after a time in which the disk was full. The
+// frames from that time are missing. The disk becomes full in the middle of a block.
 TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
 {
     LogCapture log;
@@ -334,6 +338,7 @@ TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
     const auto previousHandler = std::signal(SIGXFSZ, SIG_IGN);
     for (int block = 0; block < 20; ++block)
     {
+        // The limit for the size of files acts like a full disk.
         const bool isFull = block >= 5 && block < 9;
         const rlimit limit = {isFull ? 5 * 512 * 8 + 1001 : oldLimit.rlim_cur, oldLimit.rlim_max};
         setrlimit(RLIMIT_FSIZE, &limit);
@@ -346,7 +351,7 @@ TEST(WavWriter, ContinuesAtTheRightFrameAfterTheDiskWasFull)
     const WavFile file = readWav(name);
     EXPECT_TRUE(file.complete);
     const Samples written = file.signal.left(), wholeRamp = ramp(20 * 512).left();
-    ASSERT_GE(written.size(), wholeRamp.size()); // the release mixes some more blocks
+    ASSERT_GE(written.size(), wholeRamp.size()); // the engine mixes some more blocks while it is released
     EXPECT_TRUE(std::equal(wholeRamp.begin(), wholeRamp.begin() + 5 * 512, written.begin()));
     EXPECT_TRUE(std::equal(wholeRamp.begin() + 9 * 512, wholeRamp.end(), written.begin() + 9 * 512));
     EXPECT_EQ(peak(Samples(written.begin() + 6 * 512, written.begin() + 9 * 512)), 0);
@@ -370,6 +375,7 @@ TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
     EXPECT_EQ(header[20], 3) << "floats";
 }
 
+// Each take is longer than the one before, so that the test recognises the files.
 TEST(WavWriter, BeginsANewFileEachTimeThatTheHostChoosesThisOutput)
 {
     const LogCapture log;
@@ -440,7 +446,7 @@ TEST(NoSound, MixesInRealTime)
     EXPECT_LE(blocks, int(end - start) / 10 + 1) << "the mixer must not run ahead of the clock";
 }
 
-// A millisecond is 44.1, 22.05 or 11.025 frames: the fractions must add up.
+// A millisecond is 44.1, 22.05 or 11.025 frames. The clock must add up the fractions.
 TEST(NoSound, StaysOnTimeWhenAMillisecondIsNotAWholeNumberOfFrames)
 {
     for (const int outputRate : {44100, 22050, 11025})
@@ -473,6 +479,7 @@ TEST(NoSound, SkipsTheBlocksOfALongStall)
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
     auto &device = *static_cast<BlockOutput *>(state.plugindata);
     uint32_t nowMs = UINT32_MAX - 2000; // in ms; wraps around during the test
+    // Asks the output `checkCount` times whether the next block is due, and counts the blocks.
     const auto countDueBlocks = [&](int checkCount, uint32_t msBetweenChecks)
     {
         int blocks = 0;

@@ -1,4 +1,4 @@
-// The ring buffer between the mixer and a device that reads at its own pace.
+// The ring buffer between the mixer and a device that reads at its own speed.
 #include "output/outputringbuffer.h"
 #include "support/log_capture.h"
 
@@ -9,10 +9,10 @@
 
 namespace
 {
-constexpr uint32_t kBlockFrames = 4; // in frames, each one 32-bit sample
+constexpr uint32_t kBlockFrames = 4; // a frame is one 32-bit sample
 using Frames = std::vector<uint32_t>;
 
-// A ring buffer in which each written frame has the next number.
+// A ring buffer into which the test writes the numbers 1, 2, 3 and so on, one in each frame.
 struct Ring : OutputRingBuffer
 {
     explicit Ring(uint32_t blocks, uint32_t additionalBlocks = 0)
@@ -29,13 +29,13 @@ struct Ring : OutputRingBuffer
     }
     Frames readFrames(uint32_t frames)
     {
-        Frames out(frames, 99);
+        Frames out(frames, 99); // a value that read() must replace
         mDataFrames = frames ? read(out.data(), frames * 4, true) / 4 : 0;
         return out;
     }
 
     uint32_t mWrittenFrames = 0;
-    uint32_t mDataFrames = 0; // frames of the last read that were data, not silence
+    uint32_t mDataFrames = 0; // how many frames of the last read were data; the others were silence
 };
 } // namespace
 
