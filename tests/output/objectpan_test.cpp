@@ -62,7 +62,7 @@ TEST_F(ObjectPan, TheOutputGetsAnObjectWithItsPosition)
     playObject({{6, 0, 0}});
     ASSERT_EQ(device.objects.size(), 1u);
     const ZIRK_OUTPUT_OBJECT3DINFO &object = device.objects.begin()->second;
-    EXPECT_NEAR(object.gain, 0.5f, 1e-6) << "5 of 10 to the end";
+    EXPECT_NEAR(object.gain, 0.5f, 1e-6) << "half way between the minimum and the maximum distance";
     EXPECT_NEAR(object.priority, 0.75f, 1e-6);
     EXPECT_EQ(object.position.x, 6);
     EXPECT_EQ(peak(device.played.left(1024)), 0) << "the speakers stay silent";

@@ -488,9 +488,9 @@ TEST(NoSound, SkipsTheBlocksOfALongStall)
         return blocks;
     };
     device.startClock(nowMs);
-    EXPECT_EQ(countDueBlocks(1000, 3), 300) << "10 ms each";
+    EXPECT_EQ(countDueBlocks(1000, 3), 300) << "a block lasts 10 ms";
     EXPECT_EQ(countDueBlocks(1, 1000), 1) << "at most one block for each check";
-    EXPECT_EQ(countDueBlocks(200, 0), 99) << "the missed blocks follow";
+    EXPECT_EQ(countDueBlocks(200, 0), 99) << "the missed blocks follow one by one";
     EXPECT_EQ(log.text(), "");
     EXPECT_EQ(countDueBlocks(200, 0) + countDueBlocks(1, 1001) + countDueBlocks(200, 0), 0);
     EXPECT_TRUE(log.contains("NoSound_MixerThread: Stall detected, 1001ms since last mix")) << log.text();
