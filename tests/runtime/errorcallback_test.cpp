@@ -3,10 +3,10 @@
 
 #include <gtest/gtest.h>
 
-static int gReports;
+static int gReportCount;
 
-static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data, void *,
-                                      void *user)
+static ZIRK_RESULT countReportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data, void *,
+                                           void *user)
 {
     const auto *report = static_cast<ZIRK_ERROR_REPORT *>(data);
     EXPECT_EQ(system, nullptr);
@@ -14,24 +14,24 @@ static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_
     EXPECT_EQ(report->result, ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_STREQ(report->functionname, "Class::method");
     EXPECT_STREQ(report->functionparams, "1, 2");
-    EXPECT_EQ(user, &gReports);
-    ++gReports;
+    EXPECT_EQ(user, &gReportCount);
+    ++gReportCount;
     invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
     return ZIRK_OK;
 }
 
-TEST(ErrorCallback, ReportsEachFailureOnceAndOnlyWhenItIsSet)
+TEST(ErrorCallback, ReportsEachFailureOnceIfTheHostWantsErrors)
 {
-    gReports = 0;
-    gGlobal.mHostCallbacks.set(0, reportAndFailAgain, ~ZIRK_SYSTEM_CALLBACK_TYPE(ZIRK_SYSTEM_CALLBACK_ERROR));
-    gGlobal.mHostCallbacks.setUserData(0, &gReports);
+    gReportCount = 0;
+    gGlobal.mHostCallbacks.set(0, countReportAndFailAgain, ~ZIRK_SYSTEM_CALLBACK_TYPE(ZIRK_SYSTEM_CALLBACK_ERROR));
+    gGlobal.mHostCallbacks.setUserData(0, &gReportCount);
     invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
-    EXPECT_EQ(gReports, 0);
-    gGlobal.mHostCallbacks.set(0, reportAndFailAgain, ZIRK_SYSTEM_CALLBACK_ERROR);
+    EXPECT_EQ(gReportCount, 0);
+    gGlobal.mHostCallbacks.set(0, countReportAndFailAgain, ZIRK_SYSTEM_CALLBACK_ERROR);
     for (int i = 1; i <= 3; ++i)
     {
         invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");
-        EXPECT_EQ(gReports, i) << "a failure inside the callback is not reported, a later one is";
+        EXPECT_EQ(gReportCount, i) << "a failure inside the callback is not reported, a later one is";
     }
     gGlobal.mHostCallbacks.remove(0);
 }

@@ -34,7 +34,7 @@ TEST(ArgumentText, ShowsEachKindOfValue)
     EXPECT_EQ(asText(guid), "{01234567-89ab-cdef-0102-0304050607ff}");
 }
 
-TEST(ArgumentText, ShowsOutParametersWithTheirValue)
+TEST(ArgumentText, ShowsTheAddressAndValueOfOutParameters)
 {
     char address[32];
     const int count = 12;
@@ -61,7 +61,7 @@ TEST(ArgumentText, CutsLongTextAtTheEndOfTheBuffer)
 }
 
 // Numbers must have a decimal point in every locale. This one has a decimal comma, as in German.
-TEST(ArgumentText, WritesPointsInEveryLocale)
+TEST(ArgumentText, WritesADecimalPointInEveryLocale)
 {
     const std::string folder = testing::TempDir() + "zirk_locale";
     std::filesystem::create_directories(folder);
@@ -71,15 +71,15 @@ TEST(ArgumentText, WritesPointsInEveryLocale)
     std::system(("cd " + folder + " && localedef -c -i source ./comma 2>/dev/null || true").c_str());
     setenv("LOCPATH", folder.c_str(), 1);
     ASSERT_TRUE(setlocale(LC_NUMERIC, "comma"));
-    char before[8];
-    snprintf(before, sizeof before, "%g", 1.5);
+    char printedBefore[8];
+    snprintf(printedBefore, sizeof printedBefore, "%g", 1.5);
     const std::string text = asText(-1.5f), vector = asText(ZIRK_VECTOR{0.5f, 1.5f, 2.5f});
-    char after[8];
-    snprintf(after, sizeof after, "%g", 1.5);
+    char printedAfter[8];
+    snprintf(printedAfter, sizeof printedAfter, "%g", 1.5);
     setlocale(LC_NUMERIC, "C");
     unsetenv("LOCPATH");
-    EXPECT_STREQ(before, "1,5");
+    EXPECT_STREQ(printedBefore, "1,5");
     EXPECT_EQ(text, "-1.5");
     EXPECT_EQ(vector, "{0.5,1.5,2.5}");
-    EXPECT_STREQ(after, "1,5") << "the host's choice stays";
+    EXPECT_STREQ(printedAfter, "1,5") << "the host's choice stays";
 }

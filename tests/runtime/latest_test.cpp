@@ -5,29 +5,29 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-TEST(Latest, IsReadWholeOrNotAtAll)
+TEST(Latest, ARecordIsReadCompletelyOrNotAtAll)
 {
     struct Record
     {
         uint32_t words[9];
     };
     Latest<Record> latest;
-    std::atomic<bool> isDone = false;
+    std::atomic<bool> isLastRecordWritten = false;
     std::jthread writer(
         [&]
         {
-            for (uint32_t n = 1; n <= 200000; ++n)
+            for (uint32_t number = 1; number <= 200000; ++number)
             {
                 Record record;
-                std::fill(std::begin(record.words), std::end(record.words), n);
+                std::fill(std::begin(record.words), std::end(record.words), number);
                 latest.write(record);
             }
-            isDone = true;
+            isLastRecordWritten = true;
         });
     uint32_t version = 0, newestNumber = 0;
     for (bool isLastRead = false; !isLastRead;)
     {
-        isLastRead = isDone; // one more read after the last record was written
+        isLastRead = isLastRecordWritten; // one more read after the last record was written
         Record record;
         if (!latest.read(record, version))
             continue;

@@ -19,14 +19,14 @@ struct Thing
 };
 } // namespace
 
-TEST(WeakRef, NoticesThatItsObjectIsGoneEvenIfAnotherHasItsAddress)
+TEST(WeakRef, NoticesTheEndOfItsObjectEvenIfAnotherObjectHasTheSameAddress)
 {
     std::optional<Thing> storage(std::in_place);
-    const WeakRef thing(&*storage);
-    EXPECT_FALSE(thing.isGone());
+    const WeakRef reference(&*storage);
+    EXPECT_FALSE(reference.isGone());
     storage.reset();
-    EXPECT_TRUE(thing.isGone());
+    EXPECT_TRUE(reference.isGone());
     storage.emplace();
-    EXPECT_TRUE(thing.isGone());
+    EXPECT_TRUE(reference.isGone());
     EXPECT_FALSE(WeakRef<Thing>(nullptr).isGone());
 }

@@ -9,9 +9,9 @@
 
 namespace
 {
-const std::string kFile = testing::TempDir() + "zirk_log_test.txt";
+const std::string kLogFile = testing::TempDir() + "zirk_log_test.txt";
 
-std::string contents(const std::string &name)
+std::string contentOf(const std::string &name)
 {
     std::stringstream text;
     text << std::ifstream(name).rdbuf();
@@ -19,16 +19,17 @@ std::string contents(const std::string &name)
 }
 
 // Returns the text that one log call writes to the file when the host has set the debug flags `wanted`.
-std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *className, const std::string &message)
+std::string textOfLogCall(ZIRK_DEBUG_FLAGS hostFlags, ZIRK_DEBUG_FLAGS callFlags, const char *className,
+                          const std::string &message)
 {
-    EXPECT_EQ(ZIRK_Debug_Initialize(wanted, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str()), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Debug_Initialize(hostFlags, ZIRK_DEBUG_MODE_FILE, nullptr, kLogFile.c_str()), ZIRK_OK);
     gGlobal.mDebugLastTime = 0;
-    Debug_Log(flags, "core_api/src/room/some_file.cpp", 42, className, "work", "%s", message.c_str());
+    Debug_Log(callFlags, "core_api/src/room/some_file.cpp", 42, className, "work", "%s", message.c_str());
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    return contents(kFile);
+    return contentOf(kLogFile);
 }
 
-std::string padded(std::string text, size_t width)
+std::string column(std::string text, size_t width)
 {
     text.resize(width, ' ');
     return text + " : ";
@@ -37,25 +38,26 @@ std::string padded(std::string text, size_t width)
 
 TEST(Log, WritesTheColumnsThatTheHostAskedFor)
 {
-    const std::string function = padded("Room::work", 40);
-    const std::string source = padded("some_file(42)", 60);
-    EXPECT_EQ(logged(0x4, 0x4, "Room", "hello\n"), "[LOG] " + function + "hello\n");
-    EXPECT_EQ(logged(0x2, 0x1, nullptr, "hello\n"), "[ERR] " + padded("work", 40) + "hello\n");
-    EXPECT_EQ(logged(0x20002, 0x2, "Room", "hello\n"), source + "[WRN] " + function + "hello\n");
-    EXPECT_EQ(logged(0x800, 0x800, nullptr, "trace\n"), source + "[LOG] trace\n") << "a trace always has its source";
-    EXPECT_EQ(logged(0x100, 0x101, "Room", "memory\n"), "[ERR] " + function + "memory\n");
+    const std::string functionColumn = column("Room::work", 40);
+    const std::string sourceColumn = column("some_file(42)", 60);
+    EXPECT_EQ(textOfLogCall(0x4, 0x4, "Room", "hello\n"), "[LOG] " + functionColumn + "hello\n");
+    EXPECT_EQ(textOfLogCall(0x2, 0x1, nullptr, "hello\n"), "[ERR] " + column("work", 40) + "hello\n");
+    EXPECT_EQ(textOfLogCall(0x20002, 0x2, "Room", "hello\n"), sourceColumn + "[WRN] " + functionColumn + "hello\n");
+    EXPECT_EQ(textOfLogCall(0x800, 0x800, nullptr, "trace\n"), sourceColumn + "[LOG] trace\n")
+        << "a trace always has its source";
+    EXPECT_EQ(textOfLogCall(0x100, 0x101, "Room", "memory\n"), "[ERR] " + functionColumn + "memory\n");
     // The thread's ID and the clock differ from run to run, so only the text around them is compared.
-    std::string all = logged(0x70004, 0x4, "Room", "hello\n");
-    const size_t thread = source.size() + strlen("TID ");
-    const size_t clock = all.find(" : ", thread) + strlen(" : ");
-    EXPECT_EQ(all.substr(0, thread), source + "TID ");
-    EXPECT_EQ(all.substr(clock + 8), " ms    +0 : [LOG] " + function + "hello\n");
+    std::string line = textOfLogCall(0x70004, 0x4, "Room", "hello\n");
+    const size_t threadOffset = sourceColumn.size() + strlen("TID ");
+    const size_t timeOffset = line.find(" : ", threadOffset) + strlen(" : ");
+    EXPECT_EQ(line.substr(0, threadOffset), sourceColumn + "TID ");
+    EXPECT_EQ(line.substr(timeOffset + 8), " ms    +0 : [LOG] " + functionColumn + "hello\n");
 }
 
-TEST(Log, WritesNothingThatWasNotAskedFor)
+TEST(Log, WritesNothingThatTheHostDidNotAskFor)
 {
-    EXPECT_EQ(logged(0x4, 0x800, "Room", "trace\n"), "");
-    EXPECT_EQ(logged(0x1, 0x2, "Room", "warning\n"), "");
+    EXPECT_EQ(textOfLogCall(0x4, 0x800, "Room", "trace\n"), "");
+    EXPECT_EQ(textOfLogCall(0x1, 0x2, "Room", "warning\n"), "");
 }
 
 TEST(Log, CutsALongLineAt511Characters)
@@ -63,7 +65,7 @@ TEST(Log, CutsALongLineAt511Characters)
     // At 600 the message alone is too long, else only with the columns in front.
     for (const int length : {400, 500, 600})
     {
-        const std::string line = logged(0x20004, 0x4, "Room", std::string(length, 'x') + "\n");
+        const std::string line = textOfLogCall(0x20004, 0x4, "Room", std::string(length, 'x') + "\n");
         EXPECT_EQ(line.size(), 511u);
         EXPECT_EQ(line.substr(509), "x\n");
     }
@@ -72,28 +74,28 @@ TEST(Log, CutsALongLineAt511Characters)
         umlauts += "ä";
     for (const std::string start : {"", "x"}) // never cut in the middle of a character
     {
-        const std::string line = logged(0x4, 0x4, "Room", start + umlauts + "\n");
+        const std::string line = textOfLogCall(0x4, 0x4, "Room", start + umlauts + "\n");
         EXPECT_TRUE(ZIRK_validate_utf8(line.c_str()));
         EXPECT_EQ(line.back(), '\n');
     }
 }
 
-TEST(Log, ALevelIncludesTheMoreSevereOnes)
+TEST(Log, ALevelIncludesAllMoreSevereLevels)
 {
-    for (const auto &[given, stored] : {std::pair{0x2, 0x3}, {0x4, 0x7}, {0x10001, 0x10001}, {0x800, 0x800}})
+    for (const auto &[hostFlags, storedFlags] : {std::pair{0x2, 0x3}, {0x4, 0x7}, {0x10001, 0x10001}, {0x800, 0x800}})
     {
-        ZIRK_Debug_Initialize(given, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-        EXPECT_EQ(gGlobal.mDebugFlags, ZIRK_DEBUG_FLAGS(stored));
+        ZIRK_Debug_Initialize(hostFlags, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+        EXPECT_EQ(gGlobal.mDebugFlags, ZIRK_DEBUG_FLAGS(storedFlags));
     }
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
 }
 
 TEST(Log, RefusesAMissingFileOrCallback)
 {
-    const ZIRK_DEBUG_FLAGS before = gGlobal.mDebugFlags;
+    const ZIRK_DEBUG_FLAGS flagsBefore = gGlobal.mDebugFlags;
     EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_FILE, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_CALLBACK, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(gGlobal.mDebugFlags, before) << "a refused call changes nothing";
+    EXPECT_EQ(gGlobal.mDebugFlags, flagsBefore) << "a refused call changes nothing";
     EXPECT_EQ(ZIRK_Debug_Initialize(0x4, ZIRK_DEBUG_MODE_FILE, nullptr, "/no/such/folder/log"), ZIRK_ERR_FILE_MISSING);
     EXPECT_EQ(gGlobal.mDebugMode, int(ZIRK_DEBUG_MODE_TTY));
 }
@@ -119,7 +121,7 @@ static ZIRK_RESULT needPositive(int count)
     return ZIRK_OK;
 }
 
-TEST(Checks, LogTheFailureAndReturnIt)
+TEST(Checks, LogAFailureAndReturnItsResult)
 {
     LogCapture log(0x804);
     EXPECT_EQ(tryResult(ZIRK_ERR_FILE_MISSING), ZIRK_ERR_FILE_MISSING);
@@ -134,17 +136,17 @@ TEST(Checks, LogTheFailureAndReturnIt)
 
 TEST(Log, ContinuesInANewFile)
 {
-    const std::string next = testing::TempDir() + "zirk_next_log_test.txt";
-    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str());
+    const std::string nextFile = testing::TempDir() + "zirk_next_log_test.txt";
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, kLogFile.c_str());
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "work", "first\n");
-    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, next.c_str());
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, nextFile.c_str());
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "work", "second\n");
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    EXPECT_EQ(contents(kFile), "[LOG] " + padded("work", 40) + "first\n");
-    EXPECT_EQ(contents(next), "[LOG] " + padded("work", 40) + "second\n");
+    EXPECT_EQ(contentOf(kLogFile), "[LOG] " + column("work", 40) + "first\n");
+    EXPECT_EQ(contentOf(nextFile), "[LOG] " + column("work", 40) + "second\n");
 }
 
-TEST(DebugOutput, WritesImmediatelyWhateverTheSettings)
+TEST(DebugOutput, WritesEvenIfTheHostWantsNoLog)
 {
     LogCapture log(0);
     testing::internal::CaptureStderr();

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(ResultMessage, HasOneTextForEachCodeAndOneForTheRest)
+TEST(ResultMessage, HasATextForEachCodeAndOneForUnknownCodes)
 {
     EXPECT_STREQ(resultMessage(ZIRK_OK), "No errors.");
     EXPECT_STREQ(resultMessage(ZIRK_ERR_TOO_LONG), "The length provided exceeds the allowable limit.");

@@ -15,12 +15,12 @@ TEST(Global, TheFirstSystemCreatesTheSharedLocksAndTheLastFreesThem)
     {
         EXPECT_EQ(global->mDiskCrit, nullptr);
         EXPECT_EQ(global->incRef(), ZIRK_OK);
-        ZIRK_OS_CRITICALSECTION *const lock = global->mDiskCrit;
-        EXPECT_NE(lock, nullptr);
+        ZIRK_OS_CRITICALSECTION *const diskLock = global->mDiskCrit;
+        EXPECT_NE(diskLock, nullptr);
         EXPECT_EQ(global->incRef(), ZIRK_OK);
-        EXPECT_EQ(global->mDiskCrit, lock) << "made once";
+        EXPECT_EQ(global->mDiskCrit, diskLock) << "made once";
         EXPECT_EQ(global->decRef(), ZIRK_OK);
-        EXPECT_EQ(global->mDiskCrit, lock);
+        EXPECT_EQ(global->mDiskCrit, diskLock);
         EXPECT_EQ(global->decRef(), ZIRK_OK);
     }
     EXPECT_EQ(global->mDiskCrit, nullptr);

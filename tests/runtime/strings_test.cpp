@@ -5,13 +5,13 @@
 
 #include <gtest/gtest.h>
 
-TEST(BoundedCopy, NeverCutsACharacterNorWritesPastItsSize)
+TEST(BoundedCopy, NeverCutsACharacterOrWritesBeyondTheBuffer)
 {
     const struct
     {
         const char *source;
         int size;
-        const char *copied;
+        const char *expectedCopy;
     } cases[] = {
         {"a\u00e9", 4, "a\u00e9"},       {"a\u00e9", 3, "a"}, {"\U0001F600", 4, ""},
         {"\U0001F600", 5, "\U0001F600"}, {"abc", 1, ""},      {"abc", 4, "abc"},
@@ -20,7 +20,7 @@ TEST(BoundedCopy, NeverCutsACharacterNorWritesPastItsSize)
     {
         char buffer[8] = "#######";
         ZIRK_strcpy_safe(buffer, c.source, c.size);
-        EXPECT_STREQ(buffer, c.copied) << c.source << " into " << c.size;
+        EXPECT_STREQ(buffer, c.expectedCopy) << c.source << " into " << c.size;
         EXPECT_EQ(buffer[c.size], '#');
     }
     char untouched[] = "x";
@@ -35,7 +35,7 @@ TEST(BoundedCopy, AppendsWhatFits)
     EXPECT_STREQ(ZIRK_strcat_safe(buffer, "x", sizeof buffer), "abcde\u00e9");
 }
 
-TEST(BoundedCopy, ReportsTextThatIsNotUtf8AndCopiesIt)
+TEST(BoundedCopy, CopiesInvalidUtf8AndLogsTheFault)
 {
     LogCapture log;
     char buffer[8];
@@ -65,7 +65,7 @@ TEST(Format, SaysWhetherTheTextWasCut)
     EXPECT_STREQ(buffer, "1234567");
 }
 
-TEST(Compare, TakesBytesAsSignedAndFoldsAsciiOnly)
+TEST(Compare, TreatsBytesAsSignedAndIgnoresTheCaseOfAsciiLettersOnly)
 {
     EXPECT_EQ(ZIRK_strcmp("abc", "abc"), 0);
     EXPECT_EQ(ZIRK_strcmp("abd", "abc"), 1);
@@ -87,7 +87,7 @@ TEST(Search, NeverFindsTheTerminator)
     EXPECT_EQ(ZIRK_strstr(text, "b/d"), nullptr);
 }
 
-TEST(HexNumber, TakesAnyOtherCharacterAsZero)
+TEST(HexNumber, CountsInvalidDigitsAsZero)
 {
     EXPECT_EQ(ZIRK_hextoi("1aF"), 0x1AFu);
     EXPECT_EQ(ZIRK_hextoi("1x2"), 0x102u);
@@ -95,11 +95,11 @@ TEST(HexNumber, TakesAnyOtherCharacterAsZero)
     EXPECT_EQ(ZIRK_hextoi(nullptr), 0u);
 }
 
-TEST(WideText, IsCopiedAndNarrowed)
+TEST(WideText, IsCopiedAndConvertedToBytes)
 {
     char16_t name[] = u"M\u00fcsic";
-    const auto *units = reinterpret_cast<const uint16_t *>(name);
-    uint16_t *copy = ZIRK_strdupW(units);
+    const auto *utf16Name = reinterpret_cast<const uint16_t *>(name);
+    uint16_t *copy = ZIRK_strdupW(utf16Name);
     EXPECT_EQ(std::u16string(reinterpret_cast<char16_t *>(copy)), name);
     copy[1] = 'u';
     ZIRK_narrowInPlace(copy);
@@ -107,7 +107,7 @@ TEST(WideText, IsCopiedAndNarrowed)
     MemPool::global().free(copy);
 
     uint16_t shortCopy[4] = {9, 9, 9, 9};
-    ZIRK_strncpyW(shortCopy, units, 2);
+    ZIRK_strncpyW(shortCopy, utf16Name, 2);
     EXPECT_EQ(shortCopy[2], 9) << "no terminator when the text was longer";
 }
 

@@ -18,13 +18,13 @@ static ZIRK_RESULT countCall(void *)
     return ZIRK_OK;
 }
 
-TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
+TEST(Thread, CallsItsBodyOnceForEachWakeupUntilClosed)
 {
     gCallCount = 0;
     LogCapture log;
     ThreadOwner owner;
     Thread thread;
-    for (int start = 0; start < 2; ++start) // a thread can be started again
+    for (int round = 0; round < 2; ++round) // a thread can be started again
     {
         ASSERT_EQ(
             thread.initThread("ZIRK test thread", countCall, nullptr, ZIRK_THREAD_TYPE_STREAM, true, 0, &owner, true),
@@ -56,31 +56,31 @@ TEST(Thread, RunsAOneShotBodyExactlyOnce)
     EXPECT_EQ(gCallCount, 1);
 }
 
-static std::vector<std::string> gCallbacks;
+static std::vector<std::string> gReports;
 
-static ZIRK_RESULT recordCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *handle, void *name, void *)
+static ZIRK_RESULT recordReport(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *handle, void *name, void *)
 {
     EXPECT_NE(handle, nullptr);
-    gCallbacks.push_back(std::to_string(type) + " " + static_cast<char *>(name));
+    gReports.push_back(std::to_string(type) + " " + static_cast<char *>(name));
     return ZIRK_OK;
 }
 
 TEST(Thread, ReportsItsStartAndEndToTheHost)
 {
-    gCallbacks.clear();
+    gReports.clear();
     LogCapture log;
     ThreadOwner owner;
     HostCallbacks &callbacks = gGlobal.mHostCallbacks;
-    callbacks.set(owner.mSystemIndex, recordCallback,
+    callbacks.set(owner.mSystemIndex, recordReport,
                   ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
     Thread thread;
     thread.initThread("told", countCall, nullptr, 0, false, 1, &owner, true);
     thread.closeThread();
     callbacks.remove(owner.mSystemIndex);
-    EXPECT_EQ(gCallbacks, (std::vector<std::string>{"8 told", "256 told"}));
+    EXPECT_EQ(gReports, (std::vector<std::string>{"8 told", "256 told"}));
 }
 
-TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
+TEST(ThreadAttributes, ApplyToNewThreadsOfTheirType)
 {
     LogCapture log;
     EXPECT_EQ(gGlobal.mThreadAffinity[0], 0x4000000000000001u);
@@ -115,15 +115,15 @@ TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
 
 // The number of processors that a thread of this type may use when a host's thread that is bound to one processor
 // starts it.
-static int processorsOf(ZIRK_THREAD_TYPE type)
+static int countProcessorsOf(ZIRK_THREAD_TYPE type)
 {
     static int processors;
     processors = 0;
-    cpu_set_t all, one;
-    sched_getaffinity(0, sizeof all, &all);
-    CPU_ZERO(&one);
-    CPU_SET(sched_getcpu(), &one);
-    sched_setaffinity(0, sizeof one, &one);
+    cpu_set_t oldProcessors, oneProcessor;
+    sched_getaffinity(0, sizeof oldProcessors, &oldProcessors);
+    CPU_ZERO(&oneProcessor);
+    CPU_SET(sched_getcpu(), &oneProcessor);
+    sched_setaffinity(0, sizeof oneProcessor, &oneProcessor);
     Thread thread;
     const auto countProcessors = [](void *)
     {
@@ -134,37 +134,37 @@ static int processorsOf(ZIRK_THREAD_TYPE type)
     };
     EXPECT_EQ(thread.initThread("looks", countProcessors, nullptr, type, false, 0, nullptr, false), ZIRK_OK);
     thread.closeThread();
-    sched_setaffinity(0, sizeof all, &all);
+    sched_setaffinity(0, sizeof oldProcessors, &oldProcessors);
     return processors;
 }
 
-TEST(ThreadAttributes, AThreadMayUseAllProcessorsUnlessItsAffinityIsSet)
+TEST(ThreadAttributes, AThreadCanUseAllProcessorsUnlessItsAffinityIsSet)
 {
     LogCapture log;
-    cpu_set_t all;
-    sched_getaffinity(0, sizeof all, &all);
-    EXPECT_EQ(processorsOf(ZIRK_THREAD_TYPE_MIXER), CPU_COUNT(&all));
-    EXPECT_EQ(processorsOf(-1), CPU_COUNT(&all));
+    cpu_set_t allProcessors;
+    sched_getaffinity(0, sizeof allProcessors, &allProcessors);
+    EXPECT_EQ(countProcessorsOf(ZIRK_THREAD_TYPE_MIXER), CPU_COUNT(&allProcessors));
+    EXPECT_EQ(countProcessorsOf(-1), CPU_COUNT(&allProcessors));
 
     ZIRK_Thread_SetAttributes(8, 1ull << 61, 0, 0); // a processor that no machine has
-    EXPECT_EQ(processorsOf(8), CPU_COUNT(&all));
+    EXPECT_EQ(countProcessorsOf(8), CPU_COUNT(&allProcessors));
     EXPECT_TRUE(log.contains("SetThreadAffinityMask failed, getLastError = 22.")) << log.text();
     ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0);
 }
 
 TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
 {
-    static int policy;
+    static int loaderPolicy;
     std::thread host(
         []
         {
-            const sched_param high = {50};
-            if (sched_setscheduler(0, SCHED_FIFO, &high) != 0)
+            const sched_param hostPriority = {50};
+            if (sched_setscheduler(0, SCHED_FIFO, &hostPriority) != 0)
                 return; // this account has no right to real-time priority, so there is nothing to inherit
             Thread loader;
             const auto readPolicy = [](void *)
             {
-                policy = sched_getscheduler(0);
+                loaderPolicy = sched_getscheduler(0);
                 return ZIRK_OK;
             };
             EXPECT_EQ(loader.initThread("loader", readPolicy, nullptr, ZIRK_THREAD_TYPE_FILE, false, 0, nullptr, false),
@@ -172,40 +172,40 @@ TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
             loader.closeThread();
         });
     host.join();
-    EXPECT_EQ(policy, SCHED_OTHER);
+    EXPECT_EQ(loaderPolicy, SCHED_OTHER);
 }
 
 // Servers and main loops block a signal and read it from a descriptor or with sigwait. The engine's threads must not
 // take it from them.
 TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
-    static sigset_t blocked;
+    static sigset_t blockedSignals;
     Thread thread;
     const auto readSignalMask = [](void *)
     {
-        pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
+        pthread_sigmask(SIG_SETMASK, nullptr, &blockedSignals);
         return ZIRK_OK;
     };
-    sigset_t before = {}, after = {};
-    pthread_sigmask(SIG_SETMASK, nullptr, &before);
+    sigset_t hostMaskBefore = {}, hostMaskAfter = {};
+    pthread_sigmask(SIG_SETMASK, nullptr, &hostMaskBefore);
     ASSERT_EQ(thread.initThread("looks", readSignalMask, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, nullptr, false),
               ZIRK_OK);
     thread.closeThread();
-    pthread_sigmask(SIG_SETMASK, nullptr, &after);
-    EXPECT_EQ(memcmp(&before, &after, sizeof before), 0);
+    pthread_sigmask(SIG_SETMASK, nullptr, &hostMaskAfter);
+    EXPECT_EQ(memcmp(&hostMaskBefore, &hostMaskAfter, sizeof hostMaskBefore), 0);
     for (const int signal : {SIGTERM, SIGINT, SIGALRM, SIGCHLD, SIGUSR1})
-        EXPECT_TRUE(sigismember(&blocked, signal)) << signal;
-    EXPECT_FALSE(sigismember(&blocked, SIGSEGV)) << "a crash must still be reported in its own thread";
+        EXPECT_TRUE(sigismember(&blockedSignals, signal)) << signal;
+    EXPECT_FALSE(sigismember(&blockedSignals, SIGSEGV)) << "a crash must still be reported in its own thread";
 }
 
-TEST(InternalThread, IsKnownByItsOwner)
+TEST(InternalThread, IsRecognisedByItsOwner)
 {
-    static ThreadOwner owner, other;
+    static ThreadOwner owner, otherOwner;
     EXPECT_FALSE(isInternalThread(owner));
     const auto checkOwner = [](void *)
     {
         EXPECT_TRUE(isInternalThread(owner));
-        EXPECT_FALSE(isInternalThread(other));
+        EXPECT_FALSE(isInternalThread(otherOwner));
         return ZIRK_OK;
     };
     Thread threads[2]; // two threads of the same type
