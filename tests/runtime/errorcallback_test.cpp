@@ -5,6 +5,7 @@
 
 static int gReportCount;
 
+// The host's callback. It makes another call that fails. This second failure must not be reported.
 static ZIRK_RESULT countReportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data, void *,
                                            void *user)
 {
@@ -23,6 +24,7 @@ static ZIRK_RESULT countReportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALL
 TEST(ErrorCallback, ReportsEachFailureOnceIfTheHostWantsErrors)
 {
     gReportCount = 0;
+    // At first the host wants all callbacks except those for errors.
     gGlobal.mHostCallbacks.set(0, countReportAndFailAgain, ~ZIRK_SYSTEM_CALLBACK_TYPE(ZIRK_SYSTEM_CALLBACK_ERROR));
     gGlobal.mHostCallbacks.setUserData(0, &gReportCount);
     invokeErrorCallback(ZIRK_ERR_BAD_ARGUMENT, 1, nullptr, "Class::method", "1, 2");

@@ -60,7 +60,8 @@ TEST(ArgumentText, CutsLongTextAtTheEndOfTheBuffer)
     EXPECT_STREQ(ArgumentText(1, "two", 3.5f).text(), "1, two, 3.5");
 }
 
-// Numbers must have a decimal point in every locale. This one has a decimal comma, as in German.
+// Numbers must have a decimal point in every locale. The test makes a locale with a decimal comma, as German has it.
+// `printedBefore` and `printedAfter` show that the locale is in use all the time.
 TEST(ArgumentText, WritesADecimalPointInEveryLocale)
 {
     const std::string folder = testing::TempDir() + "zirk_locale";

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+// Each record contains one number many times. A mixture of two records would have two different numbers.
 TEST(Latest, ARecordIsReadCompletelyOrNotAtAll)
 {
     struct Record
@@ -27,7 +28,7 @@ TEST(Latest, ARecordIsReadCompletelyOrNotAtAll)
     uint32_t version = 0, newestNumber = 0;
     for (bool isLastRead = false; !isLastRead;)
     {
-        isLastRead = isLastRecordWritten; // one more read after the last record was written
+        isLastRead = isLastRecordWritten; // true: the last record was written before this read
         Record record;
         if (!latest.read(record, version))
             continue;

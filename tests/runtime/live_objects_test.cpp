@@ -1,4 +1,4 @@
-// Weak references must notice when their object is gone, even if a new one has the same address.
+// Weak references must notice when their object was freed, even if a new object has the same address.
 #include "runtime/live_objects.h"
 
 #include <gtest/gtest.h>

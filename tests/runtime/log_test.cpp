@@ -1,4 +1,5 @@
-// The log: its levels, columns, files and callbacks.
+// The log: its levels, columns, files and callbacks. The debug flags in this file are: 0x1 error, 0x2 warning, 0x4 log,
+// 0x100 memory, 0x800 trace, and the optional columns 0x10000 time, 0x20000 source line and 0x40000 thread.
 #include "runtime/strings.h"
 #include "support/log_capture.h"
 
@@ -18,7 +19,7 @@ std::string contentOf(const std::string &name)
     return text.str();
 }
 
-// Returns the text that one log call writes to the file when the host has set the debug flags `wanted`.
+// Returns the text that one log call with `callFlags` writes to the file when the host has set `hostFlags`.
 std::string textOfLogCall(ZIRK_DEBUG_FLAGS hostFlags, ZIRK_DEBUG_FLAGS callFlags, const char *className,
                           const std::string &message)
 {
@@ -29,6 +30,7 @@ std::string textOfLogCall(ZIRK_DEBUG_FLAGS hostFlags, ZIRK_DEBUG_FLAGS callFlags
     return contentOf(kLogFile);
 }
 
+// Returns the text as a column of the log: filled with spaces, and with the separator.
 std::string column(std::string text, size_t width)
 {
     text.resize(width, ' ');
@@ -46,7 +48,8 @@ TEST(Log, WritesTheColumnsThatTheHostAskedFor)
     EXPECT_EQ(textOfLogCall(0x800, 0x800, nullptr, "trace\n"), sourceColumn + "[LOG] trace\n")
         << "a trace always has its source";
     EXPECT_EQ(textOfLogCall(0x100, 0x101, "Room", "memory\n"), "[ERR] " + functionColumn + "memory\n");
-    // The thread's ID and the clock differ from run to run, so only the text around them is compared.
+    // The thread's ID and the time are different in each run, so only the text around them is compared. The time has 8
+    // characters.
     std::string line = textOfLogCall(0x70004, 0x4, "Room", "hello\n");
     const size_t threadOffset = sourceColumn.size() + strlen("TID ");
     const size_t timeOffset = line.find(" : ", threadOffset) + strlen(" : ");
@@ -62,7 +65,8 @@ TEST(Log, WritesNothingThatTheHostDidNotAskFor)
 
 TEST(Log, CutsALongLineAt511Characters)
 {
-    // At 600 the message alone is too long, else only with the columns in front.
+    // A message of 600 characters is too long by itself. The shorter messages are only too long together with the
+    // columns before them.
     for (const int length : {400, 500, 600})
     {
         const std::string line = textOfLogCall(0x20004, 0x4, "Room", std::string(length, 'x') + "\n");
@@ -72,7 +76,7 @@ TEST(Log, CutsALongLineAt511Characters)
     std::string umlauts;
     for (int i = 0; i < 300; ++i)
         umlauts += "ä";
-    for (const std::string start : {"", "x"}) // never cut in the middle of a character
+    for (const std::string start : {"", "x"}) // the line must not end in the middle of a character
     {
         const std::string line = textOfLogCall(0x4, 0x4, "Room", start + umlauts + "\n");
         EXPECT_TRUE(ZIRK_validate_utf8(line.c_str()));
@@ -109,6 +113,7 @@ TEST(Log, GivesTheCallbackAnIndentedMessageWithoutColumns)
     EXPECT_EQ(log.text(), "Room::work:     3 left\n");
 }
 
+// These two functions use the macros that report failures.
 static ZIRK_RESULT tryResult(ZIRK_RESULT result)
 {
     ZIRK_TRY(result);

@@ -1,4 +1,4 @@
-// What the first system creates for all systems, and the last one frees.
+// The first engine system creates some objects for all systems. The last system frees them.
 #include "runtime/global.h"
 #include "support/log_capture.h"
 
@@ -11,6 +11,7 @@ TEST(Global, TheFirstSystemCreatesTheSharedLocksAndTheLastFreesThem)
     ASSERT_EQ(global, &gGlobal);
     EXPECT_STREQ(global->mWatermark, "ZIRK WATERMARK VERSION:0x00020312 BUILD:160365");
     LogCapture log;
+    // Each new system calls incRef(), and decRef() when it is released.
     for (int cycle = 0; cycle < 2; ++cycle)
     {
         EXPECT_EQ(global->mDiskCrit, nullptr);

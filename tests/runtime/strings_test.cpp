@@ -91,6 +91,7 @@ TEST(HexNumber, CountsInvalidDigitsAsZero)
 {
     EXPECT_EQ(ZIRK_hextoi("1aF"), 0x1AFu);
     EXPECT_EQ(ZIRK_hextoi("1x2"), 0x102u);
+    // The result is the lower 32 bits.
     EXPECT_EQ(ZIRK_hextoi("0x123456789"), 0x23456789u);
     EXPECT_EQ(ZIRK_hextoi(nullptr), 0u);
 }
@@ -118,7 +119,7 @@ TEST(GuidFromName, IsThe128BitFnv1aHashOfTheName)
         const char16_t *name;
         const char *guid; // the bytes in memory
     } cases[] = {
-        {u"", "8dc595627521b8624201bb072e27626c"},        // the published offset basis
+        {u"", "8dc595627521b8624201bb072e27626c"},        // no characters: the algorithm's published start value
         {u"\u00e91", "6d7535323fe806b8777275c0f5b07b65"}, // computed with a Python version of the published algorithm
     };
     for (const auto &c : cases)

@@ -56,7 +56,7 @@ TEST(Thread, RunsAOneShotBodyExactlyOnce)
     EXPECT_EQ(gCallCount, 1);
 }
 
-static std::vector<std::string> gReports;
+static std::vector<std::string> gReports; // type of the callback and name of the thread
 
 static ZIRK_RESULT recordReport(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *handle, void *name, void *)
 {
@@ -77,12 +77,14 @@ TEST(Thread, ReportsItsStartAndEndToTheHost)
     thread.initThread("told", countCall, nullptr, 0, false, 1, &owner, true);
     thread.closeThread();
     callbacks.remove(owner.mSystemIndex);
+    // 8 is ZIRK_SYSTEM_CALLBACK_THREADCREATED, and 256 is ZIRK_SYSTEM_CALLBACK_THREADDESTROYED.
     EXPECT_EQ(gReports, (std::vector<std::string>{"8 told", "256 told"}));
 }
 
 TEST(ThreadAttributes, ApplyToNewThreadsOfTheirType)
 {
     LogCapture log;
+    // Type 0 is the mixer, and type 8 the update of the event runtime.
     EXPECT_EQ(gGlobal.mThreadAffinity[0], 0x4000000000000001u);
     EXPECT_EQ(gGlobal.mThreadPriority[0], -32774);
     EXPECT_EQ(gGlobal.mThreadStackSize[0], 0x14000u);
@@ -113,8 +115,8 @@ TEST(ThreadAttributes, ApplyToNewThreadsOfTheirType)
     EXPECT_EQ(ZIRK_Thread_SetAttributes(-1, 1, 1, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// The number of processors that a thread of this type may use when a host's thread that is bound to one processor
-// starts it.
+// Starts a thread of this type from a host thread that can use only one processor. Returns how many processors the new
+// thread can use.
 static int countProcessorsOf(ZIRK_THREAD_TYPE type)
 {
     static int processors;
@@ -160,7 +162,7 @@ TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
         {
             const sched_param hostPriority = {50};
             if (sched_setscheduler(0, SCHED_FIFO, &hostPriority) != 0)
-                return; // this account has no right to real-time priority, so there is nothing to inherit
+                return; // this user has no right to real-time priority, so the test can't check anything
             Thread loader;
             const auto readPolicy = [](void *)
             {
@@ -175,8 +177,8 @@ TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
     EXPECT_EQ(loaderPolicy, SCHED_OTHER);
 }
 
-// Servers and main loops block a signal and read it from a descriptor or with sigwait. The engine's threads must not
-// take it from them.
+// Some hosts block a signal in their threads, and wait for it with sigwait or read it from a descriptor. If the
+// engine's threads did not block the signal, too, the system would deliver it to them.
 TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
     static sigset_t blockedSignals;
@@ -214,6 +216,7 @@ TEST(InternalThread, IsRecognisedByItsOwner)
                   ZIRK_OK);
     for (Thread &thread : threads)
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
+    // The threads that open sounds in the background belong to all owners.
     uint64_t id;
     ZIRK_OS_Thread_GetCurrentID(&id);
     gGlobal.mAsyncThreadId[4] = id;

@@ -3,11 +3,11 @@
 
 #include <gtest/gtest.h>
 
-// The test sets the clock, which wraps around to 0 during each test.
+// The tests give the meter the time, except for the last one.
 struct CpuMeter : testing::Test
 {
-    // The usage after equal rounds of work and rest. A few rounds are enough, as the time before the first one doesn't
-    // count.
+    // Calls `work` three times, with a pause of 400 microseconds after each call, and returns the usage in percent.
+    // Three rounds are enough, because the time before the first round doesn't count.
     template <class Work> float usageAfterRounds(Work work)
     {
         for (int i = 0; i < 3; ++i)
@@ -46,7 +46,7 @@ TEST_F(CpuMeter, IgnoresPausesEvenNestedOnes)
         meter.setPaused(true, now += 50);
         meter.setPaused(false, now += 50);
         meter.setPaused(false, now += 400);
-        meter.setPaused(false, now); // one call too many has no effect
+        meter.setPaused(false, now); // this call has no matching call with true, so it has no effect
     };
     EXPECT_NEAR(usageAfterRounds(work), 10, 0.01f);
 }
