@@ -14,8 +14,8 @@
 
 namespace
 {
-constexpr unsigned kLengths[] = {3000, 40, 5000};
-constexpr unsigned kBlock = 100; // samples that the codec decodes at a time
+constexpr unsigned kSoundLengths[] = {3000, 40, 5000};
+constexpr unsigned kBlockSamples = 100; // samples that the codec decodes at a time
 
 // Sound i has the samples i * 10000 + 1, + 2, ...
 int16_t sampleOf(int subsound, unsigned position)
@@ -23,65 +23,65 @@ int16_t sampleOf(int subsound, unsigned position)
     return int16_t(subsound * 10000 + int(position) + 1);
 }
 
-std::string bank()
+std::string makeBankFile()
 {
     std::string file = "BANK";
-    const auto put = [&](auto value) { file.append(reinterpret_cast<const char *>(&value), sizeof(value)); };
-    put(uint32_t(std::size(kLengths)));
-    for (unsigned length : kLengths)
-        put(length);
-    for (int i = 0; i < int(std::size(kLengths)); ++i)
-        for (unsigned k = 0; k < kLengths[i]; ++k)
-            put(sampleOf(i, k));
+    const auto append = [&](auto value) { file.append(reinterpret_cast<const char *>(&value), sizeof(value)); };
+    append(uint32_t(std::size(kSoundLengths)));
+    for (unsigned length : kSoundLengths)
+        append(length);
+    for (int i = 0; i < int(std::size(kSoundLengths)); ++i)
+        for (unsigned k = 0; k < kSoundLengths[i]; ++k)
+            append(sampleOf(i, k));
     return file;
 }
 
-struct Bank
+struct OpenBank
 {
     std::vector<ZIRK_CODEC_WAVEFORMAT> formats;
-    int current = 0;
+    int currentSubSound = 0;
     unsigned position = 0;
 };
 
 ZIRK_RESULT openBank(ZIRK_CODEC_STATE *codec, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 {
     char magic[4] = {};
-    unsigned count = 0, got = 0;
-    codec->functions->read(codec, magic, 4, &got);
+    unsigned soundCount = 0, bytesRead = 0;
+    codec->functions->read(codec, magic, 4, &bytesRead);
     if (memcmp(magic, "BANK", 4) != 0)
         return ZIRK_ERR_FORMAT;
-    codec->functions->read(codec, &count, 4, &got);
-    Bank *bank = new Bank;
-    for (unsigned i = 0; i < count; ++i)
+    codec->functions->read(codec, &soundCount, 4, &bytesRead);
+    OpenBank *bank = new OpenBank;
+    for (unsigned i = 0; i < soundCount; ++i)
     {
         ZIRK_CODEC_WAVEFORMAT format = {};
-        codec->functions->read(codec, &format.lengthpcm, 4, &got);
+        codec->functions->read(codec, &format.lengthpcm, 4, &bytesRead);
         format.format = ZIRK_SOUND_FORMAT_PCM16;
         format.channels = 1;
         format.frequency = 48000;
         format.lengthbytes = format.lengthpcm * 2;
-        format.pcmblocksize = kBlock;
+        format.pcmblocksize = kBlockSamples;
         format.name = i == 1 ? "second" : nullptr;
         bank->formats.push_back(format);
     }
     codec->plugindata = bank;
     codec->waveformat = bank->formats.data();
-    codec->numsubsounds = int(count);
+    codec->numsubsounds = int(soundCount);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT closeResult = ZIRK_OK;
+ZIRK_RESULT gCloseResult = ZIRK_OK;
 
 ZIRK_RESULT closeBank(ZIRK_CODEC_STATE *codec)
 {
-    delete static_cast<Bank *>(codec->plugindata);
-    return closeResult;
+    delete static_cast<OpenBank *>(codec->plugindata);
+    return gCloseResult;
 }
 
 ZIRK_RESULT seekBank(ZIRK_CODEC_STATE *codec, int subsound, unsigned position, ZIRK_TIMEUNIT)
 {
-    Bank &bank = *static_cast<Bank *>(codec->plugindata);
-    bank.current = subsound;
+    OpenBank &bank = *static_cast<OpenBank *>(codec->plugindata);
+    bank.currentSubSound = subsound;
     bank.position = position;
     unsigned offset = 8 + 4 * unsigned(bank.formats.size()) + 2 * position;
     for (int i = 0; i < subsound; ++i)
@@ -89,16 +89,16 @@ ZIRK_RESULT seekBank(ZIRK_CODEC_STATE *codec, int subsound, unsigned position, Z
     return codec->functions->seek(codec, offset, ZIRK_CODEC_SEEK_METHOD_SET);
 }
 
-ZIRK_RESULT readBank(ZIRK_CODEC_STATE *codec, void *buffer, unsigned samples, unsigned *read)
+ZIRK_RESULT readBank(ZIRK_CODEC_STATE *codec, void *buffer, unsigned wantedSamples, unsigned *readSamples)
 {
-    Bank &bank = *static_cast<Bank *>(codec->plugindata);
-    EXPECT_EQ(samples % kBlock, 0u) << "only whole blocks";
-    const unsigned remaining = bank.formats[bank.current].lengthpcm - bank.position;
-    *read = std::min(kBlock, remaining);
-    bank.position += *read;
-    unsigned bytes = 0;
-    codec->functions->read(codec, buffer, *read * 2, &bytes);
-    return *read < kBlock ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    OpenBank &bank = *static_cast<OpenBank *>(codec->plugindata);
+    EXPECT_EQ(wantedSamples % kBlockSamples, 0u) << "only whole blocks";
+    const unsigned remaining = bank.formats[bank.currentSubSound].lengthpcm - bank.position;
+    *readSamples = std::min(kBlockSamples, remaining);
+    bank.position += *readSamples;
+    unsigned bytesRead = 0;
+    codec->functions->read(codec, buffer, *readSamples * 2, &bytesRead);
+    return *readSamples < kBlockSamples ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
 struct SubSounds : testing::Test
@@ -120,39 +120,39 @@ struct SubSounds : testing::Test
         info.cbsize = sizeof(info);
         info.length = unsigned(file.size());
     }
-    ZIRK::Sound *create(ZIRK_MODE mode)
+    ZIRK::Sound *createParent(ZIRK_MODE mode)
     {
         ZIRK::Sound *sound = nullptr;
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
         return sound;
     }
     // Plays the sound to its end. Expects this subsound from its sample `first` on, and then silence.
-    void playAndExpect(ZIRK::Sound *sound, int index, unsigned first = 0)
+    void playAndExpectSubSound(ZIRK::Sound *sound, int index, unsigned firstSample = 0)
     {
         engine.play(sound);
         const Samples out = engine.renderBlocks(12).left();
         // A sound that starts in the middle fades in.
-        const unsigned from = first ? 64 : 0;
-        const float gain = out[from] / sampleOf(index, first + from);
-        for (unsigned i = from; i < out.size(); ++i)
+        const unsigned comparedFrom = firstSample ? 64 : 0;
+        const float gain = out[comparedFrom] / sampleOf(index, firstSample + comparedFrom);
+        for (unsigned i = comparedFrom; i < out.size(); ++i)
         {
-            const float expected = first + i < kLengths[index] ? gain * sampleOf(index, first + i) : 0;
+            const float expected = firstSample + i < kSoundLengths[index] ? gain * sampleOf(index, firstSample + i) : 0;
             ASSERT_NEAR(out[i], expected, 1e-5) << "subsound " << index << " sample " << i;
         }
     }
 
     OfflineEngine engine;
-    const std::string file = bank();
+    const std::string file = makeBankFile();
     ZIRK_CREATESOUNDEXINFO info = {};
 };
 } // namespace
 
-TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
+TEST_F(SubSounds, AreSeparateSamplesWithOneParent)
 {
-    ZIRK::SoundGroup *effects = nullptr;
-    ASSERT_EQ(engine->createSoundGroup("effects", &effects), ZIRK_OK);
-    info.initialsoundgroup = effects;
-    ZIRK::Sound *parent = create(ZIRK_DEFAULT);
+    ZIRK::SoundGroup *effectsGroup = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("effects", &effectsGroup), ZIRK_OK);
+    info.initialsoundgroup = effectsGroup;
+    ZIRK::Sound *parent = createParent(ZIRK_DEFAULT);
     int count = 0;
     EXPECT_EQ(parent->getNumSubSounds(&count), ZIRK_OK);
     ASSERT_EQ(count, 3);
@@ -164,46 +164,46 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
         EXPECT_EQ(foundParent, parent);
         ZIRK::SoundGroup *group = nullptr;
         EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
-        EXPECT_EQ(group, effects);
+        EXPECT_EQ(group, effectsGroup);
         char name[16];
         EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
         EXPECT_STREQ(name, i == 1 ? "second" : "");
         unsigned bytes = 0;
         EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
-        EXPECT_EQ(bytes, kLengths[i] * 2);
-        playAndExpect(sound, i);
+        EXPECT_EQ(bytes, kSoundLengths[i] * 2);
+        playAndExpectSubSound(sound, i);
     }
-    ZIRK::Sound *second = nullptr;
-    EXPECT_EQ(parent->getSubSound(3, &second), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
-    EXPECT_EQ(second->release(), ZIRK_OK);
-    EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
-    EXPECT_EQ(second, nullptr) << "the host has released it";
+    ZIRK::Sound *secondSound = nullptr;
+    EXPECT_EQ(parent->getSubSound(3, &secondSound), ZIRK_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(parent->getSubSound(1, &secondSound), ZIRK_OK);
+    EXPECT_EQ(secondSound->release(), ZIRK_OK);
+    EXPECT_EQ(parent->getSubSound(1, &secondSound), ZIRK_OK);
+    EXPECT_EQ(secondSound, nullptr) << "the host has released it";
     EXPECT_EQ(parent->release(), ZIRK_OK);
-    EXPECT_EQ(effects->release(), ZIRK_OK);
+    EXPECT_EQ(effectsGroup->release(), ZIRK_OK);
 }
 
 // The subsounds share the codec, whose position is that of the last read.
 TEST_F(SubSounds, ReadDataReturnsTheirOwnDataInAnyOrder)
 {
-    ZIRK::Sound *parent = create(ZIRK_OPENONLY);
+    ZIRK::Sound *parent = createParent(ZIRK_OPENONLY);
     const auto expectRead = [&](int index, unsigned position)
     {
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
         int16_t data[7] = {};
-        unsigned read = 0;
-        EXPECT_EQ(sound->readData(data, sizeof(data), &read), ZIRK_OK);
-        EXPECT_EQ(read, sizeof(data));
+        unsigned bytesRead = 0;
+        EXPECT_EQ(sound->readData(data, sizeof(data), &bytesRead), ZIRK_OK);
+        EXPECT_EQ(bytesRead, sizeof(data));
         EXPECT_EQ(data[0], sampleOf(index, position)) << "subsound " << index;
         EXPECT_EQ(data[6], sampleOf(index, position + 6)) << "subsound " << index;
     };
     for (const unsigned position : {0, 7, 14})
         for (const int index : {0, 2, 1})
             expectRead(index, position);
-    ZIRK::Sound *first = nullptr;
-    ASSERT_EQ(parent->getSubSound(0, &first), ZIRK_OK);
-    EXPECT_EQ(first->seekData(1234), ZIRK_OK);
+    ZIRK::Sound *firstSound = nullptr;
+    ASSERT_EQ(parent->getSubSound(0, &firstSound), ZIRK_OK);
+    EXPECT_EQ(firstSound->seekData(1234), ZIRK_OK);
     expectRead(2, 21);
     expectRead(0, 1234);
     EXPECT_EQ(parent->release(), ZIRK_OK);
@@ -211,9 +211,9 @@ TEST_F(SubSounds, ReadDataReturnsTheirOwnDataInAnyOrder)
 
 TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
 {
-    const auto loaded = [&]
+    const auto listLoadedSubSounds = [&]
     {
-        ZIRK::Sound *parent = create(ZIRK_DEFAULT);
+        ZIRK::Sound *parent = createParent(ZIRK_DEFAULT);
         std::string loadedIndices;
         int count = 0;
         parent->getNumSubSounds(&count);
@@ -226,19 +226,19 @@ TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
         EXPECT_EQ(parent->release(), ZIRK_OK);
         return loadedIndices;
     };
-    int list[] = {2, 0};
-    info.inclusionlist = list;
+    int inclusionList[] = {2, 0};
+    info.inclusionlist = inclusionList;
     info.inclusionlistnum = 2;
-    EXPECT_EQ(loaded(), "0-2");
+    EXPECT_EQ(listLoadedSubSounds(), "0-2");
     // The index of a single subsound may be stored in the pointer itself, above a set bit 0.
     info.inclusionlist = reinterpret_cast<int *>(uintptr_t(1 << 1 | 1));
     info.inclusionlistnum = 0;
-    EXPECT_EQ(loaded(), "-1-");
+    EXPECT_EQ(listLoadedSubSounds(), "-1-");
     info.inclusionlist = nullptr;
     info.numsubsounds = 2;
-    EXPECT_EQ(loaded(), "01");
+    EXPECT_EQ(listLoadedSubSounds(), "01");
     info.numsubsounds = 100;
-    EXPECT_EQ(loaded(), "012");
+    EXPECT_EQ(listLoadedSubSounds(), "012");
     info.numsubsounds = -1;
     ZIRK::Sound *sound = nullptr;
     EXPECT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY, &info, &sound), ZIRK_ERR_BAD_ARGUMENT);
@@ -248,9 +248,9 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
 {
     info.initialsubsound = 2;
     info.decodebuffersize = 2400;
-    for (const ZIRK_MODE background : {0, ZIRK_NONBLOCKING})
+    for (const ZIRK_MODE backgroundMode : {0, ZIRK_NONBLOCKING})
     {
-        ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | background);
+        ZIRK::Sound *parent = createParent(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | backgroundMode);
         const auto waitUntilReady = [&](ZIRK::Sound *sound)
         {
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
@@ -258,37 +258,37 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
                 EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         };
         waitUntilReady(parent);
-        ZIRK::Sound *first = nullptr;
+        ZIRK::Sound *sharedSound = nullptr;
         for (const int index : {2, 0, 1, 1, 2})
         {
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
             waitUntilReady(sound);
-            first = first ? first : sound;
-            EXPECT_EQ(sound, first);
+            sharedSound = sharedSound ? sharedSound : sound;
+            EXPECT_EQ(sound, sharedSound);
             unsigned length = 0;
             EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_EQ(length, kLengths[index]);
-            playAndExpect(sound, index);
+            EXPECT_EQ(length, kSoundLengths[index]);
+            playAndExpectSubSound(sound, index);
         }
-        EXPECT_EQ(first->release(), ZIRK_ERR_SUBSOUND_FIXED);
-        ZIRK::Channel *channel = engine.play(first);
-        ZIRK::Sound *other = nullptr;
-        EXPECT_EQ(parent->getSubSound(0, &other), ZIRK_ERR_NOT_YET_READY) << "not while it plays";
+        EXPECT_EQ(sharedSound->release(), ZIRK_ERR_SUBSOUND_FIXED);
+        ZIRK::Channel *channel = engine.play(sharedSound);
+        ZIRK::Sound *otherSound = nullptr;
+        EXPECT_EQ(parent->getSubSound(0, &otherSound), ZIRK_ERR_NOT_YET_READY) << "not while it plays";
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
 }
 
-TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
+TEST_F(SubSounds, HaveTheirDataSyncPointsAndGroupInAStreamWithOpenOnly)
 {
-    ZIRK::SoundGroup *music = nullptr;
-    ASSERT_EQ(engine->createSoundGroup("music", &music), ZIRK_OK);
-    info.initialsoundgroup = music;
-    for (const ZIRK_MODE background : {0, ZIRK_NONBLOCKING})
+    ZIRK::SoundGroup *musicGroup = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("music", &musicGroup), ZIRK_OK);
+    info.initialsoundgroup = musicGroup;
+    for (const ZIRK_MODE backgroundMode : {0, ZIRK_NONBLOCKING})
     {
-        SCOPED_TRACE(background);
-        ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_OPENONLY | ZIRK_LOOP_OFF | background);
+        SCOPED_TRACE(backgroundMode);
+        ZIRK::Sound *parent = createParent(ZIRK_CREATESTREAM | ZIRK_OPENONLY | ZIRK_LOOP_OFF | backgroundMode);
         const auto isReady = [](ZIRK::Sound *sound)
         {
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
@@ -301,9 +301,9 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
             EXPECT_TRUE(waitUntil([&] { return isReady(sound); }));
-            int16_t first = 0;
-            EXPECT_EQ(sound->readData(&first, sizeof first, nullptr), ZIRK_OK);
-            EXPECT_EQ(first, sampleOf(index, 0));
+            int16_t firstSample = 0;
+            EXPECT_EQ(sound->readData(&firstSample, sizeof firstSample, nullptr), ZIRK_OK);
+            EXPECT_EQ(firstSample, sampleOf(index, 0));
             int numSyncPoints = 0;
             unsigned offset = 0;
             ZIRK_SYNCPOINT *syncPoint = nullptr;
@@ -314,35 +314,35 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
             EXPECT_EQ(offset, 100u + unsigned(index));
             ZIRK::SoundGroup *group = nullptr;
             EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
-            EXPECT_EQ(group, music);
-            playAndExpect(sound, index);
+            EXPECT_EQ(group, musicGroup);
+            playAndExpectSubSound(sound, index);
             EXPECT_TRUE(waitUntil([&] { return engine->update() == ZIRK_OK && isReady(sound); }));
         }
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
-    EXPECT_EQ(music->release(), ZIRK_OK);
+    EXPECT_EQ(musicGroup->release(), ZIRK_OK);
 }
 
-TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
+TEST_F(SubSounds, TheHostIsCalledWhenASubSoundIsReady)
 {
-    static std::vector<void *> reported;
-    static std::atomic<int> count;
-    reported.clear();
-    count = 0;
+    static std::vector<void *> reportedSounds;
+    static std::atomic<int> callCount;
+    reportedSounds.clear();
+    callCount = 0;
     info.decodebuffersize = 2400;
     info.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(result, ZIRK_OK);
-        reported.push_back(sound);
-        ++count;
+        reportedSounds.push_back(sound);
+        ++callCount;
         return ZIRK_OK;
     };
-    const auto waitForCalls = [](int calls)
+    const auto waitForCalls = [](int expectedCalls)
     {
-        while (count < calls)
+        while (callCount < expectedCalls)
             std::this_thread::yield();
     };
-    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
+    ZIRK::Sound *parent = createParent(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
     waitForCalls(1);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
@@ -350,15 +350,15 @@ TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(4000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     waitForCalls(3);
-    EXPECT_EQ(reported, (std::vector<void *>{parent, sound, sound}));
+    EXPECT_EQ(reportedSounds, (std::vector<void *>{parent, sound, sound}));
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
 // A stopped channel may leave a refill that still waits for the background thread.
-TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
+TEST_F(SubSounds, CanBeSwitchedWhileARefillIsPending)
 {
     info.decodebuffersize = 2400;
-    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
+    ZIRK::Sound *parent = createParent(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
     const auto waitUntilReady = [](ZIRK::Sound *sound)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
@@ -366,14 +366,14 @@ TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
             EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     };
     waitUntilReady(parent);
-    ZIRK::Sound *sound = nullptr, *slow = nullptr;
+    ZIRK::Sound *sound = nullptr, *slowSound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
     waitUntilReady(sound);
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
 
     ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // the background thread waits for this sound
-    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slow), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slowSound), ZIRK_OK);
     EXPECT_EQ(channel->setLoopPoints(2000, ZIRK_TIMEUNIT_PCM, 2999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
     EXPECT_EQ(parent->getSubSound(0, &sound), ZIRK_OK);
@@ -381,9 +381,9 @@ TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
     ASSERT_NE(sound, nullptr);
     waitUntilReady(sound);
     EXPECT_EQ(sound->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
-    playAndExpect(sound, 0);
+    playAndExpectSubSound(sound, 0);
     EXPECT_EQ(parent->release(), ZIRK_OK);
-    EXPECT_EQ(slow->release(), ZIRK_OK);
+    EXPECT_EQ(slowSound->release(), ZIRK_OK);
 }
 
 // The engine's internal callback reports each new parent once, without its subsounds.
@@ -391,27 +391,27 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
 {
     SystemI *implementation = nullptr;
     ASSERT_EQ(SystemI::validate(engine.system(), &implementation, nullptr), ZIRK_OK);
-    std::vector<void *> announced;
-    const auto recordCreation = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *list)
+    std::vector<void *> reportedSounds;
+    const auto recordCreation = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *sound, void *, void *reportList)
     {
         if (type == INTERNAL_SOUNDCREATED)
-            static_cast<std::vector<void *> *>(list)->push_back(sound);
+            static_cast<std::vector<void *> *>(reportList)->push_back(sound);
         return ZIRK_OK;
     };
-    EXPECT_EQ(implementation->setInternalCallback(0, recordCreation, &announced), ZIRK_OK);
-    int list[] = {2, 1};
-    info.inclusionlist = list;
+    EXPECT_EQ(implementation->setInternalCallback(0, recordCreation, &reportedSounds), ZIRK_OK);
+    int inclusionList[] = {2, 1};
+    info.inclusionlist = inclusionList;
     info.inclusionlistnum = 2;
-    std::vector<void *> created;
+    std::vector<void *> createdSounds;
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
-        created.push_back(create(mode));
+        createdSounds.push_back(createParent(mode));
     ZIRK::Sound *playlist = nullptr;
     info.length = 7;
     EXPECT_EQ(engine->createSound("#EXTM3U", ZIRK_OPENMEMORY, &info, &playlist), ZIRK_OK);
-    created.push_back(playlist);
-    EXPECT_EQ(announced, created);
+    createdSounds.push_back(playlist);
+    EXPECT_EQ(reportedSounds, createdSounds);
     EXPECT_EQ(implementation->setInternalCallback(0, nullptr, nullptr), ZIRK_OK);
-    for (void *sound : created)
+    for (void *sound : createdSounds)
         EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }
 
@@ -421,12 +421,12 @@ TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
     info.decodebuffersize = 2400;
     info.initialseekposition = 2;
     info.initialseekpostype = ZIRK_TIMEUNIT_MS;
-    ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF);
+    ZIRK::Sound *parent = createParent(ZIRK_CREATESTREAM | ZIRK_LOOP_OFF);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
-    playAndExpect(sound, 2, 96);
+    playAndExpectSubSound(sound, 2, 96);
     ASSERT_EQ(parent->getSubSound(1, &sound), ZIRK_OK);
-    playAndExpect(sound, 1, 96 % kLengths[1]);
+    playAndExpectSubSound(sound, 1, 96 % kSoundLengths[1]);
     EXPECT_EQ(parent->release(), ZIRK_OK);
     info.initialsubsound = 3;
     EXPECT_EQ(engine->createSound(file.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &parent),
@@ -435,8 +435,8 @@ TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
 
 TEST_F(SubSounds, LeakNothingWhenTheirCodecFailsToClose)
 {
-    closeResult = ZIRK_ERR_FILE_LOAD;
+    gCloseResult = ZIRK_ERR_FILE_LOAD;
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
-        EXPECT_EQ(create(mode)->release(), ZIRK_OK);
-    closeResult = ZIRK_OK;
+        EXPECT_EQ(createParent(mode)->release(), ZIRK_OK);
+    gCloseResult = ZIRK_OK;
 } // the release of the engine finds leaks

@@ -21,31 +21,31 @@ namespace
 struct Twin
 {
     // Opens a file in memory and plays its first sound.
-    Twin(const std::string &file, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
+    Twin(const std::string &fileBytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
         : engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}}
     {
         info.cbsize = sizeof info;
-        info.length = unsigned(file.size());
-        EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
+        info.length = unsigned(fileBytes.size());
+        EXPECT_EQ(engine->createSound(fileBytes.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
         waitForBackground();
-        played = sound;
+        playedSound = sound;
         int numSubSounds = 0;
         sound->getNumSubSounds(&numSubSounds);
         if (numSubSounds)
         {
-            EXPECT_EQ(sound->getSubSound(0, &played), ZIRK_OK);
+            EXPECT_EQ(sound->getSubSound(0, &playedSound), ZIRK_OK);
         }
-        channel = engine.play(played);
+        channel = engine.play(playedSound);
     }
     ZIRK_RESULT playAgain(bool paused, unsigned loopStart, unsigned loopEnd)
     {
         channel->stop();
         // Otherwise a stream keeps the mode that its channel had.
-        played->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        playedSound->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
         loopStart = loopStart < loopEnd ? loopStart : 0; // a loop of one frame is refused
-        played->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
-        played->setLoopCount(int(loopStart % 4) - 1);
-        return engine->playSound(played, nullptr, paused, &channel);
+        playedSound->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
+        playedSound->setLoopCount(int(loopStart % 4) - 1);
+        return engine->playSound(playedSound, nullptr, paused, &channel);
     }
     ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
 
@@ -57,15 +57,15 @@ struct Twin
     }
     bool isPlaying() const
     {
-        bool playing = false;
-        channel->isPlaying(&playing);
-        return playing;
+        bool isPlayingNow = false;
+        channel->isPlaying(&isPlayingNow);
+        return isPlayingNow;
     }
     int position() const
     {
-        unsigned samples = 0;
-        channel->getPosition(&samples, ZIRK_TIMEUNIT_PCM);
-        return int(samples);
+        unsigned position = 0;
+        channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
+        return int(position);
     }
     int loopCount() const
     {
@@ -76,7 +76,7 @@ struct Twin
 
     OfflineEngine engine;
     ZIRK::Sound *sound = nullptr;
-    ZIRK::Sound *played = nullptr; // `sound`, or its first subsound
+    ZIRK::Sound *playedSound = nullptr; // `sound`, or its first subsound
     ZIRK::Channel *channel = nullptr;
 };
 
@@ -84,7 +84,7 @@ struct Twin
 struct HostCall
 {
     const char *name;
-    ZIRK_RESULT (*make)(Twin &twin, unsigned a, unsigned b);
+    ZIRK_RESULT (*makeCall)(Twin &twin, unsigned a, unsigned b);
 };
 constexpr HostCall kHostCalls[] = {
     {"waits", [](Twin &, unsigned, unsigned) { return ZIRK_OK; }},
@@ -103,41 +103,42 @@ constexpr HostCall kHostCalls[] = {
 constexpr const HostCall &kSeek = kHostCalls[1];
 constexpr std::span<const HostCall> kLoopCalls{&kHostCalls[2], 3};
 
-class Twins
+class RandomHost
 {
 public:
-    explicit Twins(int seed) : mRandom{unsigned(seed)} {}
+    explicit RandomHost(int seed) : mRandom{unsigned(seed)} {}
 
     unsigned randomBelow(unsigned end) { return mRandom() % end; }
 
     // The host makes a call every few blocks, until the sound has ended.
-    void callAtRandom(Twin &twin, Twin &sample, unsigned length)
+    void makeSameCallsOnBoth(Twin &twin, Twin &sample, unsigned length)
     {
-        std::string history;
-        while (twin.isPlaying() && sample.isPlaying() && history.size() < 800 && !testing::Test::HasFailure())
+        std::string callHistory;
+        while (twin.isPlaying() && sample.isPlaying() && callHistory.size() < 800 && !testing::Test::HasFailure())
         {
             const HostCall &call = kHostCalls[randomBelow(std::size(kHostCalls))];
             const unsigned a = randomBelow(length), b = randomBelow(length);
-            history += std::string(call.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
-            SCOPED_TRACE(history);
-            ASSERT_EQ(call.make(twin, a, b), call.make(sample, a, b));
+            callHistory += std::string(call.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
+            SCOPED_TRACE(callHistory);
+            ASSERT_EQ(call.makeCall(twin, a, b), call.makeCall(sample, a, b));
             if (&call == &kSeek) // also while a stream still seeks
             {
                 EXPECT_EQ(twin.position(), sample.position());
             }
             if (&call == &kSeek && randomBelow(2)) // sets another loop while a stream still seeks
             {
-                const HostCall &next = kLoopCalls[randomBelow(std::size(kLoopCalls))];
+                const HostCall &loopCall = kLoopCalls[randomBelow(std::size(kLoopCalls))];
                 const unsigned c = randomBelow(length), d = randomBelow(length);
-                history +=
-                    std::string("immediately ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
-                SCOPED_TRACE(history);
-                ASSERT_EQ(next.make(twin, c, d), next.make(sample, c, d));
+                callHistory += std::string("immediately ") + loopCall.name + " " + std::to_string(c) + " " +
+                               std::to_string(d) + ", ";
+                SCOPED_TRACE(callHistory);
+                ASSERT_EQ(loopCall.makeCall(twin, c, d), loopCall.makeCall(sample, c, d));
             }
             twin.waitForBackground();
             const int blocks = 1 + int(randomBelow(6));
-            const Signal heard = twin.engine.renderBlocks(blocks), expected = sample.engine.renderBlocks(blocks);
-            EXPECT_LT(difference(heard.samples, expected.samples), 1e-5f);
+            const Signal twinOutput = twin.engine.renderBlocks(blocks),
+                         sampleOutput = sample.engine.renderBlocks(blocks);
+            EXPECT_LT(difference(twinOutput.samples, sampleOutput.samples), 1e-5f);
             if (twin.isPlaying())
             {
                 EXPECT_EQ(twin.position(), sample.position());
@@ -157,21 +158,21 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
     for (const int seed : Seeds(100))
     {
         SCOPED_TRACE(seed);
-        Twins twins(seed);
+        RandomHost host(seed);
         // Short sounds are in memory as a whole.
-        const unsigned length = 300 + twins.randomBelow(twins.randomBelow(2) ? 2000 : 60000);
+        const unsigned length = 300 + host.randomBelow(host.randomBelow(2) ? 2000 : 60000);
         const Samples frames = count(int(length));
         const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
         ZIRK_CREATESOUNDEXINFO info = {};
         info.numchannels = 1;
         info.defaultfrequency = 48000;
         info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        const ZIRK_MODE mode = ZIRK_OPENRAW | (twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        const ZIRK_MODE mode = ZIRK_OPENRAW | (host.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
         ZIRK_CREATESOUNDEXINFO streamInfo = info;
-        streamInfo.decodebuffersize = 1600 + twins.randomBelow(5000);
-        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.randomBelow(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
+        streamInfo.decodebuffersize = 1600 + host.randomBelow(5000);
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (host.randomBelow(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
-        twins.callAtRandom(stream, sample, length);
+        host.makeSameCallsOnBoth(stream, sample, length);
     }
 }
 
@@ -182,23 +183,23 @@ TEST(Twins, AStreamOfEachFormatSoundsLikeASampleWhateverTheHostDoes)
     for (const int seed : Seeds(30))
     {
         SCOPED_TRACE(seed);
-        Twins twins(seed);
-        unsigned length = 300 + twins.randomBelow(twins.randomBelow(2) ? 2000 : 60000);
+        RandomHost host(seed);
+        unsigned length = 300 + host.randomBelow(host.randomBelow(2) ? 2000 : 60000);
         std::vector<int32_t> frames;
         Samples samples;
         for (unsigned i = 0; i < length; ++i)
         {
-            frames.push_back(int32_t(twins.randomBelow(20000)) - 10000);
+            frames.push_back(int32_t(host.randomBelow(20000)) - 10000);
             samples.push_back(float(frames.back()) / 32768);
         }
         const std::string files[] = {makeWav(mono(samples), 48000), makeFlac(frames, {.channels = 1, .rate = 48000}),
                                      makeOgg(mono(samples), 48000), mpeg};
         const std::string &file = files[seed % 4];
-        const ZIRK_MODE mode = twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
-        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.randomBelow(2) ? ZIRK_NONBLOCKING : 0));
+        const ZIRK_MODE mode = host.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (host.randomBelow(2) ? ZIRK_NONBLOCKING : 0));
         Twin sample(file, mode | ZIRK_CREATESAMPLE);
         EXPECT_EQ(sample.sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        twins.callAtRandom(stream, sample, length);
+        host.makeSameCallsOnBoth(stream, sample, length);
     }
 }
 
@@ -208,17 +209,17 @@ TEST(Twins, ACompressedSampleSoundsLikeAPlainOneWhateverTheHostDoes)
     for (const int seed : Seeds(100))
     {
         SCOPED_TRACE(seed);
-        Twins twins(seed);
-        const unsigned length = 300 + twins.randomBelow(4000);
+        RandomHost host(seed);
+        const unsigned length = 300 + host.randomBelow(4000);
         Samples noise;
         for (unsigned i = 0; i < length; ++i)
-            noise.push_back(float(twins.randomBelow(2000)) / 2000);
+            noise.push_back(float(host.randomBelow(2000)) / 2000);
         SampleBank bank{seed % 2 ? SampleBank::VORBIS : SampleBank::ZADPCM};
         bank.sounds = {seed % 2 ? vorbisBankSound(mono(noise), 48000, 0.5f) : zadpcmBankSound(mono(noise), 48000)};
         const std::string file = bank.bytes();
-        const ZIRK_MODE mode = twins.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        const ZIRK_MODE mode = host.randomBelow(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
         Twin compressed(file, mode | ZIRK_CREATECOMPRESSEDSAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
         Twin sample(file, mode | ZIRK_CREATESAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
-        twins.callAtRandom(compressed, sample, length);
+        host.makeSameCallsOnBoth(compressed, sample, length);
     }
 }
