@@ -1,5 +1,6 @@
-// Files with several sounds, through a codec that the test registers as any host can. Such a file contains "BANK", the
-// number of sounds, the length of each sound in samples, and then the 16-bit mono samples of one sound after the other.
+// Tests of files with several sounds, the subsounds. The test has its own file format for them, and registers a codec
+// that reads it. Such a file contains "BANK", the number of sounds, the length of each sound in samples, and then the
+// 16-bit mono samples of one sound after the other.
 #include "support/offline_engine.h"
 #include "support/wait_until.h"
 #include "system/systemi.h"
@@ -36,11 +37,12 @@ std::string makeBankFile()
     return file;
 }
 
+// What the codec stores for each open file.
 struct OpenBank
 {
     std::vector<ZIRK_CODEC_WAVEFORMAT> formats;
     int currentSubSound = 0;
-    unsigned position = 0;
+    unsigned position = 0; // in samples, within the current subsound
 };
 
 ZIRK_RESULT openBank(ZIRK_CODEC_STATE *codec, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
@@ -70,7 +72,7 @@ ZIRK_RESULT openBank(ZIRK_CODEC_STATE *codec, ZIRK_MODE, ZIRK_CREATESOUNDEXINFO 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT gCloseResult = ZIRK_OK;
+ZIRK_RESULT gCloseResult = ZIRK_OK; // what closeBank returns
 
 ZIRK_RESULT closeBank(ZIRK_CODEC_STATE *codec)
 {
@@ -126,12 +128,12 @@ struct SubSounds : testing::Test
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
         return sound;
     }
-    // Plays the sound to its end. Expects this subsound from its sample `first` on, and then silence.
+    // Plays the sound, and expects to hear subsound `index` from its sample `firstSample` to its end, and then silence.
     void playAndExpectSubSound(ZIRK::Sound *sound, int index, unsigned firstSample = 0)
     {
         engine.play(sound);
         const Samples out = engine.renderBlocks(12).left();
-        // A sound that starts in the middle fades in.
+        // A sound that starts in the middle fades in. These samples are not compared.
         const unsigned comparedFrom = firstSample ? 64 : 0;
         const float gain = out[comparedFrom] / sampleOf(index, firstSample + comparedFrom);
         for (unsigned i = comparedFrom; i < out.size(); ++i)
@@ -183,7 +185,7 @@ TEST_F(SubSounds, AreSeparateSamplesWithOneParent)
     EXPECT_EQ(effectsGroup->release(), ZIRK_OK);
 }
 
-// The subsounds share the codec, whose position is that of the last read.
+// All subsounds share one codec. After a read, the codec is at the position where that read has ended.
 TEST_F(SubSounds, ReadDataReturnsTheirOwnDataInAnyOrder)
 {
     ZIRK::Sound *parent = createParent(ZIRK_OPENONLY);
@@ -230,7 +232,7 @@ TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
     info.inclusionlist = inclusionList;
     info.inclusionlistnum = 2;
     EXPECT_EQ(listLoadedSubSounds(), "0-2");
-    // The index of a single subsound may be stored in the pointer itself, above a set bit 0.
+    // To load a single subsound, the host can store its index in the pointer itself, as index * 2 + 1.
     info.inclusionlist = reinterpret_cast<int *>(uintptr_t(1 << 1 | 1));
     info.inclusionlistnum = 0;
     EXPECT_EQ(listLoadedSubSounds(), "-1-");
@@ -354,7 +356,8 @@ TEST_F(SubSounds, TheHostIsCalledWhenASubSoundIsReady)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-// A stopped channel may leave a refill that still waits for the background thread.
+// The host stops the channel while the background thread still has to refill the ring buffer, and then switches to
+// another subsound.
 TEST_F(SubSounds, CanBeSwitchedWhileARefillIsPending)
 {
     info.decodebuffersize = 2400;
@@ -372,7 +375,7 @@ TEST_F(SubSounds, CanBeSwitchedWhileARefillIsPending)
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
 
-    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // the background thread waits for this sound
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // so that the background thread can't finish `slowSound`
     ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slowSound), ZIRK_OK);
     EXPECT_EQ(channel->setLoopPoints(2000, ZIRK_TIMEUNIT_PCM, 2999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
@@ -415,6 +418,7 @@ TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
         EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }
 
+// Each subsound starts at this position. If a subsound is shorter, the position wraps around at its end.
 TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
 {
     info.initialsubsound = 2;
@@ -439,4 +443,4 @@ TEST_F(SubSounds, LeakNothingWhenTheirCodecFailsToClose)
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
         EXPECT_EQ(createParent(mode)->release(), ZIRK_OK);
     gCloseResult = ZIRK_OK;
-} // the release of the engine finds leaks
+} // the destructor of `engine` finds leaks

@@ -18,9 +18,10 @@
 
 namespace
 {
+// An engine that plays one of the two sounds.
 struct Twin
 {
-    // Opens a file in memory and plays its first sound.
+    // Opens the file whose bytes these are, and plays its first sound.
     Twin(const std::string &fileBytes, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
         : engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}}
     {
@@ -37,10 +38,12 @@ struct Twin
         }
         channel = engine.play(playedSound);
     }
+    // Stops the channel and plays the sound again with another loop. The loop points are random numbers, which also
+    // decide the loop mode and the loop count.
     ZIRK_RESULT playAgain(bool paused, unsigned loopStart, unsigned loopEnd)
     {
         channel->stop();
-        // Otherwise a stream keeps the mode that its channel had.
+        // Without this call, a stream would keep the loop mode of its last channel, but a sample would not.
         playedSound->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
         loopStart = loopStart < loopEnd ? loopStart : 0; // a loop of one frame is refused
         playedSound->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
@@ -49,6 +52,7 @@ struct Twin
     }
     ~Twin() { EXPECT_EQ(sound->release(), ZIRK_OK); }
 
+    // Waits until the engine's background threads have finished their work on the sound, such as a seek.
     void waitForBackground() const
     {
         SoundI *implementation = nullptr;
@@ -80,7 +84,7 @@ struct Twin
     ZIRK::Channel *channel = nullptr;
 };
 
-// A call of the host, with random numbers below the sound's length.
+// A call that the host makes on both twins. `a` and `b` are random numbers below the sound's length.
 struct HostCall
 {
     const char *name;
@@ -103,6 +107,7 @@ constexpr HostCall kHostCalls[] = {
 constexpr const HostCall &kSeek = kHostCalls[1];
 constexpr std::span<const HostCall> kLoopCalls{&kHostCalls[2], 3};
 
+// Makes random calls, which depend only on the seed.
 class RandomHost
 {
 public:
@@ -110,7 +115,7 @@ public:
 
     unsigned randomBelow(unsigned end) { return mRandom() % end; }
 
-    // The host makes a call every few blocks, until the sound has ended.
+    // Makes the same call on both twins every few blocks, until the sound has ended, and compares what they play.
     void makeSameCallsOnBoth(Twin &twin, Twin &sample, unsigned length)
     {
         std::string callHistory;
@@ -121,7 +126,7 @@ public:
             callHistory += std::string(call.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
             SCOPED_TRACE(callHistory);
             ASSERT_EQ(call.makeCall(twin, a, b), call.makeCall(sample, a, b));
-            if (&call == &kSeek) // also while a stream still seeks
+            if (&call == &kSeek) // the position must be right even while a stream still seeks
             {
                 EXPECT_EQ(twin.position(), sample.position());
             }
@@ -159,7 +164,7 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
     {
         SCOPED_TRACE(seed);
         RandomHost host(seed);
-        // Short sounds are in memory as a whole.
+        // The ring buffer of a stream can contain the whole of a short sound, but not of a long one.
         const unsigned length = 300 + host.randomBelow(host.randomBelow(2) ? 2000 : 60000);
         const Samples frames = count(int(length));
         const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
