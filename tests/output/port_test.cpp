@@ -21,7 +21,7 @@ protected:
     }
 
     // Checks that a sound in both the main mix and the port reaches a buffered device and its port at the same time.
-    void expectInSync(int rate)
+    void expectPortInSync(int rate)
     {
         LogCapture log;
         device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -39,17 +39,17 @@ protected:
     }
 
     // Rates, and frames per read, of the main mix and of the port.
-    struct Rates
+    struct ReadSettings
     {
-        int rate, frames, portRate, portFrames;
+        int mixRate, mixFramesPerRead, portRate, portFramesPerRead;
     };
-    void startWithRates(const Rates &rates)
+    void startWithReadSettings(const ReadSettings &settings)
     {
-        device.rate = rates.rate;
-        device.framesPerRead = rates.frames;
+        device.rate = settings.mixRate;
+        device.framesPerRead = settings.mixFramesPerRead;
         device.port.channels = 1;
-        device.portRate = rates.portRate;
-        device.portFramesPerRead = rates.portFrames;
+        device.portRate = settings.portRate;
+        device.portFramesPerRead = settings.portFramesPerRead;
         start();
         ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
     }
@@ -75,7 +75,7 @@ TEST_F(PortTest, AGroupIsHeardOnlyOnItsPort)
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
 }
 
-TEST_F(PortTest, AGroupMovedToAnotherParentIsHeardOnlyOnItsPort)
+TEST_F(PortTest, AGroupIsHeardOnlyOnItsPortAfterAChangeOfItsParent)
 {
     LogCapture log;
     playOnPort(false);
@@ -109,7 +109,7 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
     }
 }
 
-TEST_F(PortTest, APortThatFailsToCloseIsDisconnected)
+TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
 {
     LogCapture log;
     device.portRate = 24000; // not the mixer's rate, so that the port has a resampler
@@ -124,7 +124,7 @@ TEST_F(PortTest, APortThatFailsToCloseIsDisconnected)
     EXPECT_EQ(peak(device.port.right()), 0.25f) << "a second copy would double the level";
 }
 
-TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
+TEST_F(PortTest, AGroupStaysOnItsPortWhenUnitsAtItsHeadChange)
 {
     ZIRK::DSP *unit = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
@@ -154,35 +154,35 @@ TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
 }
 
 // For example, the player picks up a radio: its sound crossfades from the main mix to the controller's speaker.
-TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
+TEST_F(PortTest, OnlySoundsThatAlreadyPlayFadeInOnAPort)
 {
     start();
     const Samples sound = constant(0.5f, 48000);
-    ZIRK::ChannelGroup *second = nullptr;
+    ZIRK::ChannelGroup *secondGroup = nullptr;
     ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-    ASSERT_EQ(system->createChannelGroup("second", &second), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("second", &secondGroup), ZIRK_OK);
     play(stereo(sound, sound), group);
     update(2);
     device.port.channels = 2;
-    const auto playOnPortFor = [&](int frames)
+    const auto readPort = [&](int frames)
     {
         device.port.samples.clear();
         update(frames / 512);
         return device.port.left();
     };
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
-    Samples heard = playOnPortFor(1024);
+    Samples heard = readPort(1024);
     EXPECT_LE(heard.front(), 0.5f / 64);
     EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f);
 
-    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, second, false), ZIRK_OK);
-    playOnPortFor(1024);
-    play(stereo(sound, sound), second);
-    EXPECT_EQ(playOnPortFor(1024), constant(1.0f, 1024)) << "a new sound in a silent group starts without a fade";
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, secondGroup, false), ZIRK_OK);
+    readPort(1024);
+    play(stereo(sound, sound), secondGroup);
+    EXPECT_EQ(readPort(1024), constant(1.0f, 1024)) << "a new sound in a silent group starts without a fade";
 
     ASSERT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
-    heard = playOnPortFor(1024);
+    heard = readPort(1024);
     EXPECT_GE(heard.front(), 1.0f - 0.5f / 64);
     EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f) << "the second group still plays";
@@ -199,19 +199,19 @@ TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
 {
-    expectInSync(48000);
+    expectPortInSync(48000);
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingMayGrow)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingBufferCanGrow)
 {
     device.additionalBlocks = 3;
     device.mixedFrames += 3 * 512; // a new ring buffer is full
-    expectInSync(48000);
+    expectPortInSync(48000);
 }
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncAtAnotherRate)
 {
-    expectInSync(44100);
+    expectPortInSync(44100);
 }
 
 // The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
@@ -256,19 +256,19 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
 // In a sine each sample follows from the two before it. Returns the largest deviation from that, which shows a gap.
 static float largestSineError(const Samples &samples, double frequency, int rate)
 {
-    const double next = 2 * std::cos(2 * M_PI * frequency / rate);
+    const double factor = 2 * std::cos(2 * M_PI * frequency / rate);
     double largest = 0;
     for (size_t i = 2; i < samples.size(); ++i)
-        largest = std::max(largest, std::abs(next * samples[i - 1] - samples[i - 2] - samples[i]));
+        largest = std::max(largest, std::abs(factor * samples[i - 1] - samples[i - 2] - samples[i]));
     return float(largest);
 }
 
-TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
+TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
 {
     const struct
     {
         ZIRK_OUTPUT_METHOD method;
-        int rate, frames, portRate, portFrames;
+        int mixRate, mixFramesPerRead, portRate, portFramesPerRead;
     } cases[] = {
         {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 24000, 256},       {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 96000, 1024},
         {ZIRK_OUTPUT_METHOD_BUFFERED, 44100, 441, 48000, 480}, {ZIRK_OUTPUT_METHOD_BUFFERED, 24000, 240, 16000, 160},
@@ -280,7 +280,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
         device.~ScriptedDevice();
         new (&device) ScriptedDevice;
         device.method = c.method;
-        startWithRates({c.rate, c.frames, c.portRate, c.portFrames});
+        startWithReadSettings({c.mixRate, c.mixFramesPerRead, c.portRate, c.portFramesPerRead});
         // A buffered device doesn't wait for this thread. The sound loops, as it might otherwise end before the group
         // has its port.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
@@ -293,13 +293,14 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
         else
             waitForMixedFrames(48000);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const Samples all = device.port.left();
-        const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        constexpr int kFade = 132; // fade-in on the port, in samples
-        ASSERT_GT(all.end() - first, c.portRate / 2 + kFade);
-        const Samples heard(first + kFade, first + kFade + c.portRate / 2);
-        EXPECT_NEAR(periods(heard), 100, 1) << "in half a second";
-        EXPECT_LT(largestSineError(heard, 200, c.portRate), 0.01f) << c.rate << " and " << c.portRate;
+        const Samples portOutput = device.port.left();
+        const auto firstAudible =
+            std::find_if(portOutput.begin(), portOutput.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+        constexpr int kFadeFrames = 132; // fade-in on the port, in samples
+        ASSERT_GT(portOutput.end() - firstAudible, c.portRate / 2 + kFadeFrames);
+        const Samples afterFadeIn(firstAudible + kFadeFrames, firstAudible + kFadeFrames + c.portRate / 2);
+        EXPECT_NEAR(periods(afterFadeIn), 100, 1) << "in half a second";
+        EXPECT_LT(largestSineError(afterFadeIn, 200, c.portRate), 0.01f) << c.mixRate << " and " << c.portRate;
         EXPECT_FALSE(log.contains("starvation")) << log.text();
         if (&c != std::end(cases) - 1)
         {
@@ -313,13 +314,14 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
 // The group is attached while the device plays, possibly between its reads of the main mix and of the port.
 TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
 {
-    const Rates cases[] = {{44100, 441, 48000, 480},
-                           {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
-                           {22050, 235, 44100, 470}}; // when a new block is due, the port needs it before the main mix
-    for (const Rates &c : cases)
+    const ReadSettings cases[] = {
+        {44100, 441, 48000, 480},
+        {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
+        {22050, 235, 44100, 470}}; // when a new block is due, the port needs it before the main mix
+    for (const ReadSettings &c : cases)
     {
         LogCapture log;
-        startWithRates(c);
+        startWithReadSettings(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         for (int attempt = 0; attempt < 20; ++attempt) // each time another part of the current block is left
@@ -331,11 +333,12 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
             };
             device.port.samples.clear();
             update(20);
-            const Samples all = device.port.left();
-            const auto first =
-                std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-            EXPECT_GT(all.end() - first, 16 * c.portFrames);
-            EXPECT_LT(largestSineError(Samples(first, all.end()), 200, c.portRate), 0.02f) << c.rate << ", " << attempt;
+            const Samples portOutput = device.port.left();
+            const auto firstAudible = std::find_if(portOutput.begin(), portOutput.end(),
+                                                   [](float sample) { return std::abs(sample) > 0.01f; });
+            EXPECT_GT(portOutput.end() - firstAudible, 16 * c.portFramesPerRead);
+            EXPECT_LT(largestSineError(Samples(firstAudible, portOutput.end()), 200, c.portRate), 0.02f)
+                << c.mixRate << ", " << attempt;
             EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
             update(1);
         }
@@ -367,7 +370,7 @@ TEST_F(PortTest, ADetachedPortFadesOut)
 }
 
 // A controller may need time to open its port.
-TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
+TEST_F(PortTest, TheMainMixContinuesWhileAPortOpens)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.framesWhilePortOpens = 20 * 512;
@@ -375,13 +378,13 @@ TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
 }
 
 // The device's own thread reads a port as soon as it is open. The second port opens while that read is still waiting.
-TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
+TEST_F(PortTest, ASecondPortCanOpenWhileTheFirstOneIsRead)
 {
     device.port.channels = 2;
     start();
-    ZIRK::ChannelGroup *second = nullptr;
+    ZIRK::ChannelGroup *secondGroup = nullptr;
     ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-    ASSERT_EQ(system->createChannelGroup("second", &second), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("second", &secondGroup), ZIRK_OK);
     for (int attempt = 0; attempt < 20; ++attempt)
     {
         std::thread reader;
@@ -403,17 +406,17 @@ TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
             ZIRK_OS_Time_Sleep(5);
         };
         EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
-        EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 4, second, false), ZIRK_OK);
+        EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 4, secondGroup, false), ZIRK_OK);
         reader.join();
         EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
-        EXPECT_EQ(system->detachChannelGroupFromPort(second), ZIRK_OK);
+        EXPECT_EQ(system->detachChannelGroupFromPort(secondGroup), ZIRK_OK);
         if (HasFailure())
             break;
     }
 }
 
 // For example, the machine goes to sleep and wakes again while a controller plays.
-TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
+TEST_F(PortTest, APortContinuesWithoutAGapAfterTheMixerWasSuspended)
 {
     const struct
     {
@@ -437,18 +440,19 @@ TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
         ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-        const auto playOnFor = [&](int blocks)
+        const auto continueFor = [&](int blocks)
         { c.method == ZIRK_OUTPUT_METHOD_DIRECT ? update(blocks) : waitForMixedFrames(blocks * 512); };
-        playOnFor(20);
+        continueFor(20);
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
         EXPECT_FALSE(device.isPortOpen);
         EXPECT_EQ(system->mixerResume(), ZIRK_OK);
-        playOnFor(20);
+        continueFor(20);
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-        const Samples all = device.port.left();
-        const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        ASSERT_GT(all.end() - first, 30 * device.portFramesPerRead);
-        EXPECT_LT(largestSineError(Samples(first, all.end()), 200, c.portRate), 0.01f);
+        const Samples portOutput = device.port.left();
+        const auto firstAudible =
+            std::find_if(portOutput.begin(), portOutput.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+        ASSERT_GT(portOutput.end() - firstAudible, 30 * device.portFramesPerRead);
+        EXPECT_LT(largestSineError(Samples(firstAudible, portOutput.end()), 200, c.portRate), 0.01f);
         for (ZIRK::Sound *sound : std::exchange(sounds, {}))
             EXPECT_EQ(sound->release(), ZIRK_OK);
         if (&c != std::end(cases) - 1)
@@ -459,7 +463,7 @@ TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
 }
 
 // The controller is off when the machine wakes, and on again after the next sleep.
-TEST_F(PortTest, AReopenedPortPlaysNoOldData)
+TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     playOnPort(false);
@@ -480,7 +484,7 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldData)
 
 // A controller has one speaker. A sound must have the same level there whether it comes from one speaker of the mixer
 // or from all of them, and from its first sample on. A low tone shows whether the level moves.
-TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
+TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
 {
     const Samples tone = sine(50, 48000, 48000, 0.5f);
     const struct
@@ -501,8 +505,8 @@ TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
             for (const float sample : tone)
                 for (int channel = 0; channel < c.channels; ++channel)
                 {
-                    const float share = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.fullRangeChannels));
-                    signal.samples.push_back(sample * (usesAllSpeakers ? share : float(channel == 1)));
+                    const float gain = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.fullRangeChannels));
+                    signal.samples.push_back(sample * (usesAllSpeakers ? gain : float(channel == 1)));
                 }
             play(signal, group);
             update(20);
