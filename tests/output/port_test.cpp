@@ -10,7 +10,8 @@ namespace
 class PortTest : public DeviceTest
 {
 protected:
-    // Plays a constant sound in a group that is attached to the device's port.
+    // Plays a constant sound in a group that is attached to the device's port. If `isPassThrough` is set, the group is
+    // also heard in the main mix.
     void playOnPort(bool isPassThrough)
     {
         device.port.channels = 2;
@@ -20,7 +21,8 @@ protected:
         play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
     }
 
-    // Checks that a sound in both the main mix and the port reaches a buffered device and its port at the same time.
+    // Plays a sound in the main mix and on the port of a buffered device, both at `rate`. Checks that the sound starts
+    // at the same time in both.
     void expectPortInSync(int rate)
     {
         LogCapture log;
@@ -38,7 +40,7 @@ protected:
         EXPECT_FALSE(log.contains("starvation")) << log.text();
     }
 
-    // Rates, and frames per read, of the main mix and of the port.
+    // The sample rates of the main mix and of the port, and how many frames the device reads from each at a time.
     struct ReadSettings
     {
         int mixRate, mixFramesPerRead, portRate, portFramesPerRead;
@@ -109,6 +111,7 @@ TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
     }
 }
 
+// The group is attached to the port again. If the old connection were still there, the port would get the sound twice.
 TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
 {
     LogCapture log;
@@ -124,6 +127,7 @@ TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
     EXPECT_EQ(peak(device.port.right()), 0.25f) << "a second copy would double the level";
 }
 
+// The head is the last unit of a group. The port reads the output of this unit.
 TEST_F(PortTest, AGroupStaysOnItsPortWhenUnitsAtItsHeadChange)
 {
     ZIRK::DSP *unit = nullptr;
@@ -153,7 +157,8 @@ TEST_F(PortTest, AGroupStaysOnItsPortWhenUnitsAtItsHeadChange)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// For example, the player picks up a radio: its sound crossfades from the main mix to the controller's speaker.
+// For example, the player picks up a radio. The sound of the radio must crossfade from the main mix to the controller's
+// speaker. A sound that starts later must not fade in, because the fade would damage its attack.
 TEST_F(PortTest, OnlySoundsThatAlreadyPlayFadeInOnAPort)
 {
     start();
@@ -164,6 +169,7 @@ TEST_F(PortTest, OnlySoundsThatAlreadyPlayFadeInOnAPort)
     play(stereo(sound, sound), group);
     update(2);
     device.port.channels = 2;
+    // Returns what the port plays in the next `frames` frames.
     const auto readPort = [&](int frames)
     {
         device.port.samples.clear();
@@ -205,7 +211,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingBufferCanGrow)
 {
     device.additionalBlocks = 3;
-    device.mixedFrames += 3 * 512; // a new ring buffer is full
+    device.mixedFrames += 3 * 512; // a new ring buffer is full of silence, also in these blocks
     expectPortInSync(48000);
 }
 
@@ -214,7 +220,8 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncAtAnotherRate)
     expectPortInSync(44100);
 }
 
-// The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
+// The mixer writes each block first for the port, and then for the main mix. The test delays the mixer between the two.
+// The device then reads too early: it gets silence, and must get the same silence from the port.
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
 {
     LogCapture log;
@@ -253,7 +260,8 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
     EXPECT_EQ(port, Samples(main.begin() + device.portStart, main.begin() + device.portStart + port.size()));
 }
 
-// In a sine each sample follows from the two before it. Returns the largest deviation from that, which shows a gap.
+// In a sine, each sample follows from the two samples before it. Returns the largest difference between a sample and
+// this prediction. A gap makes this difference large.
 static float largestSineError(const Samples &samples, double frequency, int rate)
 {
     const double factor = 2 * std::cos(2 * M_PI * frequency / rate);
@@ -278,11 +286,11 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
     {
         LogCapture log;
         device.~ScriptedDevice();
-        new (&device) ScriptedDevice;
+        new (&device) ScriptedDevice; // sets all fields back to their defaults
         device.method = c.method;
         startWithReadSettings({c.mixRate, c.mixFramesPerRead, c.portRate, c.portFramesPerRead});
-        // A buffered device doesn't wait for this thread. The sound loops, as it might otherwise end before the group
-        // has its port.
+        // A buffered device doesn't wait for this thread. The sound loops, because it might otherwise end before the
+        // group is attached to the port.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
@@ -296,7 +304,7 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
         const Samples portOutput = device.port.left();
         const auto firstAudible =
             std::find_if(portOutput.begin(), portOutput.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        constexpr int kFadeFrames = 132; // fade-in on the port, in samples
+        constexpr int kFadeFrames = 132; // length of the fade-in on the port
         ASSERT_GT(portOutput.end() - firstAudible, c.portRate / 2 + kFadeFrames);
         const Samples afterFadeIn(firstAudible + kFadeFrames, firstAudible + kFadeFrames + c.portRate / 2);
         EXPECT_NEAR(periods(afterFadeIn), 100, 1) << "in half a second";
@@ -311,7 +319,8 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
     }
 }
 
-// The group is attached while the device plays, possibly between its reads of the main mix and of the port.
+// The group is attached after the device has read the main mix, and before it reads the port. At that point, the device
+// may have played only a part of the current block.
 TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
 {
     const ReadSettings cases[] = {
@@ -324,7 +333,8 @@ TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
         startWithReadSettings(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-        for (int attempt = 0; attempt < 20; ++attempt) // each time another part of the current block is left
+        // At each attempt, the device has played another part of the current block.
+        for (int attempt = 0; attempt < 20; ++attempt)
         {
             device.beforePortIsRead = [&]
             {
@@ -369,7 +379,7 @@ TEST_F(PortTest, ADetachedPortFadesOut)
     EXPECT_EQ(heard.back(), 0);
 }
 
-// A controller may need time to open its port.
+// A controller may need some time to open its port. The device checks that it can read the main mix in this time.
 TEST_F(PortTest, TheMainMixContinuesWhileAPortOpens)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -377,7 +387,8 @@ TEST_F(PortTest, TheMainMixContinuesWhileAPortOpens)
     playOnPort(true);
 }
 
-// The device's own thread reads a port as soon as it is open. The second port opens while that read is still waiting.
+// A thread of the device reads the first port as soon as this port is open. The second port opens while that thread
+// still waits for the data.
 TEST_F(PortTest, ASecondPortCanOpenWhileTheFirstOneIsRead)
 {
     device.port.channels = 2;
@@ -391,7 +402,7 @@ TEST_F(PortTest, ASecondPortCanOpenWhileTheFirstOneIsRead)
         std::atomic<bool> isRead = false;
         device.whilePortOpens = [&](ZIRK_OUTPUT_STATE *state, int id)
         {
-            if (id == 8)
+            if (id == 8) // the second port
             {
                 EXPECT_TRUE(waitUntil([&] { return isRead.load(); }));
                 return;
@@ -415,7 +426,7 @@ TEST_F(PortTest, ASecondPortCanOpenWhileTheFirstOneIsRead)
     }
 }
 
-// For example, the machine goes to sleep and wakes again while a controller plays.
+// For example, the computer goes to sleep while a controller plays, and wakes again.
 TEST_F(PortTest, APortContinuesWithoutAGapAfterTheMixerWasSuspended)
 {
     const struct
@@ -462,7 +473,8 @@ TEST_F(PortTest, APortContinuesWithoutAGapAfterTheMixerWasSuspended)
     }
 }
 
-// The controller is off when the machine wakes, and on again after the next sleep.
+// The computer sleeps and wakes twice. The controller is off at the first time, so its port can't open. When the port
+// opens again later, it must not play the sound from before the first sleep.
 TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -482,8 +494,8 @@ TEST_F(PortTest, AReopenedPortPlaysNoOldSound)
     EXPECT_EQ(peak(device.port.left()), 0);
 }
 
-// A controller has one speaker. A sound must have the same level there whether it comes from one speaker of the mixer
-// or from all of them, and from its first sample on. A low tone shows whether the level moves.
+// A controller has one speaker. A sound must have the same level there, whether it comes from one channel of the group
+// or from all of them. The level must be right from the first sample on. The test compares each sample of a low tone.
 TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
 {
     const Samples tone = sine(50, 48000, 48000, 0.5f);
@@ -519,5 +531,5 @@ TEST_F(PortTest, ASoundKeepsItsLevelOnAPortWithOneSpeaker)
             sounds.clear();
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
-    start(); // for TearDown
+    start(); // because TearDown() needs a running engine
 }
