@@ -13,7 +13,7 @@
 
 namespace
 {
-struct Device
+struct ScriptedOutput
 {
     int rate = 48000;
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO;
@@ -24,49 +24,49 @@ struct Device
     ZIRK_RESULT portResult = ZIRK_OK;
     ZIRK_RESULT stopResult = ZIRK_OK;
     ZIRK_RESULT updateResult = ZIRK_OK;
-    std::vector<int> drivers = {1, 2}; // their GUIDs
-    int busy = -1;                     // the driver that another program uses
-    int started = -1;                  // index of the driver that plays; -1: none
-    int starts = 0;
-    int openings = 0; // calls of init minus those of close
+    std::vector<int> driverGuids = {1, 2}; // their GUIDs
+    int busyDriver = -1;                   // the driver that another program uses
+    int playingDriver = -1;                // index of the driver that plays; -1: none
+    int startCount = 0;
+    int openCount = 0; // calls of init minus those of close
     ZIRK_OUTPUT_STATE *state = nullptr;
 };
-Device gDevice;
+ScriptedOutput gOutput;
 
 ZIRK_RESULT getNumDrivers(ZIRK_OUTPUT_STATE *, int *count)
 {
-    *count = int(gDevice.drivers.size());
+    *count = int(gOutput.driverGuids.size());
     return ZIRK_OK;
 }
 ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, ZIRK_GUID *guid, int *,
                           ZIRK_SPEAKERMODE *, int *)
 {
-    guid->Data1 = gDevice.drivers.at(id);
+    guid->Data1 = gOutput.driverGuids.at(id);
     if (name)
-        snprintf(name, length, "device %d", gDevice.drivers.at(id));
+        snprintf(name, length, "device %d", gOutput.driverGuids.at(id));
     return ZIRK_OK;
 }
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
-    state->plugindata = gDevice.state = state; // still set after close
-    ++gDevice.openings;
-    if (gDevice.initResult != ZIRK_OK)
-        return gDevice.initResult;
-    if (driver == gDevice.busy)
+    state->plugindata = gOutput.state = state; // still set after close
+    ++gOutput.openCount;
+    if (gOutput.initResult != ZIRK_OK)
+        return gOutput.initResult;
+    if (driver == gOutput.busyDriver)
         return ZIRK_ERR_DEVICE_IN_USE;
-    *rate = gDevice.rate;
-    *mode = gDevice.mode;
-    *channels = gDevice.channels;
-    *format = gDevice.format;
-    gDevice.started = driver;
-    ++gDevice.starts;
+    *rate = gOutput.rate;
+    *mode = gOutput.mode;
+    *channels = gOutput.channels;
+    *format = gOutput.format;
+    gOutput.playingDriver = driver;
+    ++gOutput.startCount;
     return ZIRK_OK;
 }
 ZIRK_RESULT close(ZIRK_OUTPUT_STATE *)
 {
-    gDevice.started = -1;
-    --gDevice.openings;
+    gOutput.playingDriver = -1;
+    --gOutput.openCount;
     return ZIRK_OK;
 }
 
@@ -75,7 +75,7 @@ class Driver : public testing::Test
 protected:
     void SetUp() override
     {
-        gDevice = {};
+        gOutput = {};
         static const ZIRK_OUTPUT_DESCRIPTION output = []
         {
             ZIRK_OUTPUT_DESCRIPTION d = {};
@@ -84,10 +84,10 @@ protected:
             d.getnumdrivers = getNumDrivers;
             d.getdriverinfo = getDriverInfo;
             d.init = init;
-            d.start = [](ZIRK_OUTPUT_STATE *) { return gDevice.startResult; };
-            d.stop = [](ZIRK_OUTPUT_STATE *) { return gDevice.stopResult; };
+            d.start = [](ZIRK_OUTPUT_STATE *) { return gOutput.startResult; };
+            d.stop = [](ZIRK_OUTPUT_STATE *) { return gOutput.stopResult; };
             d.close = close;
-            d.update = [](ZIRK_OUTPUT_STATE *) { return gDevice.updateResult; };
+            d.update = [](ZIRK_OUTPUT_STATE *) { return gOutput.updateResult; };
             d.openport = [](ZIRK_OUTPUT_STATE *, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
                             ZIRK_SOUND_FORMAT *format)
             {
@@ -95,18 +95,18 @@ protected:
                 *rate = 48000;
                 *channels = 1;
                 *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-                return gDevice.portResult;
+                return gOutput.portResult;
             };
             return d;
         }();
         ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
-        ASSERT_EQ(mSystem->registerOutput(&output, &mHandle), ZIRK_OK);
-        ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+        ASSERT_EQ(mSystem->registerOutput(&output, &mOutputHandle), ZIRK_OK);
+        ASSERT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     }
     void TearDown() override
     {
         EXPECT_EQ(mSystem->release(), ZIRK_OK);
-        EXPECT_EQ(gDevice.openings, 0) << "each init has its close";
+        EXPECT_EQ(gOutput.openCount, 0) << "each init has its close";
     }
 
     ZIRK_OUTPUTTYPE currentOutput()
@@ -118,28 +118,28 @@ protected:
     // A change of the device list takes effect when there was no other change for a second.
     void changeDevices(std::vector<int> drivers)
     {
-        gDevice.drivers = drivers;
+        gOutput.driverGuids = drivers;
         ZIRK_OS_DeviceListChanged();
         std::this_thread::sleep_for(std::chrono::milliseconds(1100));
         EXPECT_EQ(mSystem->update(), ZIRK_OK);
     }
 
     ZIRK::System *mSystem = nullptr;
-    unsigned int mHandle = 0;
+    unsigned int mOutputHandle = 0;
 };
 
 // For example, a headset is being plugged in, or a console wakes up before its audio device.
-TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
+TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
 {
     const LogCapture log;
     ASSERT_EQ(mSystem->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     const struct
     {
         const char *name;
-        void (*fail)(Device &device);
-    } failures[] = {{"init", [](Device &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
-                    {"start", [](Device &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
-                    {"no driver", [](Device &d) { d.drivers.clear(); }}};
+        void (*fail)(ScriptedOutput &device);
+    } failures[] = {{"init", [](ScriptedOutput &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
+                    {"start", [](ScriptedOutput &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
+                    {"no driver", [](ScriptedOutput &d) { d.driverGuids.clear(); }}};
     for (const bool isSuspended : {false, true})
         for (const auto &failure : failures)
         {
@@ -148,69 +148,69 @@ TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
             {
                 EXPECT_EQ(mSystem->mixerSuspend(), ZIRK_OK);
             }
-            failure.fail(gDevice);
+            failure.fail(gOutput);
             if (isSuspended)
                 mSystem->mixerResume();
             else
-                gDevice.state->requestreset(gDevice.state);
+                gOutput.state->requestreset(gOutput.state);
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
-            gDevice.initResult = gDevice.startResult = ZIRK_OK;
-            gDevice.drivers = {1, 2};
+            gOutput.initResult = gOutput.startResult = ZIRK_OK;
+            gOutput.driverGuids = {1, 2};
             EXPECT_TRUE(waitUntil(
                 [&]
                 {
                     EXPECT_EQ(mSystem->update(), ZIRK_OK);
-                    return currentOutput() != ZIRK_OUTPUTTYPE_NOSOUND && gDevice.started >= 0;
+                    return currentOutput() != ZIRK_OUTPUTTYPE_NOSOUND && gOutput.playingDriver >= 0;
                 }));
         }
 }
 
 TEST_F(Driver, TheMixerStaysStereoOnAMonoDevice)
 {
-    gDevice.mode = ZIRK_SPEAKERMODE_MONO;
-    gDevice.channels = 1;
+    gOutput.mode = ZIRK_SPEAKERMODE_MONO;
+    gOutput.channels = 1;
     ASSERT_EQ(mSystem->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
     EXPECT_EQ(mode, ZIRK_SPEAKERMODE_STEREO);
 }
 
-TEST_F(Driver, InitFailsIfTheOutputReportsInvalidValuesAndMayBeRepeated)
+TEST_F(Driver, InitRefusesInvalidValuesOfTheOutputAndCanBeRepeated)
 {
     const struct
     {
         const char *assertion;
-        void (*change)(Device &);
+        void (*change)(ScriptedOutput &);
     } cases[] = {
-        {"(rate >= 8000) && (rate <= 384000)", [](Device &d) { d.rate = 4000; }},
+        {"(rate >= 8000) && (rate <= 384000)", [](ScriptedOutput &d) { d.rate = 4000; }},
         {"(speakermode > ZIRK_SPEAKERMODE_DEFAULT) && (speakermode < ZIRK_SPEAKERMODE_MAX)",
-         [](Device &d) { d.mode = ZIRK_SPEAKERMODE_MAX; }},
+         [](ScriptedOutput &d) { d.mode = ZIRK_SPEAKERMODE_MAX; }},
         {"(format >= ZIRK_SOUND_FORMAT_PCM8) && (format <= ZIRK_SOUND_FORMAT_PCMFLOAT)",
-         [](Device &d) { d.format = ZIRK_SOUND_FORMAT_NONE; }},
+         [](ScriptedOutput &d) { d.format = ZIRK_SOUND_FORMAT_NONE; }},
         {"(speakermodechannels > 0) && (speakermodechannels <= 32)",
-         [](Device &d)
+         [](ScriptedOutput &d)
          {
              d.mode = ZIRK_SPEAKERMODE_RAW;
              d.channels = 33;
          }},
         {"(speakermode == ZIRK_SPEAKERMODE_RAW) || (speakermodechannels == getChannelsFromSpeakerMode(speakermode))",
-         [](Device &d) { d.channels = 6; }},
+         [](ScriptedOutput &d) { d.channels = 6; }},
     };
     for (const auto &c : cases)
     {
         LogCapture log;
-        gDevice = {};
-        c.change(gDevice);
+        gOutput = {};
+        c.change(gOutput);
         EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_INTERNAL_FAULT);
         EXPECT_TRUE(log.contains(c.assertion)) << c.assertion << " not in\n" << log.text();
         EXPECT_EQ(mSystem->update(), ZIRK_ERR_NOT_INITIALISED);
     }
-    gDevice = {};
+    gOutput = {};
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
 // An output plugin needs no callback but `init`.
-TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
+TEST_F(Driver, AnOutputWithoutAListOfDriversCanReplaceThePlayingOutput)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -219,28 +219,28 @@ TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
     plain.name = "Plain";
     plain.init = init;
     plain.close = close;
-    ASSERT_EQ(mSystem->registerOutput(&plain, &mHandle), ZIRK_OK);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->registerOutput(&plain, &mOutputHandle), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     changeDevices({});
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
 
-    gDevice.rate = 0; // a rate that the mixer must refuse
+    gOutput.rate = 0; // a rate that the mixer must refuse
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_ERR_INTERNAL_FAULT);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
 }
 
-TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
+TEST_F(Driver, ABusyDeviceIsRefusedAndThePreviousDeviceContinues)
 {
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    gDevice.busy = 1;
+    gOutput.busyDriver = 1;
     int driver = -1;
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_ERR_DEVICE_IN_USE);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 0);
-    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(gOutput.playingDriver, 0);
 
     ZIRK_OUTPUT_DESCRIPTION busy = {};
     busy.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -251,8 +251,8 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
     ASSERT_EQ(mSystem->registerOutput(&busy, &handle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_ERR_DEVICE_IN_USE);
     EXPECT_EQ(mSystem->getOutputByPlugin(&current), ZIRK_OK);
-    EXPECT_EQ(current, mHandle);
-    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(current, mOutputHandle);
+    EXPECT_EQ(gOutput.playingDriver, 0);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 
@@ -260,20 +260,20 @@ TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
 {
     const LogCapture quiet;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    gDevice.stopResult = ZIRK_ERR_DRIVER_FAILED;
+    gOutput.stopResult = ZIRK_ERR_DRIVER_FAILED;
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
-    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(gOutput.playingDriver, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
-    EXPECT_EQ(gDevice.started, -1);
+    EXPECT_EQ(gOutput.playingDriver, -1);
 }
 
 // For example an output that writes a file to a full disk.
-TEST_F(Driver, AnOutputThatFailsInUpdatesDoesNotStopOtherWork)
+TEST_F(Driver, UpdateStillFreesUnitsWhenTheOutputFails)
 {
     const LogCapture quiet;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    gDevice.updateResult = ZIRK_ERR_DRIVER_FAILED;
+    gOutput.updateResult = ZIRK_ERR_DRIVER_FAILED;
     static bool isFreed;
     isFreed = false;
     ZIRK_DSP_DESCRIPTION description = {};
@@ -303,13 +303,13 @@ TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
 {
     for (const int channels : {2, 6}) // the mixer gets the speakers of each device
     {
-        gDevice.channels = channels;
-        gDevice.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
+        gOutput.channels = channels;
+        gOutput.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
         ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
         EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
-        EXPECT_EQ(mode, gDevice.mode);
+        EXPECT_EQ(mode, gOutput.mode);
         ZIRK_DSP_DESCRIPTION unit = {}; // all other plugins must be registered again after close
         unit.sdkversion = ZIRK_DSP_SDK_VERSION;
         snprintf(unit.name, sizeof unit.name, "Host's unit");
@@ -327,7 +327,7 @@ TEST_F(Driver, InitFailsIfABlockDoesNotFitIntoMemory)
 
 TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
 {
-    gDevice.initResult = ZIRK_ERR_NO_DEVICE;
+    gOutput.initResult = ZIRK_ERR_NO_DEVICE;
     LogCapture log;
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
@@ -335,66 +335,66 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     EXPECT_EQ(mSystem->close(), ZIRK_OK);
 }
 
-TEST_F(Driver, UnloadingAnOutputWithoutADeviceKeepsTheEngineSilent)
+TEST_F(Driver, AfterTheOutputWasUnloadedANewDeviceIsNotUsed)
 {
-    gDevice.initResult = ZIRK_ERR_NO_DEVICE;
+    gOutput.initResult = ZIRK_ERR_NO_DEVICE;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    ASSERT_EQ(mSystem->unloadPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->unloadPlugin(mOutputHandle), ZIRK_OK);
     changeDevices({5});
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
 }
 
-TEST_F(Driver, OtherDeviceErrorsAreReturnedByInit)
+TEST_F(Driver, InitFailsIfTheDeviceIsInUse)
 {
-    gDevice.initResult = ZIRK_ERR_DEVICE_IN_USE;
+    gOutput.initResult = ZIRK_ERR_DEVICE_IN_USE;
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
 }
 
-TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
+TEST_F(Driver, PlaybackStaysOnItsDeviceAndResumesWhenANewDeviceAppears)
 {
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(mSystem->setDriver(2), ZIRK_ERR_BAD_ARGUMENT);
     ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
-    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(gOutput.playingDriver, 1);
 
-    const int startsBefore = gDevice.starts;
+    const int startCountBefore = gOutput.startCount;
     changeDevices({7, 1, 2}); // the device that plays has moved in the list, and must play on
     int driver = -1;
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 2);
-    EXPECT_EQ(gDevice.starts, startsBefore);
+    EXPECT_EQ(gOutput.startCount, startCountBefore);
 
     changeDevices({7, 1}); // the device that played is gone, and the first one takes over
-    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(gOutput.playingDriver, 0);
     changeDevices({});
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
     changeDevices({5});
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
-    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(gOutput.playingDriver, 0);
 }
 
-TEST_F(Driver, ADriverChosenForAnotherOutputIsReplacedByTheFirst)
+TEST_F(Driver, ADriverChosenForAnotherOutputIsReplacedByTheFirstDriver)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
     ASSERT_EQ(mSystem->setDriver(4), ZIRK_OK);
-    ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     int driver = -1;
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 0);
-    EXPECT_EQ(gDevice.started, 0);
+    EXPECT_EQ(gOutput.playingDriver, 0);
 }
 
 TEST_F(Driver, DevicesWithoutGuidsAreDistinguishedByTheirNumbers)
 {
-    gDevice.drivers = {0, 0, 0};
+    gOutput.driverGuids = {0, 0, 0};
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
-    EXPECT_EQ(gDevice.started, 1);
-    const int startsBefore = gDevice.starts;
+    EXPECT_EQ(gOutput.playingDriver, 1);
+    const int startCountBefore = gOutput.startCount;
     changeDevices({0, 0});
-    EXPECT_EQ(gDevice.started, 1);
-    EXPECT_EQ(gDevice.starts, startsBefore);
+    EXPECT_EQ(gOutput.playingDriver, 1);
+    EXPECT_EQ(gOutput.startCount, startCountBefore);
 }
 
 TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
@@ -403,10 +403,10 @@ TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(mSystem->createChannelGroup("controller", &group), ZIRK_OK);
     ASSERT_EQ(mSystem->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 0, group, false), ZIRK_OK);
-    gDevice.portResult = ZIRK_ERR_BAD_ARGUMENT;
+    gOutput.portResult = ZIRK_ERR_BAD_ARGUMENT;
     EXPECT_EQ(mSystem->setDriver(1), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
-    EXPECT_EQ(gDevice.started, 1);
+    EXPECT_EQ(gOutput.playingDriver, 1);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
     EXPECT_EQ(mSystem->detachChannelGroupFromPort(group), ZIRK_OK);
 }
@@ -414,7 +414,7 @@ TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
 // After a restart of the device the speakers are at their default positions again.
 TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
 {
-    static ZIRK_OUTPUT_STATE *device;
+    static ZIRK_OUTPUT_STATE *outputState;
     static float block[1024][2];
     ZIRK_OUTPUT_DESCRIPTION output = {};
     output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -423,11 +423,11 @@ TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
     output.close = close;
     output.update = [](ZIRK_OUTPUT_STATE *state)
     {
-        device = state;
+        outputState = state;
         return state->readfrommixer(state, block, 1024);
     };
-    ASSERT_EQ(mSystem->registerOutput(&output, &mHandle), ZIRK_OK);
-    ASSERT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->registerOutput(&output, &mOutputHandle), ZIRK_OK);
+    ASSERT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     ASSERT_EQ(mSystem->setDSPBufferSize(1024, 4), ZIRK_OK);
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK);
 
@@ -438,17 +438,17 @@ TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
     ASSERT_EQ(channel->set3DAttributes(&inFront, nullptr), ZIRK_OK);
     ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
 
-    const auto leftAfterUpdates = [this]
+    const auto getLeftSampleAfterUpdates = [this]
     {
         for (int i = 0; i < 4; ++i)
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
         return block[1023][0];
     };
     ASSERT_EQ(mSystem->setSpeakerPosition(ZIRK_SPEAKER_FRONT_LEFT, -0.5f, 0.5f, false), ZIRK_OK);
-    EXPECT_EQ(leftAfterUpdates(), 0.0f) << "only the right speaker is active";
-    ASSERT_EQ(device->requestreset(device), ZIRK_OK);
-    EXPECT_NEAR(leftAfterUpdates(), 0.5f * std::sqrt(0.5f), 1e-4f);
-    EXPECT_EQ(gDevice.starts, 2);
+    EXPECT_EQ(getLeftSampleAfterUpdates(), 0.0f) << "only the right speaker is active";
+    ASSERT_EQ(outputState->requestreset(outputState), ZIRK_OK);
+    EXPECT_NEAR(getLeftSampleAfterUpdates(), 0.5f * std::sqrt(0.5f), 1e-4f);
+    EXPECT_EQ(gOutput.startCount, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -463,24 +463,24 @@ TEST(DriverFormat, TheMixIsConvertedToTheRateAndSpeakersOfTheDevice)
     EXPECT_EQ(out.channels, 2);
     // One period of 441 Hz is 100 samples at 44.1 kHz: the signal repeats itself there, and nowhere else near.
     const Samples left = out.left();
-    const Samples head(left.begin(), left.begin() + 5000);
-    EXPECT_LT(difference(head, Samples(left.begin() + 100, left.begin() + 5100)), 0.01f);
-    EXPECT_GT(difference(head, Samples(left.begin() + 95, left.begin() + 5095)), 0.1f);
+    const Samples firstFrames(left.begin(), left.begin() + 5000);
+    EXPECT_LT(difference(firstFrames, Samples(left.begin() + 100, left.begin() + 5100)), 0.01f);
+    EXPECT_GT(difference(firstFrames, Samples(left.begin() + 95, left.begin() + 5095)), 0.1f);
     EXPECT_NEAR(peak(left), 0.5f, 0.01f);
     EXPECT_EQ(peak(out.right()), 0.0f);
 }
 
-TEST_F(Driver, AnUnknownOutputIsRefusedAndTheOldOnePlaysOn)
+TEST_F(Driver, AnUnknownOutputIsRefusedAndThePreviousOutputContinues)
 {
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE(12)), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
-    EXPECT_EQ(gDevice.started, 0);
-    EXPECT_EQ(gDevice.starts, 1);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK); // an output that plays already isn't started again
-    EXPECT_EQ(gDevice.starts, 1);
+    EXPECT_EQ(gOutput.playingDriver, 0);
+    EXPECT_EQ(gOutput.startCount, 1);
+    EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK); // an output that plays already isn't started again
+    EXPECT_EQ(gOutput.startCount, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    EXPECT_EQ(gDevice.started, -1);
+    EXPECT_EQ(gOutput.playingDriver, -1);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 } // namespace

@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlockFrames = 512;
 
 class FirstSound : public testing::Test
 {
@@ -22,7 +22,7 @@ protected:
         ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
         ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
         ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
-        ASSERT_EQ(mSystem->setDSPBufferSize(kBlock, 4), ZIRK_OK);
+        ASSERT_EQ(mSystem->setDSPBufferSize(kBlockFrames, 4), ZIRK_OK);
         std::string output = mOutput;
         ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, output.data()), ZIRK_OK);
     }
@@ -32,7 +32,7 @@ protected:
         std::filesystem::remove_all(mFolder);
     }
 
-    void update(int blocks)
+    void mixBlocks(int blocks)
     {
         for (int i = 0; i < blocks; ++i)
             ASSERT_EQ(mSystem->update(), ZIRK_OK);
@@ -50,17 +50,17 @@ protected:
     ZIRK::System *mSystem = nullptr;
 };
 
-TEST_F(FirstSound, SilenceHasTheRightLengthUnderTheRightHeader)
+TEST_F(FirstSound, WritesSilenceWithTheRightLengthAndHeader)
 {
-    update(10);
+    mixBlocks(10);
     const WavFile wav = finishAndReadOutput();
     EXPECT_TRUE(wav.complete);
     EXPECT_EQ(wav.format, 1);
     EXPECT_EQ(wav.bits, 16);
     EXPECT_EQ(wav.rate, 48000);
     EXPECT_EQ(wav.signal.channels, 2);
-    EXPECT_GE(wav.signal.frames(), 10 * kBlock); // closing mixes a few more blocks
-    EXPECT_EQ(wav.signal.frames() % kBlock, 0);
+    EXPECT_GE(wav.signal.frames(), 10 * kBlockFrames); // closing mixes a few more blocks
+    EXPECT_EQ(wav.signal.frames() % kBlockFrames, 0);
     EXPECT_EQ(peak(wav.signal.samples), 0.0f);
 }
 
@@ -84,7 +84,7 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
     bool playing = false;
     EXPECT_EQ(channel->isPlaying(&playing), ZIRK_OK);
     EXPECT_TRUE(playing);
-    update(10);
+    mixBlocks(10);
     EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
     EXPECT_FALSE(playing);
     EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -98,24 +98,24 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
 } // namespace
 
 // A file is written many times faster than real time. Streams must keep up with that.
-TEST_F(FirstSound, AStreamKeepsUpWithAFastRender)
+TEST_F(FirstSound, AStreamHasNoGapsWhenAFileIsWritten)
 {
-    Samples ramp;
+    Samples samples;
     for (int i = 0; i < 48000 * 8; ++i)
-        ramp.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
+        samples.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
     const std::filesystem::path file = mFolder / "long.wav";
-    std::ofstream(file, std::ios::binary) << makeWav(stereo(ramp, ramp), 48000);
+    std::ofstream(file, std::ios::binary) << makeWav(stereo(samples, samples), 48000);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(mSystem->createStream(file.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(mSystem->playSound(sound, nullptr, false, &channel), ZIRK_OK);
-    int blocks = 0;
-    for (bool playing = true; playing && blocks < 2000; ++blocks)
+    int mixedBlocks = 0;
+    for (bool playing = true; playing && mixedBlocks < 2000; ++mixedBlocks)
     {
-        update(1);
+        mixBlocks(1);
         channel->isPlaying(&playing);
     }
     sound->release();
-    EXPECT_NEAR(blocks, 48000 * 8 / kBlock, 5);
-    EXPECT_EQ(difference(finishAndReadOutput().signal.left(0, 48000 * 8), ramp), 0.0f);
+    EXPECT_NEAR(mixedBlocks, 48000 * 8 / kBlockFrames, 5);
+    EXPECT_EQ(difference(finishAndReadOutput().signal.left(0, 48000 * 8), samples), 0.0f);
 }

@@ -5,33 +5,33 @@
 #include <gtest/gtest.h>
 
 // As on consoles: the engine takes all its memory from that block.
-TEST(FixedMemory, AnEngineLivesInOneBlock)
+TEST(FixedMemory, AnEngineWorksInAFixedBlockOfMemory)
 {
     constexpr int kSize = 16 << 20;
-    const std::unique_ptr<char[]> block(new char[kSize]);
-    ASSERT_EQ(ZIRK_Memory_Initialize(block.get(), kSize, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
-    for (int life = 0; life < 3; ++life)
+    const std::unique_ptr<char[]> memory(new char[kSize]);
+    ASSERT_EQ(ZIRK_Memory_Initialize(memory.get(), kSize, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+    for (int run = 0; run < 3; ++run)
     {
         OfflineEngine engine;
         const Samples tone = sine(440, 48000, 1024);
         engine.play(engine.sound(stereo(tone, tone)));
         EXPECT_EQ(difference(engine.renderBlocks(2).left(), tone), 0);
     }
-    int now = -1, most = 0;
-    EXPECT_EQ(ZIRK_Memory_GetStats(&now, &most, false), ZIRK_OK);
-    EXPECT_EQ(now, 0);
-    EXPECT_GT(most, 100000);
-    EXPECT_LT(most, kSize);
+    int currentBytes = -1, maximumBytes = 0;
+    EXPECT_EQ(ZIRK_Memory_GetStats(&currentBytes, &maximumBytes, false), ZIRK_OK);
+    EXPECT_EQ(currentBytes, 0);
+    EXPECT_GT(maximumBytes, 100000);
+    EXPECT_LT(maximumBytes, kSize);
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-TEST(FixedMemory, AnEngineThatDoesNotFitFailsWithNoMemory)
+TEST(FixedMemory, AnEngineThatDoesNotFitReportsNoMemory)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     for (int size = 4096; size <= 1 << 20; size *= 4)
     {
-        const std::unique_ptr<char[]> block(new char[size]);
-        ASSERT_EQ(ZIRK_Memory_Initialize(block.get(), size, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+        const std::unique_ptr<char[]> memory(new char[size]);
+        ASSERT_EQ(ZIRK_Memory_Initialize(memory.get(), size, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
         ZIRK::System *system = nullptr;
         ZIRK_RESULT result = ZIRK_System_Create(&system, ZIRK_VERSION);
         if (result == ZIRK_OK)
@@ -41,9 +41,9 @@ TEST(FixedMemory, AnEngineThatDoesNotFitFailsWithNoMemory)
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
         EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << size;
-        int now = -1;
-        ZIRK_Memory_GetStats(&now, nullptr, false);
-        EXPECT_EQ(now, 0) << size;
+        int currentBytes = -1;
+        ZIRK_Memory_GetStats(&currentBytes, nullptr, false);
+        EXPECT_EQ(currentBytes, 0) << size;
         EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
     }
 }

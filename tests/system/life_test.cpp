@@ -12,7 +12,7 @@
 
 namespace
 {
-ZIRK::System *create()
+ZIRK::System *createSystem()
 {
     ZIRK::System *system = nullptr;
     EXPECT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
@@ -45,7 +45,7 @@ TEST(SystemLife, EightSystemsMayExistAndANinthIsRefused)
     ZIRK::System *systems[8];
     for (ZIRK::System *&system : systems)
     {
-        system = create();
+        system = createSystem();
         EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
         EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     }
@@ -57,18 +57,18 @@ TEST(SystemLife, EightSystemsMayExistAndANinthIsRefused)
 
     EXPECT_EQ(systems[3]->release(), ZIRK_OK);
     EXPECT_EQ(systems[3]->update(), ZIRK_ERR_BAD_HANDLE);
-    systems[3] = create();
+    systems[3] = createSystem();
     for (ZIRK::System *system : systems)
         EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
 TEST(SystemLife, CloseAndReleaseFreeTheRemainingSoundsAndSoundGroups)
 {
-    const int before = memoryInUse();
-    for (const bool closed : {false, true})
+    const int bytesBefore = memoryInUse();
+    for (const bool closesFirst : {false, true})
     {
         ZIRK::SoundGroup *group = nullptr;
-        ZIRK::System *system = create();
+        ZIRK::System *system = createSystem();
         EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
         EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
         EXPECT_EQ(system->createSoundGroup("left", &group), ZIRK_OK);
@@ -85,44 +85,44 @@ TEST(SystemLife, CloseAndReleaseFreeTheRemainingSoundsAndSoundGroups)
         EXPECT_EQ(sounds[0]->setSoundGroup(group), ZIRK_OK);
         for (int i = 0; i < 2; ++i)
             EXPECT_EQ(system->playSound(sounds[i], nullptr, false, nullptr), ZIRK_OK);
-        EXPECT_EQ(closed ? system->close() : ZIRK_OK, ZIRK_OK);
+        EXPECT_EQ(closesFirst ? system->close() : ZIRK_OK, ZIRK_OK);
         EXPECT_EQ(system->release(), ZIRK_OK);
         for (ZIRK::Sound *sound : sounds)
             EXPECT_EQ(sound->release(), ZIRK_ERR_BAD_HANDLE);
         EXPECT_EQ(group->setVolume(1), ZIRK_ERR_BAD_HANDLE);
-        EXPECT_EQ(memoryInUse(), before);
+        EXPECT_EQ(memoryInUse(), bytesBefore);
     }
 }
 
 TEST(SystemLife, CloseFreesTheRemainingUnits)
 {
-    const int before = memoryInUse();
-    ZIRK::System *system = create();
+    const int bytesBefore = memoryInUse();
+    ZIRK::System *system = createSystem();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
-    for (int life = 0; life < 2; ++life)
+    for (int run = 0; run < 2; ++run)
     {
         EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_OK);
-        ZIRK::DSP *echo = nullptr, *tone = nullptr, *played = nullptr;
+        ZIRK::DSP *echo = nullptr, *tone = nullptr, *playedTone = nullptr;
         EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
         EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
-        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &played), ZIRK_OK);
+        EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &playedTone), ZIRK_OK);
         EXPECT_EQ(echo->addInput(tone, nullptr), ZIRK_OK);
         ZIRK::ChannelGroup *master = nullptr;
         EXPECT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
         EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, echo), ZIRK_OK);
-        EXPECT_EQ(system->playDSP(played, nullptr, false, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->playDSP(playedTone, nullptr, false, nullptr), ZIRK_OK);
         EXPECT_EQ(system->update(), ZIRK_OK);
         EXPECT_EQ(system->close(), ZIRK_OK);
-        for (ZIRK::DSP *unit : {echo, tone, played})
+        for (ZIRK::DSP *unit : {echo, tone, playedTone})
             EXPECT_EQ(unit->release(), ZIRK_ERR_BAD_HANDLE);
     }
     EXPECT_EQ(system->release(), ZIRK_OK);
-    EXPECT_EQ(memoryInUse(), before);
+    EXPECT_EQ(memoryInUse(), bytesBefore);
 }
 
 TEST(SystemLife, CallsInTheWrongStateAreRefused)
 {
-    ZIRK::System *system = create();
+    ZIRK::System *system = createSystem();
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_EQ(system->update(), ZIRK_ERR_NOT_INITIALISED);
@@ -157,9 +157,9 @@ TEST(SystemLife, CallsInTheWrongStateAreRefused)
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(SystemLife, OnlyTheOutputThatCannotBeOpenedIsLogged)
+TEST(SystemLife, AFileThatCannotBeWrittenIsTheOnlyLoggedError)
 {
-    ZIRK::System *system = create();
+    ZIRK::System *system = createSystem();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     char name[] = "/missing/sound.wav";
@@ -171,7 +171,7 @@ TEST(SystemLife, OnlyTheOutputThatCannotBeOpenedIsLogged)
 
 // One thread closes its system again and again, while others call that system and read the memory statistics of the
 // process.
-TEST(SystemLife, MayCloseWhileOtherThreadsCall)
+TEST(SystemLife, ASystemMayCloseWhileOtherThreadsCallIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     static const Samples samples(200, 0.1f);
@@ -181,16 +181,16 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
     info.numchannels = 1;
     info.defaultfrequency = 48000;
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    const auto create = [&](ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
+    const auto createSound = [&](ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
     {
         return system->createSound(reinterpret_cast<const char *>(samples.data()),
                                    mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound);
     };
-    ZIRK::System *system = ::create();
-    ZIRK::System *other = ::create();
+    ZIRK::System *system = ::createSystem();
+    ZIRK::System *otherSystem = ::createSystem();
     std::atomic<bool> isOver = false;
-    std::atomic<int> refused = 0;
-    const auto repeat = [&](auto call)
+    std::atomic<int> refusedCalls = 0;
+    const auto callRepeatedly = [&](auto call)
     {
         return std::thread(
             [&, call]
@@ -199,51 +199,52 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
                     if (const ZIRK_RESULT result = call(); result != ZIRK_OK)
                     {
                         EXPECT_EQ(result, ZIRK_ERR_NOT_INITIALISED);
-                        ++refused;
+                        ++refusedCalls;
                     }
             });
     };
-    std::thread callers[] = {repeat([&] { return system->update(); }), repeat([&] { return system->update(); }),
-                             repeat([&] { return ZIRK_Memory_GetStats(nullptr, nullptr, true); }),
-                             repeat(
+    std::thread callers[] = {callRepeatedly([&] { return system->update(); }),
+                             callRepeatedly([&] { return system->update(); }),
+                             callRepeatedly([&] { return ZIRK_Memory_GetStats(nullptr, nullptr, true); }),
+                             callRepeatedly(
                                  [&]
                                  {
                                      ZIRK::Sound *sound = nullptr;
-                                     const ZIRK_RESULT result = create(system, ZIRK_CREATESTREAM, &sound);
+                                     const ZIRK_RESULT result = createSound(system, ZIRK_CREATESTREAM, &sound);
                                      return result == ZIRK_OK ? sound->release() : result;
                                  }),
-                             repeat(
+                             callRepeatedly(
                                  [&]
                                  {
                                      ZIRK::Sound *sound = nullptr;
-                                     const ZIRK_RESULT result = create(system, ZIRK_NONBLOCKING, &sound);
+                                     const ZIRK_RESULT result = createSound(system, ZIRK_NONBLOCKING, &sound);
                                      return result == ZIRK_OK ? sound->release() : result;
                                  })};
-    for (int life = 0; life < 40; ++life)
+    for (int run = 0; run < 40; ++run)
     {
         EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
         ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(create(system, ZIRK_LOOP_NORMAL, &sound), ZIRK_OK);
+        EXPECT_EQ(createSound(system, ZIRK_LOOP_NORMAL, &sound), ZIRK_OK);
         for (int i = 0; i < 20; ++i)
             EXPECT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
         EXPECT_EQ(system->close(), ZIRK_OK);
-        EXPECT_EQ(other->release(), ZIRK_OK);
-        other = ::create();
+        EXPECT_EQ(otherSystem->release(), ZIRK_OK);
+        otherSystem = ::createSystem();
     }
     isOver = true;
     for (std::thread &caller : callers)
         caller.join();
-    EXPECT_GT(refused, 0);
+    EXPECT_GT(refusedCalls, 0);
     EXPECT_EQ(system->release(), ZIRK_OK);
-    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(otherSystem->release(), ZIRK_OK);
 }
 
 // For example the options menu of a game restarts the engine while other threads use it.
-TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
+TEST(SystemLife, ASystemMayInitialiseAgainWhileOtherThreadsCallIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
-    ZIRK::System *system = create();
+    ZIRK::System *system = createSystem();
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     std::atomic<bool> isOver = false;
     std::thread callers[3];
@@ -254,7 +255,7 @@ TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
                 while (!isOver)
                     system->setDriver(0); // refused while the system closes
             });
-    for (int life = 0; life < 100; ++life)
+    for (int run = 0; run < 100; ++run)
     {
         EXPECT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
         EXPECT_EQ(system->close(), ZIRK_OK);
@@ -267,31 +268,31 @@ TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
 
 TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
 {
-    const int before = memoryInUse();
-    ZIRK::System *system = create();
-    ZIRK::Reverb3D *zone = nullptr, *other = nullptr;
+    const int bytesBefore = memoryInUse();
+    ZIRK::System *system = createSystem();
+    ZIRK::Reverb3D *zone = nullptr, *releasedZone = nullptr;
     ZIRK::Geometry *walls = nullptr;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
     EXPECT_EQ(system->createReverb3D(&zone), ZIRK_OK);
-    EXPECT_EQ(system->createReverb3D(&other), ZIRK_OK);
-    EXPECT_EQ(other->release(), ZIRK_OK);
+    EXPECT_EQ(system->createReverb3D(&releasedZone), ZIRK_OK);
+    EXPECT_EQ(releasedZone->release(), ZIRK_OK);
     EXPECT_EQ(system->createGeometry(1, 3, &walls), ZIRK_OK);
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(zone->release(), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(walls->release(), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(memoryInUse(), before);
+    EXPECT_EQ(memoryInUse(), bytesBefore);
 }
 
 // The host's heap. It refuses one request for memory, or that request and all later ones, and counts the blocks that
 // are not freed.
-std::atomic<int> gRequestsLeft;
-std::atomic<bool> gHeapIsEmpty;
+std::atomic<int> gRequestsUntilFailure;
+std::atomic<bool> gFailsLaterRequests;
 std::atomic<int> gBlocksInUse;
 
 void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    const int left = gRequestsLeft--;
-    if (left == 0 || (left < 0 && gHeapIsEmpty))
+    const int requestsLeft = gRequestsUntilFailure--;
+    if (requestsLeft == 0 || (requestsLeft < 0 && gFailsLaterRequests))
         return nullptr;
     ++gBlocksInUse;
     return std::malloc(size);
@@ -304,15 +305,15 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
 
 // Creates a system again and again, each time with another request for memory that fails. Returns the number of
 // requests.
-int failAtEachRequest(bool heapIsEmpty)
+int failAtEachRequest(bool failsLaterRequests)
 {
-    int failures = 0;
-    for (bool succeeded = false; !succeeded; failures += !succeeded)
+    int failingRequest = 0;
+    for (bool succeeded = false; !succeeded; failingRequest += !succeeded)
     {
-        SCOPED_TRACE("request " + std::to_string(failures));
+        SCOPED_TRACE("request " + std::to_string(failingRequest));
         gBlocksInUse = 0;
-        gRequestsLeft = failures;
-        gHeapIsEmpty = heapIsEmpty;
+        gRequestsUntilFailure = failingRequest;
+        gFailsLaterRequests = failsLaterRequests;
         ZIRK::System *system = nullptr;
         ZIRK::Geometry *geometry = nullptr;
         ZIRK_RESULT result = ZIRK_System_Create(&system, ZIRK_VERSION);
@@ -323,12 +324,12 @@ int failAtEachRequest(bool heapIsEmpty)
         const bool initialised = result == ZIRK_OK;
         if (result == ZIRK_OK)
             result = system->createGeometry(1, 3, &geometry);
-        succeeded = gRequestsLeft >= 0;
+        succeeded = gRequestsUntilFailure >= 0;
         EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
         if (system)
         {
             // A failed init can be repeated when there is memory again.
-            const ZIRK_RESULT retryResult = heapIsEmpty && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
+            const ZIRK_RESULT retryResult = failsLaterRequests && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
             EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : retryResult);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
@@ -337,7 +338,7 @@ int failAtEachRequest(bool heapIsEmpty)
         if (testing::Test::HasFailure())
             break;
     }
-    return failures;
+    return failingRequest;
 }
 
 TEST(SystemLife, AFailedAllocationLeaksNothing)
@@ -349,7 +350,7 @@ TEST(SystemLife, AFailedAllocationLeaksNothing)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
 }
 
-TEST(Memory, UsesABlockOfTheHostAndRefusesAnInvalidOne)
+TEST(Memory, RefusesInvalidBlocksAndIncompleteCallbacks)
 {
     static char block[256 * 16];
     const auto initialize =
@@ -371,7 +372,7 @@ TEST(Memory, UsesABlockOfTheHostAndRefusesAnInvalidOne)
 // A thread that holds the DSP lock would wait for ever if it stopped the mixer.
 TEST(SystemLife, TheOutputCannotBeChangedByAThreadThatLocksTheMixer)
 {
-    ZIRK::System *system = create();
+    ZIRK::System *system = createSystem();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(system->lockDSP(), ZIRK_OK);

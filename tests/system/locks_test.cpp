@@ -15,7 +15,7 @@ SystemI *implementationOf(const OfflineEngine &engine)
     return system;
 }
 
-template <class Call> ZIRK_RESULT onAnotherThread(Call call)
+template <class Call> ZIRK_RESULT callOnAnotherThread(Call call)
 {
     ZIRK_RESULT result = ZIRK_OK;
     std::thread([&] { result = call(); }).join();
@@ -30,13 +30,13 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
     ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
     ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
     ZIRK_CPU_USAGE usage = {};
-    int channels = 0, real = 0;
+    int channels = 0, realChannels = 0;
     EXPECT_EQ(engine->getCPUUsage(&usage), ZIRK_OK);
     EXPECT_EQ(engine->getChannelsPlaying(&channels, nullptr), ZIRK_OK);
-    EXPECT_EQ(engine->getChannelsPlaying(&channels, &real), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(engine->getChannelsPlaying(&channels, &realChannels), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->update(), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(zone->setActive(false), ZIRK_ERR_WRONG_THREAD);
-    EXPECT_EQ(onAnotherThread([&] { return engine->update(); }), ZIRK_OK);
+    EXPECT_EQ(callOnAnotherThread([&] { return engine->update(); }), ZIRK_OK);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
 
     ASSERT_EQ(system->enterUserCallback(false), ZIRK_OK);
@@ -44,7 +44,7 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
     // A user callback inside another one is an error, and must leave the lock unchanged.
     EXPECT_EQ(system->enterUserCallback(false), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
-    EXPECT_EQ(onAnotherThread(
+    EXPECT_EQ(callOnAnotherThread(
                   [&]
                   {
                       const ZIRK_RESULT result = system->enterUserCallback(false);
@@ -59,22 +59,22 @@ TEST(SystemLocks, FileCallbacksGetTheLockDuringContinuousUpdates)
 {
     OfflineEngine engine;
     SystemI *system = implementationOf(engine);
-    const auto work = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    const auto sleepInUpdate = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     { return ZIRK_OS_Time_Sleep(5); };
-    ASSERT_EQ(engine->setCallback(work, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    ASSERT_EQ(engine->setCallback(sleepInUpdate, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
     std::atomic<bool> isOver = false;
-    std::thread disk(
+    std::thread fileThread(
         [&]
         {
             const FileCallbackScope scope(system);
-            int playing = 0, heard = 0;
+            int channels = 0, realChannels = 0;
             for (int i = 0; i < 5; ++i)
-                EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+                EXPECT_EQ(engine->getChannelsPlaying(&channels, &realChannels), ZIRK_OK);
             isOver = true;
         });
     while (!isOver)
         EXPECT_EQ(engine->update(), ZIRK_OK);
-    disk.join();
+    fileThread.join();
 }
 
 TEST(SystemLocks, ReleasingGeometryInACallbackRunsNoUpdate)
@@ -83,10 +83,10 @@ TEST(SystemLocks, ReleasingGeometryInACallbackRunsNoUpdate)
     SystemI *system = implementationOf(engine);
     ZIRK::Geometry *walls = nullptr;
     ASSERT_EQ(engine->createGeometry(1, 3, &walls), ZIRK_OK);
-    const uint32_t updates = system->mUpdateCount;
+    const uint32_t updatesBefore = system->mUpdateCount;
     ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
     EXPECT_EQ(walls->release(), ZIRK_OK);
-    EXPECT_EQ(system->mUpdateCount, updates);
+    EXPECT_EQ(system->mUpdateCount, updatesBefore);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
 }
 
@@ -100,7 +100,7 @@ TEST(SystemLocks, AThreadThatLocksTheMixerCountsAsTheMixerThread)
     EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
     EXPECT_EQ(checkThread(), ZIRK_OK);
-    EXPECT_EQ(onAnotherThread(checkThread), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(callOnAnotherThread(checkThread), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
     EXPECT_EQ(checkThread(), ZIRK_ERR_WRONG_THREAD);
 }
@@ -121,7 +121,7 @@ TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
         EXPECT_EQ(engine->setCallback(lockMixerBriefly, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 48000))));
         std::atomic<bool> isLocked = false;
-        std::thread other(
+        std::thread lockingThread(
             [&]
             {
                 EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
@@ -133,7 +133,7 @@ TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
         while (!isLocked)
             std::this_thread::yield();
         engine.renderBlocks(2);
-        other.join();
+        lockingThread.join();
     }
 }
 
@@ -142,21 +142,21 @@ TEST(SystemLocks, ManyStartsDoNotWaitForTheMixer)
 {
     OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 48000)));
-    std::atomic<bool> isMixing = false, haveStarted = false;
+    std::atomic<bool> isMixing = false, haveAllStarted = false;
     std::thread mixer(
         [&]
         {
-            const SystemCrit graph(implementationOf(engine), CRIT_DSP_GRAPH);
+            const SystemCrit graphLock(implementationOf(engine), CRIT_DSP_GRAPH);
             isMixing = true;
-            for (int ms = 0; ms < 5000 && !haveStarted; ++ms)
+            for (int ms = 0; ms < 5000 && !haveAllStarted; ++ms)
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            EXPECT_TRUE(haveStarted);
+            EXPECT_TRUE(haveAllStarted);
         });
     while (!isMixing)
         std::this_thread::yield();
     for (int i = 0; i < 20; ++i)
         engine.play(sound);
-    haveStarted = true;
+    haveAllStarted = true;
     mixer.join();
     EXPECT_EQ(peak(engine.renderBlocks(4).left()), 0); // there is no voice for any sound
 }
@@ -181,8 +181,8 @@ ZIRK::Sound *openInBackground(ZIRK::System *system)
 // The background thread that has opened the sound may still be about to report it.
 TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
 {
-    static int released;
-    released = 0;
+    static int releasedCount;
+    releasedCount = 0;
     OfflineEngine engine;
     for (int i = 0; i < 20; ++i)
     {
@@ -196,57 +196,58 @@ TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
             while (state == ZIRK_OPENSTATE_LOADING)
                 sound->getOpenState(&state, nullptr, nullptr, nullptr);
-            released += sound->release() == ZIRK_OK;
+            releasedCount += sound->release() == ZIRK_OK;
             return ZIRK_OK;
         };
         EXPECT_EQ(channel->setCallback(onEnd), ZIRK_OK);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
     }
-    EXPECT_EQ(released, 20);
+    EXPECT_EQ(releasedCount, 20);
 }
 
 TEST(SystemLocks, AnotherThreadMayReleaseASoundDuringAnErrorCallback)
 {
-    static ZIRK::Sound *other;
-    static ZIRK_RESULT released;
-    released = ZIRK_ERR_INTERNAL_FAULT;
+    static ZIRK::Sound *otherSound;
+    static ZIRK_RESULT releaseResult;
+    releaseResult = ZIRK_ERR_INTERNAL_FAULT;
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 100)));
-    other = openInBackground(engine.system());
+    otherSound = openInBackground(engine.system());
     const auto onError = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        released = onAnotherThread([] { return other->release(); });
+        releaseResult = callOnAnotherThread([] { return otherSound->release(); });
         return ZIRK_OK;
     };
     EXPECT_EQ(engine->setCallback(onError, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     EXPECT_EQ(sound->getLength(nullptr, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(released, ZIRK_OK);
+    EXPECT_EQ(releaseResult, ZIRK_OK);
 }
 
-std::vector<ZIRK_RESULT> gResults;
-ZIRK_RESULT endSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+std::vector<ZIRK_RESULT> gEndResults;
+ZIRK_RESULT closeAndReleaseSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
 {
-    gResults.insert(gResults.end(), {system->close(), system->release()});
+    gEndResults.insert(gEndResults.end(), {system->close(), system->release()});
     return ZIRK_OK;
 }
-ZIRK_RESULT endSystemWithChannel(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
-                                 ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
+ZIRK_RESULT closeAndReleaseSystemOfChannel(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
+                                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
 {
     ZIRK::System *system = nullptr;
     EXPECT_EQ(channel->getSystemObject(&system), ZIRK_OK);
-    return endSystem(system, 0, nullptr, nullptr, nullptr);
+    return closeAndReleaseSystem(system, 0, nullptr, nullptr, nullptr);
 }
 
 TEST(SystemLocks, NoCallbackMayCloseOrReleaseItsSystem)
 {
-    gResults.clear();
+    gEndResults.clear();
     OfflineEngine engine;
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 100))));
-    EXPECT_EQ(channel->setCallback(endSystemWithChannel), ZIRK_OK);
-    EXPECT_EQ(engine->setCallback(endSystem, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTUPDATE), ZIRK_OK);
+    EXPECT_EQ(channel->setCallback(closeAndReleaseSystemOfChannel), ZIRK_OK);
+    EXPECT_EQ(engine->setCallback(closeAndReleaseSystem, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTUPDATE),
+              ZIRK_OK);
     engine.renderBlocks(3);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(gResults, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
+    EXPECT_EQ(gEndResults, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
 }
 } // namespace

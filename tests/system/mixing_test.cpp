@@ -11,18 +11,18 @@
 
 namespace
 {
-constexpr int kBlock = 512;
+constexpr int kBlockFrames = 512;
 
-std::atomic<int> gRequests = 0; // calls of the host's memory functions
+std::atomic<int> gMemoryCalls = 0; // calls of the host's memory functions
 
-void *countAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
+void *countingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
-    ++gRequests;
+    ++gMemoryCalls;
     return malloc(size);
 }
-void countFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
+void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
-    ++gRequests;
+    ++gMemoryCalls;
     free(memory);
 }
 
@@ -34,44 +34,44 @@ public:
     {
         for (int i = 0; i < 4; ++i)
         {
-            EXPECT_EQ(mEngine->createChannelGroup("group", &mGroup[i]), ZIRK_OK);
+            EXPECT_EQ(mEngine->createChannelGroup("group", &mGroups[i]), ZIRK_OK);
             EXPECT_EQ(
-                mEngine->createDSPByType(i % 2 ? ZIRK_DSP_TYPE_LOWPASS_SIMPLE : ZIRK_DSP_TYPE_CHORUS, &mEffect[i]),
+                mEngine->createDSPByType(i % 2 ? ZIRK_DSP_TYPE_LOWPASS_SIMPLE : ZIRK_DSP_TYPE_CHORUS, &mEffects[i]),
                 ZIRK_OK);
-            EXPECT_EQ(mGroup[i]->addDSP(0, mEffect[i]), ZIRK_OK);
+            EXPECT_EQ(mGroups[i]->addDSP(0, mEffects[i]), ZIRK_OK);
         }
-        mLoop = mEngine.sound(mono(sine(440, 44100, 4000, 0.1f)), 44100, ZIRK_LOOP_NORMAL | ZIRK_3D);
-        mShot = mEngine.sound(stereo(sine(880, 48000, 1000, 0.1f), sine(220, 48000, 1000, 0.1f)));
+        mLoopingSound = mEngine.sound(mono(sine(440, 44100, 4000, 0.1f)), 44100, ZIRK_LOOP_NORMAL | ZIRK_3D);
+        mShortSound = mEngine.sound(stereo(sine(880, 48000, 1000, 0.1f), sine(220, 48000, 1000, 0.1f)));
         for (int i = 0; i < 8; ++i)
-            EXPECT_EQ(mEngine->playSound(mLoop, mGroup[i % 4], false, &mChannel[i]), ZIRK_OK);
+            EXPECT_EQ(mEngine->playSound(mLoopingSound, mGroups[i % 4], false, &mChannels[i]), ZIRK_OK);
     }
     ~Scene()
     {
         for (int i = 0; i < 4; ++i)
         {
-            EXPECT_EQ(mGroup[i]->removeDSP(mEffect[i]), ZIRK_OK);
-            EXPECT_EQ(mEffect[i]->release(), ZIRK_OK);
-            EXPECT_EQ(mGroup[i]->release(), ZIRK_OK);
+            EXPECT_EQ(mGroups[i]->removeDSP(mEffects[i]), ZIRK_OK);
+            EXPECT_EQ(mEffects[i]->release(), ZIRK_OK);
+            EXPECT_EQ(mGroups[i]->release(), ZIRK_OK);
         }
     }
 
     Signal render(int blocks)
     {
         Signal all;
-        all.samples.reserve(size_t(blocks) * kBlock * 2);
-        for (int i = 0; i < blocks; ++i, ++mBlock)
+        all.samples.reserve(size_t(blocks) * kBlockFrames * 2);
+        for (int i = 0; i < blocks; ++i, ++mBlockIndex)
         {
-            const float angle = 0.1f * float(mBlock);
+            const float angle = 0.1f * float(mBlockIndex);
             for (int c = 0; c < 8; ++c)
             {
                 const ZIRK_VECTOR position = {5 * std::sin(angle + float(c)), 0, 5 * std::cos(angle + float(c))};
-                EXPECT_EQ(mChannel[c]->set3DAttributes(&position, nullptr), ZIRK_OK);
-                EXPECT_EQ(mChannel[c]->setVolume(0.5f + 0.4f * std::sin(angle)), ZIRK_OK);
+                EXPECT_EQ(mChannels[c]->set3DAttributes(&position, nullptr), ZIRK_OK);
+                EXPECT_EQ(mChannels[c]->setVolume(0.5f + 0.4f * std::sin(angle)), ZIRK_OK);
             }
             ZIRK::Channel *shot = nullptr;
-            if (mBlock % 3 == 0)
+            if (mBlockIndex % 3 == 0)
             {
-                EXPECT_EQ(mEngine->playSound(mShot, mGroup[mBlock % 4], false, &shot), ZIRK_OK);
+                EXPECT_EQ(mEngine->playSound(mShortSound, mGroups[mBlockIndex % 4], false, &shot), ZIRK_OK);
             }
             const Signal block = mEngine.renderBlocks(1);
             all.samples.insert(all.samples.end(), block.samples.begin(), block.samples.end());
@@ -82,24 +82,24 @@ public:
 private:
     // Fewer voices than sounds, so that channels become virtual and real again.
     OfflineEngine mEngine{{.softwareChannels = 5}};
-    ZIRK::ChannelGroup *mGroup[4] = {};
-    ZIRK::DSP *mEffect[4] = {};
-    ZIRK::Sound *mLoop = nullptr, *mShot = nullptr;
-    ZIRK::Channel *mChannel[8] = {};
-    int mBlock = 0;
+    ZIRK::ChannelGroup *mGroups[4] = {};
+    ZIRK::DSP *mEffects[4] = {};
+    ZIRK::Sound *mLoopingSound = nullptr, *mShortSound = nullptr;
+    ZIRK::Channel *mChannels[8] = {};
+    int mBlockIndex = 0;
 };
 } // namespace
 
 TEST(Mixing, AllocatesNothingAfterTheFirstBlocks)
 {
-    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, countAlloc, nullptr, countFree, ~0u), ZIRK_OK);
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, countingAlloc, nullptr, countingFree, ~0u), ZIRK_OK);
     {
         Scene scene;
         scene.render(100);
-        const int before = gRequests;
-        EXPECT_GT(before, 0);
+        const int callsBefore = gMemoryCalls;
+        EXPECT_GT(callsBefore, 0);
         scene.render(400);
-        EXPECT_EQ(gRequests - before, 0);
+        EXPECT_EQ(gMemoryCalls - callsBefore, 0);
     }
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
@@ -110,9 +110,9 @@ TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
     const std::vector<float> expected = play();
     EXPECT_GT(rms(expected), 0.001f);
     std::atomic<bool> done = false;
-    std::vector<std::thread> busy;
+    std::vector<std::thread> busyThreads;
     for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
-        busy.emplace_back(
+        busyThreads.emplace_back(
             [&]
             {
                 while (!done)
@@ -120,34 +120,35 @@ TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
             });
     const std::vector<float> onABusyMachine = play();
     done = true;
-    for (std::thread &thread : busy)
+    for (std::thread &thread : busyThreads)
         thread.join();
     ASSERT_EQ(onABusyMachine.size(), expected.size());
     EXPECT_EQ(std::memcmp(onABusyMachine.data(), expected.data(), expected.size() * sizeof(float)), 0);
 }
 
-TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
+TEST(Mixing, StartsASoundAtItsVolumeAndChangesLevelsWithoutAClick)
 {
     OfflineEngine engine;
-    ZIRK::Sound *sound = engine.sound(stereo(constant(1.0f, 20 * kBlock), constant(1.0f, 20 * kBlock)));
+    ZIRK::Sound *sound = engine.sound(stereo(constant(1.0f, 20 * kBlockFrames), constant(1.0f, 20 * kBlockFrames)));
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setVolume(0.25f), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     const Samples start = engine.renderBlocks(2).left();
-    size_t first = 0;
-    while (first < start.size() && start[first] == 0.0f)
-        ++first;
-    ASSERT_LT(first, start.size());
-    EXPECT_EQ(Samples(start.begin() + first, start.end()), constant(0.25f, int(start.size() - first)));
+    size_t firstAudibleFrame = 0;
+    while (firstAudibleFrame < start.size() && start[firstAudibleFrame] == 0.0f)
+        ++firstAudibleFrame;
+    ASSERT_LT(firstAudibleFrame, start.size());
+    EXPECT_EQ(Samples(start.begin() + firstAudibleFrame, start.end()),
+              constant(0.25f, int(start.size() - firstAudibleFrame)));
 
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(channel->getChannelGroup(&group), ZIRK_OK);
     struct Case
     {
         std::function<ZIRK_RESULT()> change;
-        float left;
+        float expectedLeft;
     };
-    float last = 0.25f;
+    float previousSample = 0.25f;
     for (const Case &c : {Case{[=] { return channel->setVolume(1.0f); }, 1.0f},
                           {[=] { return channel->setPan(0.5f); }, 0.5f}, // pan with equal power
                           {[=] { return channel->setPan(-1.0f); }, 1.0f},
@@ -158,15 +159,15 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
         const Samples out = engine.renderBlocks(2).left();
         for (const float sample : out)
         {
-            ASSERT_LE(std::abs(sample - last), 1.0f / 64 + 1e-6f);
-            last = sample;
+            ASSERT_LE(std::abs(sample - previousSample), 1.0f / 64 + 1e-6f);
+            previousSample = sample;
         }
-        EXPECT_NEAR(last, c.left, 1e-6f);
+        EXPECT_NEAR(previousSample, c.expectedLeft, 1e-6f);
     }
 }
 
 // A constant tone shows the gains themselves. No sample may jump, also not at the border of two blocks.
-TEST(Mixing, MovesASourceWithoutSteps)
+TEST(Mixing, MovesASoundWithoutStepsInItsLevel)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 4800)), 48000, ZIRK_LOOP_NORMAL | ZIRK_3D);

@@ -114,20 +114,20 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
 // The end callback of a stolen channel may start another sound, in the very channel that was meant for the new one.
 ZIRK::Sound *gNextSound;
 ZIRK::System *gSystem;
-int gEnds;
+int gEndCount;
 ZIRK_RESULT playOnFirstEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                            void *, void *)
 {
-    const bool first = type == ZIRK_CHANNELCONTROL_CALLBACK_END && gEnds++ == 0;
-    return first ? gSystem->playSound(gNextSound, nullptr, false, nullptr) : ZIRK_OK;
+    const bool isFirstEnd = type == ZIRK_CHANNELCONTROL_CALLBACK_END && gEndCount++ == 0;
+    return isFirstEnd ? gSystem->playSound(gNextSound, nullptr, false, nullptr) : ZIRK_OK;
 }
 
-TEST(Playing, AnEndCallbackMayPlayOnTheStolenChannel)
+TEST(Playing, AnEndCallbackMayPlayASoundOnTheStolenChannel)
 {
     OfflineEngine engine({.maxChannels = 1});
     gSystem = engine.system();
     gNextSound = engine.sound(mono(silence(48000)));
-    gEnds = 0;
+    gEndCount = 0;
     ZIRK::Channel *first = engine.play(gNextSound);
     EXPECT_EQ(first->setCallback(playOnFirstEnd), ZIRK_OK);
     ZIRK::Channel *second = engine.play(gNextSound);
@@ -140,7 +140,7 @@ TEST(Playing, AnEndCallbackMayPlayOnTheStolenChannel)
     EXPECT_EQ(playing, 0);
 }
 
-TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
+TEST(Playing, AFullSoundGroupRefusesASoundOrMutesOrStealsTheQuietest)
 {
     OfflineEngine engine;
     ZIRK::SoundGroup *group = nullptr;
@@ -158,11 +158,11 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &refused), ZIRK_ERR_GROUP_FULL);
 
     EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    const float before = rms(engine.renderBlocks(1).left());
+    const float levelBefore = rms(engine.renderBlocks(1).left());
     ZIRK::Channel *muted = engine.playPaused(sound);
     EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // the loudest sounds keep playing
     EXPECT_EQ(muted->setPaused(false), ZIRK_OK);
-    EXPECT_NEAR(rms(engine.renderBlocks(2).left()), before, 1e-6f);
+    EXPECT_NEAR(rms(engine.renderBlocks(2).left()), levelBefore, 1e-6f);
     EXPECT_EQ(quiet->stop(), ZIRK_OK); // makes room in the sound group
     engine.renderBlocks(2);
     const float loudAndMuted = 0.5f * (1 + 0.125f) * std::sqrt(0.5f); // a mono sound reaches each side at -3 dB
@@ -178,7 +178,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
 // A sound that has ended must free its place immediately, not only with the next update.
 TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
 {
-    constexpr int kBlock = 512;
+    constexpr int kBlockFrames = 512;
     for (const ZIRK_SOUNDGROUP_BEHAVIOR behavior :
          {ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_SOUNDGROUP_BEHAVIOR_MUTE, ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST})
     {
@@ -195,14 +195,14 @@ TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
         engine.play(step);
         engine.renderBlocks(2);
         engine.play(step);
-        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.75f, kBlock)) << behavior;
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.75f, kBlockFrames)) << behavior;
     }
 }
 
 // A closed hi-hat is planned, and ends the open one only when it starts.
 TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 {
-    constexpr int kBlock = 512, kWait = 8 * kBlock;
+    constexpr int kBlockFrames = 512, kDelayFrames = 8 * kBlockFrames;
     OfflineEngine engine;
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->createSoundGroup("hi-hats", &group), ZIRK_OK);
@@ -215,35 +215,35 @@ TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
     engine.play(open);
     ZIRK::Channel *next = engine.playPaused(closed);
     EXPECT_EQ(next->setPriority(0), ZIRK_OK);
-    EXPECT_EQ(next->setDelay(kWait, 0), ZIRK_OK);
+    EXPECT_EQ(next->setDelay(kDelayFrames, 0), ZIRK_OK);
     EXPECT_EQ(next->setPaused(false), ZIRK_OK);
-    EXPECT_EQ(engine.renderBlocks(kWait / kBlock).left(), constant(0.5f, kWait));
+    EXPECT_EQ(engine.renderBlocks(kDelayFrames / kBlockFrames).left(), constant(0.5f, kDelayFrames));
     engine.renderBlocks(2);
-    EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlock));
+    EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlockFrames));
 }
 
 // One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
 TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
 {
     using GroupChange = void (*)(ZIRK::SoundGroup *);
-    const GroupChange limit = [](ZIRK::SoundGroup *group)
+    const GroupChange allowOneSound = [](ZIRK::SoundGroup *group)
     {
         group->setMaxAudible(1);
         group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
     };
-    const GroupChange quiet = [](ZIRK::SoundGroup *group) { group->setVolume(0.25f); };
+    const GroupChange lowerVolume = [](ZIRK::SoundGroup *group) { group->setVolume(0.25f); };
     const struct
     {
         const char *name;
-        GroupChange before; // before the second channel plays
-        GroupChange after;
-        float level;
+        GroupChange firstChange; // before the second channel plays
+        GroupChange secondChange;
+        float expectedLevel;
     } cases[] = {
-        {"a volume", [](ZIRK::SoundGroup *) {}, quiet, 0.5f},
-        {"no group any more", quiet, [](ZIRK::SoundGroup *group) { group->release(); }, 2},
-        {"a limit", [](ZIRK::SoundGroup *) {}, limit, 1},
-        {"no limit any more", limit, [](ZIRK::SoundGroup *group) { group->setMaxAudible(-1); }, 2},
-        {"another behavior", limit,
+        {"a volume", [](ZIRK::SoundGroup *) {}, lowerVolume, 0.5f},
+        {"no group any more", lowerVolume, [](ZIRK::SoundGroup *group) { group->release(); }, 2},
+        {"a limit", [](ZIRK::SoundGroup *) {}, allowOneSound, 1},
+        {"no limit any more", allowOneSound, [](ZIRK::SoundGroup *group) { group->setMaxAudible(-1); }, 2},
+        {"another behavior", allowOneSound,
          [](ZIRK::SoundGroup *group) { group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_FAIL); }, 2},
     };
     for (const auto &c : cases)
@@ -255,12 +255,12 @@ TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
         ZIRK::Sound *sound = engine.sound(stereo(constant(1, 48000), constant(1, 48000)));
         sound->setSoundGroup(group);
         engine.play(sound);
-        c.before(group);
+        c.firstChange(group);
         ZIRK::Channel *waiting = engine.playPaused(sound);
         engine.renderBlocks(2);
-        c.after(group);
+        c.secondChange(group);
         waiting->setPaused(false);
-        EXPECT_EQ(engine.renderBlocks(3).left().back(), c.level);
+        EXPECT_EQ(engine.renderBlocks(3).left().back(), c.expectedLevel);
     }
 }
 
@@ -307,30 +307,30 @@ TEST(Playing, APlayedMixerUnitPlaysItsInputs)
 struct EndRecorder
 {
     std::vector<std::pair<void *, ZIRK::Sound *>> ends;
-    int depth = 0;
+    int runningCallbacks = 0;
     std::function<void()> onNextCallback;
 } gRecorder;
 ZIRK_RESULT recordEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                       void *, void *)
 {
-    EXPECT_EQ(gRecorder.depth++, 0);
+    EXPECT_EQ(gRecorder.runningCallbacks++, 0);
     ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(control);
-    void *name = nullptr;
+    void *userData = nullptr;
     ZIRK::Sound *sound = nullptr;
-    EXPECT_EQ(channel->getUserData(&name), ZIRK_OK);
+    EXPECT_EQ(channel->getUserData(&userData), ZIRK_OK);
     EXPECT_EQ(channel->getCurrentSound(&sound), ZIRK_OK);
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_END)
-        gRecorder.ends.emplace_back(name, sound);
+        gRecorder.ends.emplace_back(userData, sound);
     if (const auto action = std::exchange(gRecorder.onNextCallback, nullptr))
         action();
-    --gRecorder.depth;
+    --gRecorder.runningCallbacks;
     return ZIRK_OK;
 }
 
 TEST(Playing, EndsCausedByACallbackAreReported)
 {
     OfflineEngine engine({.maxChannels = 4});
-    ZIRK::Sound *sounds[4] = {}, *next = engine.sound(mono(silence(48000)));
+    ZIRK::Sound *sounds[4] = {}, *otherSound = engine.sound(mono(silence(48000)));
     ZIRK::Channel *channels[4] = {};
     for (int i = 0; i < 4; ++i)
         sounds[i] = engine.sound(mono(silence(48000)));
@@ -346,7 +346,7 @@ TEST(Playing, EndsCausedByACallbackAreReported)
         for (int i = 0; i < 4; ++i)
             play(i);
     };
-    const auto expectAll = [&](const char *what)
+    const auto expectAllEnds = [&](const char *what)
     {
         std::sort(gRecorder.ends.begin(), gRecorder.ends.end());
         ASSERT_EQ(gRecorder.ends.size(), 4u) << what;
@@ -361,50 +361,50 @@ TEST(Playing, EndsCausedByACallbackAreReported)
             EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
     };
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
-    expectAll("stopped");
+    expectAllEnds("stopped");
 
     for (int i = 0; i < 3; ++i)
-        engine.play(next);
+        engine.play(otherSound);
     gRecorder = {};
     play(0);
     gRecorder.onNextCallback = [&]
     {
         for (int i = 1; i < 4; ++i) // each start steals the channel of the last one
             play(i);
-        engine.play(next);
+        engine.play(otherSound);
     };
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
-    expectAll("stolen");
+    expectAllEnds("stolen");
     int playing = 0;
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
     EXPECT_EQ(playing, 4);
-    ZIRK::ChannelGroup *all = nullptr;
-    EXPECT_EQ(engine->getMasterChannelGroup(&all), ZIRK_OK);
-    EXPECT_EQ(all->stop(), ZIRK_OK);
+    ZIRK::ChannelGroup *masterGroup = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&masterGroup), ZIRK_OK);
+    EXPECT_EQ(masterGroup->stop(), ZIRK_OK);
 
     // Each end callback stops the next channel. The calls must not nest without limit: the last end is reported in an
     // update.
     playAll();
-    int last = 0;
+    int lastStopped = 0;
     std::function<void()> stopNext = [&]
     {
-        EXPECT_EQ(channels[++last]->stop(), ZIRK_OK);
-        if (last < 3)
+        EXPECT_EQ(channels[++lastStopped]->stop(), ZIRK_OK);
+        if (lastStopped < 3)
             gRecorder.onNextCallback = stopNext;
     };
     gRecorder.onNextCallback = stopNext;
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
     EXPECT_EQ(gRecorder.ends.size(), 2u);
     engine.renderBlocks(2);
-    expectAll("one by one");
+    expectAllEnds("one by one");
 }
 
 TEST(Playing, AHandleFromBeforeACloseStaysInvalid)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
-    ZIRK::Channel *before = nullptr;
-    for (int life = 0; life < 3; ++life)
+    ZIRK::Channel *previousChannel = nullptr;
+    for (int run = 0; run < 3; ++run)
     {
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -412,10 +412,10 @@ TEST(Playing, AHandleFromBeforeACloseStaysInvalid)
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
         EXPECT_EQ(system->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
-        EXPECT_TRUE(!before || before->stop() == ZIRK_ERR_BAD_HANDLE);
+        EXPECT_TRUE(!previousChannel || previousChannel->stop() == ZIRK_ERR_BAD_HANDLE);
         EXPECT_TRUE(isPlaying(channel));
-        before = channel;
-        if (life == 1) // the next system takes the same entry in the process's table
+        previousChannel = channel;
+        if (run == 1) // the next system takes the same entry in the process's table
         {
             EXPECT_EQ(system->release(), ZIRK_OK);
             ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
