@@ -1,5 +1,5 @@
-// How outputs and devices are chosen, refused, lost and found again. The output is a plugin with devices that the test
-// controls.
+// Tests how the engine chooses its output and device, and what happens when a device fails, disappears or appears. The
+// output is a plugin that the test controls.
 #include "runtime/os.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -13,6 +13,7 @@
 
 namespace
 {
+// What the callbacks of the output return, and what the engine has done with the output.
 struct ScriptedOutput
 {
     int rate = 48000;
@@ -24,11 +25,11 @@ struct ScriptedOutput
     ZIRK_RESULT portResult = ZIRK_OK;
     ZIRK_RESULT stopResult = ZIRK_OK;
     ZIRK_RESULT updateResult = ZIRK_OK;
-    std::vector<int> driverGuids = {1, 2}; // their GUIDs
-    int busyDriver = -1;                   // the driver that another program uses
+    std::vector<int> driverGuids = {1, 2}; // one for each device; the engine calls devices "drivers"
+    int busyDriver = -1;                   // index of the driver that another program uses; -1: none
     int playingDriver = -1;                // index of the driver that plays; -1: none
-    int startCount = 0;
-    int openCount = 0; // calls of init minus those of close
+    int startCount = 0;                    // number of successful calls of init
+    int openCount = 0;                     // calls of init minus those of close
     ZIRK_OUTPUT_STATE *state = nullptr;
 };
 ScriptedOutput gOutput;
@@ -49,7 +50,7 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, Z
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
-    state->plugindata = gOutput.state = state; // still set after close
+    state->plugindata = gOutput.state = state; // not reset by close()
     ++gOutput.openCount;
     if (gOutput.initResult != ZIRK_OK)
         return gOutput.initResult;
@@ -115,7 +116,7 @@ protected:
         EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // A change of the device list takes effect when there was no other change for a second.
+    // Replaces the list of devices, and waits until the engine uses it: one second after the last change.
     void changeDevices(std::vector<int> drivers)
     {
         gOutput.driverGuids = drivers;
@@ -128,7 +129,7 @@ protected:
     unsigned int mOutputHandle = 0;
 };
 
-// For example, a headset is being plugged in, or a console wakes up before its audio device.
+// For example, a restart fails because a headset is being plugged in, or a console wakes up before its audio device.
 TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
 {
     const LogCapture log;
@@ -209,7 +210,7 @@ TEST_F(Driver, InitRefusesInvalidValuesOfTheOutputAndCanBeRepeated)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
-// An output plugin needs no callback but `init`.
+// The only callback that an output plugin needs is `init`.
 TEST_F(Driver, AnOutputWithoutAListOfDriversCanReplaceThePlayingOutput)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -268,7 +269,7 @@ TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
     EXPECT_EQ(gOutput.playingDriver, -1);
 }
 
-// For example an output that writes a file to a full disk.
+// For example, the output writes a file, and the disk is full.
 TEST_F(Driver, UpdateStillFreesUnitsWhenTheOutputFails)
 {
     const LogCapture quiet;
@@ -301,7 +302,7 @@ TEST_F(Driver, UpdateStillFreesUnitsWhenTheOutputFails)
 
 TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
 {
-    for (const int channels : {2, 6}) // the mixer gets the speakers of each device
+    for (const int channels : {2, 6}) // the mixer uses the speaker mode of the device
     {
         gOutput.channels = channels;
         gOutput.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
@@ -321,7 +322,7 @@ TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
 TEST_F(Driver, InitFailsIfABlockDoesNotFitIntoMemory)
 {
     ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_RAW, 16), ZIRK_OK);
-    ASSERT_EQ(mSystem->setDSPBufferSize(1 << 28, 2), ZIRK_OK); // 2^32 samples a block
+    ASSERT_EQ(mSystem->setDSPBufferSize(1 << 28, 2), ZIRK_OK); // 2^32 samples in each block
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_NO_MEMORY);
 }
 
@@ -358,13 +359,13 @@ TEST_F(Driver, PlaybackStaysOnItsDeviceAndResumesWhenANewDeviceAppears)
     EXPECT_EQ(gOutput.playingDriver, 1);
 
     const int startCountBefore = gOutput.startCount;
-    changeDevices({7, 1, 2}); // the device that plays has moved in the list, and must play on
+    changeDevices({7, 1, 2}); // the playing device has another index now, and must continue to play
     int driver = -1;
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 2);
     EXPECT_EQ(gOutput.startCount, startCountBefore);
 
-    changeDevices({7, 1}); // the device that played is gone, and the first one takes over
+    changeDevices({7, 1}); // the playing device has disappeared, so the first device must play
     EXPECT_EQ(gOutput.playingDriver, 0);
     changeDevices({});
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_NOSOUND);
@@ -411,7 +412,7 @@ TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
     EXPECT_EQ(mSystem->detachChannelGroupFromPort(group), ZIRK_OK);
 }
 
-// After a restart of the device the speakers are at their default positions again.
+// A restart of the output resets the positions of the speakers to their defaults.
 TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
 {
     static ZIRK_OUTPUT_STATE *outputState;
@@ -461,7 +462,7 @@ TEST(DriverFormat, TheMixIsConvertedToTheRateAndSpeakersOfTheDevice)
     engine.renderBlocks(4);
     const Signal out = engine.renderBlocks(20);
     EXPECT_EQ(out.channels, 2);
-    // One period of 441 Hz is 100 samples at 44.1 kHz: the signal repeats itself there, and nowhere else near.
+    // One period of 441 Hz is 100 samples at 44.1 kHz: the signal repeats after 100 samples, but not after 95.
     const Samples left = out.left();
     const Samples firstFrames(left.begin(), left.begin() + 5000);
     EXPECT_LT(difference(firstFrames, Samples(left.begin() + 100, left.begin() + 5100)), 0.01f);
@@ -477,7 +478,8 @@ TEST_F(Driver, AnUnknownOutputIsRefusedAndThePreviousOutputContinues)
     EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(gOutput.playingDriver, 0);
     EXPECT_EQ(gOutput.startCount, 1);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK); // an output that plays already isn't started again
+    // This output already plays, so it must not start again.
+    EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     EXPECT_EQ(gOutput.startCount, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(gOutput.playingDriver, -1);

@@ -1,4 +1,5 @@
-// The whole way of a sound, as a host uses the engine: a WAV file from disk plays on a channel into another WAV file.
+// Plays a sound in the way a host does: loads a WAV file, plays it on a channel, and writes the mix to another WAV
+// file.
 #include "support/wav_file.h"
 #include "zirk.hpp"
 
@@ -37,7 +38,7 @@ protected:
         for (int i = 0; i < blocks; ++i)
             ASSERT_EQ(mSystem->update(), ZIRK_OK);
     }
-    // Ends the system, which completes the file.
+    // Releases the system, which completes the output file, and reads that file.
     WavFile finishAndReadOutput()
     {
         EXPECT_EQ(mSystem->release(), ZIRK_OK);
@@ -66,7 +67,7 @@ TEST_F(FirstSound, WritesSilenceWithTheRightLengthAndHeader)
 
 TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
 {
-    // 16-bit values must come back unchanged: the mixer neither scales nor shifts them.
+    // The output file must contain the same 16-bit values as the input file.
     Samples left, right;
     for (int i = 0; i < 3000; ++i)
     {
@@ -97,7 +98,7 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
 }
 } // namespace
 
-// A file is written many times faster than real time. Streams must keep up with that.
+// The engine writes a file many times faster than real time. The stream must still deliver all its frames in time.
 TEST_F(FirstSound, AStreamHasNoGapsWhenAFileIsWritten)
 {
     Samples samples;

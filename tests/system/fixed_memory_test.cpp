@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// As on consoles: the engine takes all its memory from that block.
+// Games on consoles do this. The engine takes all its memory from the block, and gives it back when it is released.
 TEST(FixedMemory, AnEngineWorksInAFixedBlockOfMemory)
 {
     constexpr int kSize = 16 << 20;

@@ -1,4 +1,5 @@
-// Systems are created, initialised, closed and released, in any order that a host may try and with failures on the way.
+// Tests how systems are created, initialised, closed and released: in every order that a host may try, from several
+// threads, and with errors in between.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wait_until.h"
@@ -165,7 +166,7 @@ TEST(SystemLife, AFileThatCannotBeWrittenIsTheOnlyLoggedError)
     char name[] = "/missing/sound.wav";
     EXPECT_NE(system->init(16, ZIRK_INIT_NORMAL, name), ZIRK_OK);
     EXPECT_TRUE(log.contains(name)) << log.text();
-    EXPECT_FALSE(log.contains("blocking")) << log.text();
+    EXPECT_FALSE(log.contains("blocking")) << log.text(); // a warning about calls that callbacks must not make
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
@@ -240,7 +241,7 @@ TEST(SystemLife, ASystemMayCloseWhileOtherThreadsCallIt)
     EXPECT_EQ(otherSystem->release(), ZIRK_OK);
 }
 
-// For example the options menu of a game restarts the engine while other threads use it.
+// For example, the options menu of a game restarts the engine while other threads use it.
 TEST(SystemLife, ASystemMayInitialiseAgainWhileOtherThreadsCallIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -283,11 +284,11 @@ TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
     EXPECT_EQ(memoryInUse(), bytesBefore);
 }
 
-// The host's heap. It refuses one request for memory, or that request and all later ones, and counts the blocks that
-// are not freed.
+// The memory functions of a host. After `gRequestsUntilFailure` successful requests for memory, one request fails. If
+// `gFailsLaterRequests` is set, all later requests fail, too.
 std::atomic<int> gRequestsUntilFailure;
 std::atomic<bool> gFailsLaterRequests;
-std::atomic<int> gBlocksInUse;
+std::atomic<int> gBlocksInUse; // number of memory blocks that are not freed yet
 
 void *failingAlloc(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -303,8 +304,8 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
     std::free(memory);
 }
 
-// Creates a system again and again, each time with another request for memory that fails. Returns the number of
-// requests.
+// Creates many systems: for the first one, the first request for memory fails, for the second one the second request,
+// and so on until no request fails. Returns the number of requests.
 int failAtEachRequest(bool failsLaterRequests)
 {
     int failingRequest = 0;
@@ -333,7 +334,7 @@ int failAtEachRequest(bool failsLaterRequests)
             EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : retryResult);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
-        // A search for devices may end later, on a thread of its own.
+        // A thread that searches for devices may free its memory a little later.
         EXPECT_TRUE(waitUntil([] { return gBlocksInUse == 0; }));
         if (testing::Test::HasFailure())
             break;

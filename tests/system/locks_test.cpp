@@ -1,4 +1,4 @@
-// Which threads may call what while the engine works, and which calls wait.
+// Tests which functions a thread may call during callbacks and while the mixer is locked, and which calls wait.
 #include "support/offline_engine.h"
 #include "system/systemi.h"
 
@@ -28,7 +28,7 @@ TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
     SystemI *system = implementationOf(engine);
     ZIRK::Reverb3D *zone = nullptr;
     ASSERT_EQ(engine->createReverb3D(&zone), ZIRK_OK);
-    ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK);
+    ASSERT_EQ(system->enterUserCallback(true), ZIRK_OK); // true: a callback that must not wait
     ZIRK_CPU_USAGE usage = {};
     int channels = 0, realChannels = 0;
     EXPECT_EQ(engine->getCPUUsage(&usage), ZIRK_OK);
@@ -111,8 +111,8 @@ ZIRK_RESULT lockMixerBriefly(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, voi
     return system->unlockDSP();
 }
 
-// If the output mixes during the update, the main thread is the mixer thread. Otherwise the main thread also tries to
-// lock the mixer.
+// One thread locks the mixer and changes a channel, while the main thread is in an update. The two threads must not
+// wait for each other forever. In an update, the main thread either mixes itself, or tries to lock the mixer.
 TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
 {
     for (const bool isRealTime : {false, true})
@@ -137,7 +137,8 @@ TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
     }
 }
 
-// Each start steals the only channel. A sound that the mixer has never seen must not wait for the mixer to remove it.
+// Each new sound steals the only channel. If the mixer has not played the old sound yet, playSound() must not wait for
+// the mixer.
 TEST(SystemLocks, ManyStartsDoNotWaitForTheMixer)
 {
     OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
@@ -178,7 +179,7 @@ ZIRK::Sound *openInBackground(ZIRK::System *system)
     return sound;
 }
 
-// The background thread that has opened the sound may still be about to report it.
+// At this moment, the background thread that has opened the sound may not have called `nonblockcallback` yet.
 TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
 {
     static int releasedCount;
@@ -224,6 +225,7 @@ TEST(SystemLocks, AnotherThreadMayReleaseASoundDuringAnErrorCallback)
     EXPECT_EQ(releaseResult, ZIRK_OK);
 }
 
+// What close() and release() have returned in callbacks.
 std::vector<ZIRK_RESULT> gEndResults;
 ZIRK_RESULT closeAndReleaseSystem(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
 {

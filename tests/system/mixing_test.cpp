@@ -1,4 +1,5 @@
-// Rules for the mix as a whole, whatever plays.
+// Tests what must hold for every mix: it allocates no memory, the same calls give the same samples, and changes of
+// levels do not click.
 #include "support/offline_engine.h"
 #include "zirk.h"
 
@@ -104,6 +105,7 @@ TEST(Mixing, AllocatesNothingAfterTheFirstBlocks)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
+// The samples must not change when other threads use all processors.
 TEST(Mixing, GivesTheSameSamplesForTheSameCalls)
 {
     const auto play = [] { return Scene().render(60).samples; };
@@ -159,6 +161,7 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesLevelsWithoutAClick)
         const Samples out = engine.renderBlocks(2).left();
         for (const float sample : out)
         {
+            // A gain changes by at most 1, in a ramp of 64 frames.
             ASSERT_LE(std::abs(sample - previousSample), 1.0f / 64 + 1e-6f);
             previousSample = sample;
         }
@@ -166,7 +169,7 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesLevelsWithoutAClick)
     }
 }
 
-// A constant tone shows the gains themselves. No sample may jump, also not at the border of two blocks.
+// The sound has a constant level, so the output shows the gains. They must not jump, not even between two blocks.
 TEST(Mixing, MovesASoundWithoutStepsInItsLevel)
 {
     OfflineEngine engine;
@@ -186,5 +189,7 @@ TEST(Mixing, MovesASoundWithoutStepsInItsLevel)
     const float gain = 1.0f / 3; // rolloff at that distance
     for (const Samples &side : {out.left(), out.right()})
         for (size_t i = 1; i < side.size(); ++i)
+            // Each move turns the sound by 0.1 radians around the listener. This changes a gain by less than a tenth of
+            // `gain`, in a ramp of 64 frames. The factor 1.5 is a tolerance.
             ASSERT_LE(std::abs(side[i] - side[i - 1]), gain * 0.1f / 64 * 1.5f) << "frame " << i;
 }

@@ -1,4 +1,4 @@
-// Which sounds get a channel when there are more sounds than channels, and what each update does with them.
+// Tests how sounds start and end on channels, and which sound is stopped or muted when there are too many.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -71,7 +71,8 @@ TEST(Playing, AReusedChannelTakesTheAudibilityOfItsNewSound)
     engine.renderBlocks(1);
     EXPECT_EQ(quiet->stop(), ZIRK_OK);
     float audibility = 0;
-    EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK); // full sound groups choose by audibility
+    // A full sound group mutes or steals the sound with the lowest audibility.
+    EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK);
     EXPECT_EQ(audibility, 1);
 }
 
@@ -111,7 +112,8 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
     }
 }
 
-// The end callback of a stolen channel may start another sound, in the very channel that was meant for the new one.
+// The end callback of a stolen channel may start another sound. This sound may get the channel that the engine wanted
+// to use for the new sound.
 ZIRK::Sound *gNextSound;
 ZIRK::System *gSystem;
 int gEndCount;
@@ -160,7 +162,7 @@ TEST(Playing, AFullSoundGroupRefusesASoundOrMutesOrStealsTheQuietest)
     EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
     const float levelBefore = rms(engine.renderBlocks(1).left());
     ZIRK::Channel *muted = engine.playPaused(sound);
-    EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // the loudest sounds keep playing
+    EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // lower than the other two, so this sound is muted
     EXPECT_EQ(muted->setPaused(false), ZIRK_OK);
     EXPECT_NEAR(rms(engine.renderBlocks(2).left()), levelBefore, 1e-6f);
     EXPECT_EQ(quiet->stop(), ZIRK_OK); // makes room in the sound group
@@ -199,7 +201,7 @@ TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
     }
 }
 
-// A closed hi-hat is planned, and ends the open one only when it starts.
+// An open hi-hat plays, and a closed one has a delayed start. The open one must be heard until the closed one starts.
 TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 {
     constexpr int kBlockFrames = 512, kDelayFrames = 8 * kBlockFrames;
@@ -235,7 +237,7 @@ TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
     const struct
     {
         const char *name;
-        GroupChange firstChange; // before the second channel plays
+        GroupChange firstChange; // between the starts of the two channels
         GroupChange secondChange;
         float expectedLevel;
     } cases[] = {
@@ -302,13 +304,13 @@ TEST(Playing, APlayedMixerUnitPlaysItsInputs)
         EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// Records the end of each channel. In the callback, the user data and the sound of the channel must be available, also
-// when the end comes inside another callback.
+// Records the end of each channel. The end callback must be able to get the user data and the sound of the channel,
+// also if another callback has ended the channel.
 struct EndRecorder
 {
-    std::vector<std::pair<void *, ZIRK::Sound *>> ends;
+    std::vector<std::pair<void *, ZIRK::Sound *>> ends; // user data and sound of each ended channel
     int runningCallbacks = 0;
-    std::function<void()> onNextCallback;
+    std::function<void()> onNextCallback; // called once, in the next callback
 } gRecorder;
 ZIRK_RESULT recordEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                       void *, void *)
@@ -369,7 +371,7 @@ TEST(Playing, EndsCausedByACallbackAreReported)
     play(0);
     gRecorder.onNextCallback = [&]
     {
-        for (int i = 1; i < 4; ++i) // each start steals the channel of the last one
+        for (int i = 1; i < 4; ++i) // each start steals the channel of the previous sound
             play(i);
         engine.play(otherSound);
     };
@@ -382,8 +384,8 @@ TEST(Playing, EndsCausedByACallbackAreReported)
     EXPECT_EQ(engine->getMasterChannelGroup(&masterGroup), ZIRK_OK);
     EXPECT_EQ(masterGroup->stop(), ZIRK_OK);
 
-    // Each end callback stops the next channel. The calls must not nest without limit: the last end is reported in an
-    // update.
+    // Each end callback stops the next channel. Such callbacks must not call each other without limit, so the engine
+    // reports the last two ends in its updates.
     playAll();
     int lastStopped = 0;
     std::function<void()> stopNext = [&]
@@ -415,7 +417,7 @@ TEST(Playing, AHandleFromBeforeACloseStaysInvalid)
         EXPECT_TRUE(!previousChannel || previousChannel->stop() == ZIRK_ERR_BAD_HANDLE);
         EXPECT_TRUE(isPlaying(channel));
         previousChannel = channel;
-        if (run == 1) // the next system takes the same entry in the process's table
+        if (run == 1) // the next system gets the same entry in the table of all systems
         {
             EXPECT_EQ(system->release(), ZIRK_OK);
             ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
