@@ -23,53 +23,53 @@ constexpr int kThreads = 4;
 
 // An object that all threads share, with the number of calls that use it now. A host must not release an object that
 // another thread uses.
-template <class T> class Shared
+template <class T> class SharedObject
 {
 public:
     // Keeps the object in use. Null if there is none, or if another thread owns it.
     class Use
     {
     public:
-        explicit Use(Shared *shared) : mShared(shared && shared->enter() ? shared : nullptr) {}
+        explicit Use(SharedObject *object) : mUsedObject(object && object->beginUse() ? object : nullptr) {}
         ~Use()
         {
-            if (mShared)
-                --mShared->mUsers;
+            if (mUsedObject)
+                --mUsedObject->mUserCount;
         }
         Use(const Use &) = delete;
-        operator T *() const { return mShared ? mShared->mObject : nullptr; }
+        operator T *() const { return mUsedObject ? mUsedObject->mObject : nullptr; }
         T *operator->() const { return *this; }
 
     private:
-        Shared *mShared;
+        SharedObject *mUsedObject;
     };
 
     // Calls `change` with the object if no other thread uses it.
     template <class Change> void useAlone(Change change)
     {
-        int nobody = 0;
-        if (!mUsers.compare_exchange_strong(nobody, kOwned))
+        int expectedUserCount = 0;
+        if (!mUserCount.compare_exchange_strong(expectedUserCount, kUsedAlone))
             return;
         change(mObject);
-        mUsers = 0;
+        mUserCount = 0;
     }
 
 private:
-    static constexpr int kOwned = -1;
+    static constexpr int kUsedAlone = -1;
 
-    bool enter()
+    bool beginUse()
     {
-        int users = mUsers;
-        while (users != kOwned && !mUsers.compare_exchange_weak(users, users + 1))
+        int userCount = mUserCount;
+        while (userCount != kUsedAlone && !mUserCount.compare_exchange_weak(userCount, userCount + 1))
             ;
-        return users != kOwned;
+        return userCount != kUsedAlone;
     }
 
-    std::atomic<int> mUsers = 0;
+    std::atomic<int> mUserCount = 0;
     T *mObject = nullptr;
 };
 
-struct World
+struct SharedState
 {
     FakeAudio audio;
     FakeDevice *devices[2] = {&audio.plug({.id = "speakers", .format = {48000, 2}}),
@@ -78,14 +78,14 @@ struct World
         &audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.1f, 10))});
     ZIRK::System *system = nullptr;
     const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read them while they play
-    Shared<ZIRK::Sound> sounds[8];
-    Shared<ZIRK::ChannelGroup> groups[6];
-    Shared<ZIRK::DSP> units[12];
-    Shared<ZIRK::SoundGroup> soundGroups[3];
-    Shared<ZIRK::Geometry> walls[1];
-    Shared<ZIRK::Reverb3D> zones[2];
+    SharedObject<ZIRK::Sound> sounds[8];
+    SharedObject<ZIRK::ChannelGroup> groups[6];
+    SharedObject<ZIRK::DSP> units[12];
+    SharedObject<ZIRK::SoundGroup> soundGroups[3];
+    SharedObject<ZIRK::Geometry> walls[1];
+    SharedObject<ZIRK::Reverb3D> zones[2];
     std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have ended
-    std::atomic<int> callbacks = 0;
+    std::atomic<int> callbackCount = 0;
 
     auto &objectsOf(ZIRK::Sound *) { return sounds; }
     auto &objectsOf(ZIRK::ChannelGroup *) { return groups; }
@@ -95,16 +95,16 @@ struct World
     auto &objectsOf(ZIRK::Reverb3D *) { return zones; }
 };
 
-class Host
+class HostThread
 {
 public:
-    Host(World &world, unsigned int seed) : w(world), mRandom(seed)
+    HostThread(SharedState &shared, unsigned int seed) : mShared(shared), mRandom(seed)
     {
-        sHost = this;
+        sCurrentThread = this;
         for (auto &buffer : mScratchBuffers)
             buffer.resize(1 << 18);
     }
-    ~Host() { sHost = nullptr; }
+    ~HostThread() { sCurrentThread = nullptr; }
 
     void makeRandomCall();
 
@@ -116,12 +116,12 @@ private:
         return {randomFraction() * 20 - 10, randomFraction() * 4 - 2, randomFraction() * 20 - 10};
     }
 
-    template <class T, size_t N> typename Shared<T>::Use pickAny(Shared<T> (&all)[N])
+    template <class T, size_t N> typename SharedObject<T>::Use pickAny(SharedObject<T> (&all)[N])
     {
-        return typename Shared<T>::Use(&all[randomBelow(N)]);
+        return typename SharedObject<T>::Use(&all[randomBelow(N)]);
     }
     // Creates an object in an empty place, and releases the one in a full place.
-    template <class T, size_t N, class Make> void createOrRelease(Shared<T> (&all)[N], Make make)
+    template <class T, size_t N, class Make> void createOrRelease(SharedObject<T> (&all)[N], Make make)
     {
         all[randomBelow(N)].useAlone(
             [&](T *&object)
@@ -137,32 +137,35 @@ private:
     // call.
     template <class Type> struct Argument
     {
-        explicit Argument(Host &host) : value(host.randomNumber<Type>()) {}
+        explicit Argument(HostThread &thread) : value(thread.randomNumber<Type>()) {}
         Type value;
     };
     template <class T> struct Argument<T *>
     {
-        explicit Argument(Host &host)
+        explicit Argument(HostThread &thread)
         {
-            std::vector<float> &buffer = host.mScratchBuffers[host.mNextScratchBuffer++ % kScratchBuffers];
+            std::vector<float> &buffer = thread.mScratchBuffers[thread.mNextScratchBuffer++ % kScratchBuffers];
             for (int i = 0; i < 32; ++i)
-                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.randomNumber<float>();
+                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : thread.randomNumber<float>();
             value = reinterpret_cast<T *>(buffer.data());
         }
         T *value;
     };
     template <class T> struct Argument<T **>
     {
-        explicit Argument(Host &) {}
-        T *given = nullptr;
-        T **value = &given;
+        explicit Argument(HostThread &) {}
+        T *received = nullptr;
+        T **value = &received;
     };
     template <class T>
-    requires requires(World &world, T *object) { world.objectsOf(object); }
+    requires requires(SharedState &shared, T *object) { shared.objectsOf(object); }
     struct Argument<T *>
     {
-        explicit Argument(Host &host) : use(host.pickAny(host.w.objectsOf(static_cast<T *>(nullptr)))), value(use) {}
-        typename Shared<T>::Use use;
+        explicit Argument(HostThread &thread)
+            : use(thread.pickAny(thread.mShared.objectsOf(static_cast<T *>(nullptr)))), value(use)
+        {
+        }
+        typename SharedObject<T>::Use use;
         T *value;
     };
 
@@ -175,42 +178,43 @@ private:
             return T(randomBelow(4) ? randomBelow(11) - 3 : randomBelow(2) ? 1 << randomBelow(13) : randomBelow(8000));
     }
 
-    template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
+    template <class T, class... Types> void callWithRandomArguments(T *object, ZIRK_RESULT (T::*method)(Types...))
     {
         if (object)
             (object->*method)(Argument<Types>(*this).value...);
     }
 
-    struct Call
+    struct Method
     {
         const char *name;
-        void (*make)(Host &host);
+        void (*callOnRandomObject)(HostThread &thread);
     };
-    template <auto method, class T> static void make(Host &host)
+    template <auto method, class T> static void callOnRandomObject(HostThread &thread)
     {
         if constexpr (std::is_same_v<T, ZIRK::System>)
-            host.call(host.w.system, method);
+            thread.callWithRandomArguments(thread.mShared.system, method);
         else if constexpr (std::is_same_v<T, ZIRK::Channel>)
-            host.call(host.w.channels[host.randomBelow(kChannels)].load(), method);
+            thread.callWithRandomArguments(thread.mShared.channels[thread.randomBelow(kChannels)].load(), method);
         else if constexpr (std::is_same_v<T, ZIRK::ChannelControl>)
         {
-            if (host.randomBelow(2))
-                host.call<T>(host.w.channels[host.randomBelow(kChannels)].load(), method);
+            if (thread.randomBelow(2))
+                thread.callWithRandomArguments<T>(thread.mShared.channels[thread.randomBelow(kChannels)].load(),
+                                                  method);
             else
-                host.call<T>(Argument<ZIRK::ChannelGroup *>(host).value, method);
+                thread.callWithRandomArguments<T>(Argument<ZIRK::ChannelGroup *>(thread).value, method);
         }
         else if constexpr (std::is_same_v<T, ZIRK::DSPConnection>)
         {
             ZIRK::DSP *input = nullptr;
             ZIRK::DSPConnection *connection = nullptr;
-            const Argument<ZIRK::DSP *> unit(host);
+            const Argument<ZIRK::DSP *> unit(thread);
             if (unit.value && unit.value->getInput(0, &input, &connection) == ZIRK_OK)
-                host.call(connection, method);
+                thread.callWithRandomArguments(connection, method);
         }
         else
-            host.call(Argument<T *>(host).value, method);
+            thread.callWithRandomArguments(Argument<T *>(thread).value, method);
     }
-    void callAnything();
+    void callRandomMethod();
     void callWithLockedMixer();
     void changeImpulseResponse();
     void changeDevice();
@@ -222,13 +226,13 @@ private:
     // `sHost` is null on the engine's threads.
     static void makeCallsInCallback()
     {
-        if (!sHost)
+        if (!sCurrentThread)
             return;
-        ++sHost->w.callbacks;
-        if (++sHost->mDepth < 3)
-            for (int i = sHost->randomBelow(4); i > 0; --i)
-                sHost->makeRandomCall();
-        --sHost->mDepth;
+        ++sCurrentThread->mShared.callbackCount;
+        if (++sCurrentThread->mDepth < 3)
+            for (int i = sCurrentThread->randomBelow(4); i > 0; --i)
+                sCurrentThread->makeRandomCall();
+        --sCurrentThread->mDepth;
     }
     static ZIRK_RESULT onChannelCallback(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
                                          ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
@@ -261,48 +265,48 @@ public:
     }
 
 private:
-    static thread_local Host *sHost;
+    static thread_local HostThread *sCurrentThread;
 
-    World &w;
+    SharedState &mShared;
     std::mt19937 mRandom;
     int mDepth = 0; // how deep callbacks are nested
     static constexpr int kScratchBuffers = 10;
     std::vector<float> mScratchBuffers[kScratchBuffers]; // memory that calls read and write
     int mNextScratchBuffer = 0;
-    std::vector<void (*)(Host &)> mCalls;
+    std::vector<void (*)(HostThread &)> mMethods;
 };
-thread_local Host *Host::sHost = nullptr;
+thread_local HostThread *HostThread::sCurrentThread = nullptr;
 
-void Host::callAnything()
+void HostThread::callRandomMethod()
 {
     // clang-format off
-    static const std::vector<Call> calls = []
+    static const std::vector<Method> methods = []
     {
         // Left out are calls that create or release objects, and rolloff points, which the engine keeps reading.
-        std::vector<Call> all = {
-#define CALL(type, method) {#type "::" #method, make<&ZIRK::type::method, ZIRK::type>}
+        std::vector<Method> allMethods = {
+#define CALL(type, method) {#type "::" #method, callOnRandomObject<&ZIRK::type::method, ZIRK::type>}
 #include "support/every_call.h"
 #undef CALL
         };
         // clang-format on
-        std::erase_if(all,
-                      [](const Call &call)
+        std::erase_if(allMethods,
+                      [](const Method &method)
                       {
-                          const auto has = [&](const char *part) { return strstr(call.name, part); };
+                          const auto has = [&](const char *part) { return strstr(method.name, part); };
                           return has("::create") || has("::release") || has("CustomRolloff");
                       });
-        return all;
+        return allMethods;
     }();
     // Each host uses only some of the calls: a few together often find more than all of them.
-    if (mCalls.empty())
+    if (mMethods.empty())
         for (int i = 0; i < 30; ++i)
-            mCalls.push_back(calls[randomBelow(int(calls.size()))].make);
-    mCalls[randomBelow(int(mCalls.size()))](*this);
+            mMethods.push_back(methods[randomBelow(int(methods.size()))].callOnRandomObject);
+    mMethods[randomBelow(int(mMethods.size()))](*this);
 }
 
-void Host::createSound(ZIRK::Sound **sound)
+void HostThread::createSound(ZIRK::Sound **sound)
 {
-    const int start = randomBelow(10000);
+    const int firstSample = randomBelow(10000);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.length = unsigned(500 + randomBelow(39000)) / 2 * 2 * sizeof(float);
@@ -310,135 +314,140 @@ void Host::createSound(ZIRK::Sound **sound)
     info.defaultfrequency = 24000 + randomBelow(40000);
     info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     info.nonblockcallback = onOpen;
-    const ZIRK_MODE kinds = (randomBelow(2) ? ZIRK_CREATESTREAM : 0) | (randomBelow(2) ? ZIRK_3D : 0) |
-                            (randomBelow(2) ? ZIRK_LOOP_NORMAL : 0) | (randomBelow(3) ? 0 : ZIRK_NONBLOCKING);
-    EXPECT_EQ(w.system->createSound(reinterpret_cast<const char *>(&w.samples[start]),
-                                    kinds | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound),
+    const ZIRK_MODE mode = (randomBelow(2) ? ZIRK_CREATESTREAM : 0) | (randomBelow(2) ? ZIRK_3D : 0) |
+                           (randomBelow(2) ? ZIRK_LOOP_NORMAL : 0) | (randomBelow(3) ? 0 : ZIRK_NONBLOCKING);
+    EXPECT_EQ(mShared.system->createSound(reinterpret_cast<const char *>(&mShared.samples[firstSample]),
+                                          mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, sound),
               ZIRK_OK);
     ZIRK_SYNCPOINT *point = nullptr;
     if (*sound)
         (*sound)->addSyncPoint(randomBelow(400), ZIRK_TIMEUNIT_PCM, "", &point);
 }
 
-void Host::createUnit(ZIRK::DSP **unit)
+void HostThread::createUnit(ZIRK::DSP **unit)
 {
-    static const ZIRK_DSP_DESCRIPTION own = []
+    static const ZIRK_DSP_DESCRIPTION hostUnit = []
     {
-        ZIRK_DSP_DESCRIPTION d = {};
-        d.sdkversion = ZIRK_DSP_SDK_VERSION;
-        d.numinputbuffers = d.numoutputbuffers = 1;
-        d.create = d.release = [](ZIRK_DSP_STATE *)
+        ZIRK_DSP_DESCRIPTION description = {};
+        description.sdkversion = ZIRK_DSP_SDK_VERSION;
+        description.numinputbuffers = description.numoutputbuffers = 1;
+        description.create = description.release = [](ZIRK_DSP_STATE *)
         {
             makeCallsInCallback();
             return ZIRK_OK;
         };
-        d.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+        description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
         {
             std::copy_n(in, length * channels, out);
             return ZIRK_OK;
         };
-        return d;
+        return description;
     }();
     const ZIRK_DSP_TYPE types[] = {ZIRK_DSP_TYPE_OSCILLATOR, ZIRK_DSP_TYPE_CONVOLUTIONREVERB,
                                    ZIRK_DSP_TYPE(randomBelow(ZIRK_DSP_TYPE_MAX)),
                                    ZIRK_DSP_TYPE(randomBelow(ZIRK_DSP_TYPE_MAX))};
     if (randomBelow(5) == 0)
-        w.system->createDSP(&own, unit);
+        mShared.system->createDSP(&hostUnit, unit);
     else
-        w.system->createDSPByType(types[randomBelow(4)], unit);
+        mShared.system->createDSPByType(types[randomBelow(4)], unit);
     if (*unit)
         (*unit)->setCallback(onUnitCallback);
 }
 
-void Host::play()
+void HostThread::play()
 {
     ZIRK::Channel *channel = nullptr;
     if (randomBelow(4))
-        w.system->playSound(pickAny(w.sounds), pickAny(w.groups), randomBelow(2), &channel);
+        mShared.system->playSound(pickAny(mShared.sounds), pickAny(mShared.groups), randomBelow(2), &channel);
     else
-        w.system->playDSP(pickAny(w.units), pickAny(w.groups), randomBelow(2), &channel);
+        mShared.system->playDSP(pickAny(mShared.units), pickAny(mShared.groups), randomBelow(2), &channel);
     if (!channel)
         return;
     channel->setCallback(onChannelCallback);
     channel->setPriority(randomBelow(257));
-    w.channels[randomBelow(kChannels)] = channel;
+    mShared.channels[randomBelow(kChannels)] = channel;
 }
 
 // Several changes that must take effect in the same block.
-void Host::callWithLockedMixer()
+void HostThread::callWithLockedMixer()
 {
-    w.system->lockDSP();
-    callAnything();
-    callAnything();
-    w.system->unlockDSP();
+    mShared.system->lockDSP();
+    callRandomMethod();
+    callRandomMethod();
+    mShared.system->unlockDSP();
 }
 
-void Host::changeImpulseResponse()
+void HostThread::changeImpulseResponse()
 {
-    static short room[3001] = {1, 9999, 5000, 2000};
-    const auto unit = pickAny(w.units);
+    static short impulseResponse[3001] = {1, 9999, 5000, 2000};
+    const auto unit = pickAny(mShared.units);
     ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
     if (unit && unit->getType(&type) == ZIRK_OK && type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, room, sizeof room);
+        unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, impulseResponse, sizeof impulseResponse);
 }
 
-void Host::changeDevice()
+void HostThread::changeDevice()
 {
-    FakeDevice &device = *w.devices[randomBelow(2)];
-    w.audio.unplug(device);
-    w.audio.callLocked([&] { device.format = {randomBelow(2) ? 48000 : 44100, 1 + randomBelow(6)}; });
-    w.audio.plugAgain(device);
+    FakeDevice &device = *mShared.devices[randomBelow(2)];
+    mShared.audio.unplug(device);
+    mShared.audio.callLocked([&] { device.format = {randomBelow(2) ? 48000 : 44100, 1 + randomBelow(6)}; });
+    mShared.audio.plugAgain(device);
 }
 
-void Host::makeRandomCall()
+void HostThread::makeRandomCall()
 {
-    static constexpr void (*calls[])(Host &) = {
-        [](Host &h) { h.createOrRelease(h.w.sounds, [&](auto sound) { h.createSound(sound); }); },
-        [](Host &h) { h.createOrRelease(h.w.groups, [&](auto group) { h.w.system->createChannelGroup("", group); }); },
-        [](Host &h)
-        { h.createOrRelease(h.w.soundGroups, [&](auto group) { h.w.system->createSoundGroup("", group); }); },
-        [](Host &h) { h.createOrRelease(h.w.units, [&](auto unit) { h.createUnit(unit); }); },
-        [](Host &h) { h.createOrRelease(h.w.walls, [&](auto walls) { h.w.system->createGeometry(50, 150, walls); }); },
-        [](Host &h) { h.createOrRelease(h.w.zones, [&](auto zone) { h.w.system->createReverb3D(zone); }); },
-        [](Host &h)
+    static constexpr void (*calls[])(HostThread &) = {
+        [](HostThread &h) { h.createOrRelease(h.mShared.sounds, [&](auto sound) { h.createSound(sound); }); },
+        [](HostThread &h)
+        { h.createOrRelease(h.mShared.groups, [&](auto group) { h.mShared.system->createChannelGroup("", group); }); },
+        [](HostThread &h) {
+            h.createOrRelease(h.mShared.soundGroups,
+                              [&](auto group) { h.mShared.system->createSoundGroup("", group); });
+        },
+        [](HostThread &h) { h.createOrRelease(h.mShared.units, [&](auto unit) { h.createUnit(unit); }); },
+        [](HostThread &h)
+        { h.createOrRelease(h.mShared.walls, [&](auto walls) { h.mShared.system->createGeometry(50, 150, walls); }); },
+        [](HostThread &h)
+        { h.createOrRelease(h.mShared.zones, [&](auto zone) { h.mShared.system->createReverb3D(zone); }); },
+        [](HostThread &h)
         {
             const ZIRK_VECTOR corners[] = {h.randomPosition(), h.randomPosition(), h.randomPosition()};
-            if (const auto walls = h.pickAny(h.w.walls))
+            if (const auto walls = h.pickAny(h.mShared.walls))
                 walls->addPolygon(h.randomFraction(), h.randomFraction(), true, 3, corners, nullptr);
         },
-        [](Host &h) { h.w.system->set3DRolloffCallback(h.randomBelow(4) ? nullptr : onRolloff); },
-        [](Host &h)
+        [](HostThread &h) { h.mShared.system->set3DRolloffCallback(h.randomBelow(4) ? nullptr : onRolloff); },
+        [](HostThread &h)
         {
             constexpr ZIRK_OUTPUTTYPE kOutputs[] = {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_WASAPI,
                                                     ZIRK_OUTPUTTYPE_WINSONIC}; // this output has ports
-            h.w.system->setOutput(kOutputs[h.randomBelow(3)]);
+            h.mShared.system->setOutput(kOutputs[h.randomBelow(3)]);
         },
-        [](Host &h) { h.changeDevice(); },
-        [](Host &h)
+        [](HostThread &h) { h.changeDevice(); },
+        [](HostThread &h)
         {
-            h.w.system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, h.pickAny(h.w.groups),
-                                                 h.randomBelow(2));
+            h.mShared.system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE,
+                                                       h.pickAny(h.mShared.groups), h.randomBelow(2));
         },
-        [](Host &h) { h.w.system->detachChannelGroupFromPort(h.pickAny(h.w.groups)); },
-        [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
-        [](Host &h) { h.callWithLockedMixer(); },
-        [](Host &h)
+        [](HostThread &h) { h.mShared.system->detachChannelGroupFromPort(h.pickAny(h.mShared.groups)); },
+        [](HostThread &h) { h.mShared.system->mixerSuspend(), h.mShared.system->mixerResume(); },
+        [](HostThread &h) { h.callWithLockedMixer(); },
+        [](HostThread &h)
         {
-            if (ZIRK::Channel *channel = h.w.channels[h.randomBelow(kChannels)])
+            if (ZIRK::Channel *channel = h.mShared.channels[h.randomBelow(kChannels)])
                 channel->setFrequency(h.randomFraction() * 200000 - 100000);
         },
-        [](Host &h) { h.changeImpulseResponse(); },
+        [](HostThread &h) { h.changeImpulseResponse(); },
     };
     if (randomBelow(4) == 0)
         return play();
     if (randomBelow(4))
-        return callAnything();
+        return callRandomMethod();
     calls[randomBelow(int(std::size(calls)))](*this);
 }
 
-template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
+template <class T, size_t N> void releaseAll(SharedObject<T> (&all)[N])
 {
-    for (Shared<T> &each : all)
+    for (SharedObject<T> &each : all)
         each.useAlone(
             [](T *&object)
             {
@@ -448,82 +457,82 @@ template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
 }
 
 // Checks that all created objects can be released.
-void clearWorld(World &world)
+void stopAndReleaseAll(SharedState &shared)
 {
-    EXPECT_EQ(world.system->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(world.system->set3DRolloffCallback(nullptr), ZIRK_OK);
+    EXPECT_EQ(shared.system->setCallback(nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(shared.system->set3DRolloffCallback(nullptr), ZIRK_OK);
     for (int i = 0; i < 2 * kChannels; ++i) // first the callbacks are removed, then the sounds stopped
     {
         ZIRK::Channel *channel = nullptr;
-        EXPECT_EQ(world.system->getChannel(i % kChannels, &channel), ZIRK_OK);
+        EXPECT_EQ(shared.system->getChannel(i % kChannels, &channel), ZIRK_OK);
         i < kChannels ? channel->setCallback(nullptr) : channel->stop();
     }
     int playing = -1;
-    EXPECT_EQ(world.system->getChannelsPlaying(&playing), ZIRK_OK);
+    EXPECT_EQ(shared.system->getChannelsPlaying(&playing), ZIRK_OK);
     EXPECT_EQ(playing, 0);
-    releaseAll(world.groups);
-    releaseAll(world.units);
-    releaseAll(world.sounds);
-    releaseAll(world.soundGroups);
-    releaseAll(world.walls);
-    releaseAll(world.zones);
+    releaseAll(shared.groups);
+    releaseAll(shared.units);
+    releaseAll(shared.sounds);
+    releaseAll(shared.soundGroups);
+    releaseAll(shared.walls);
+    releaseAll(shared.zones);
 }
 
-TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
+TEST(RandomThreads, FourHostThreadsMayRunInParallelWithUpdatesAndTheMixer)
 {
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(5))
     {
         SCOPED_TRACE(seed);
-        const int before = memoryInUse();
-        World world;
-        ASSERT_EQ(ZIRK_System_Create(&world.system, ZIRK_VERSION), ZIRK_OK);
-        ASSERT_EQ(world.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-        ASSERT_EQ(world.system->setDSPBufferSize(64, 2), ZIRK_OK);
-        ASSERT_EQ(world.system->setSoftwareChannels(4), ZIRK_OK);
+        const int memoryBefore = memoryInUse();
+        SharedState shared;
+        ASSERT_EQ(ZIRK_System_Create(&shared.system, ZIRK_VERSION), ZIRK_OK);
+        ASSERT_EQ(shared.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+        ASSERT_EQ(shared.system->setDSPBufferSize(64, 2), ZIRK_OK);
+        ASSERT_EQ(shared.system->setSoftwareChannels(4), ZIRK_OK);
         const ZIRK_INITFLAGS flags[] = {ZIRK_INIT_NORMAL, ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_VOL0_VIRTUAL,
                                         ZIRK_INIT_CHANNEL_DISTANCEFILTER | ZIRK_INIT_STREAM_FROM_UPDATE,
                                         ZIRK_INIT_MEMORY_TRACKING | ZIRK_INIT_METER_ALL};
-        ASSERT_EQ(world.system->init(kChannels, flags[seed % 4], nullptr), ZIRK_OK);
-        ASSERT_EQ(world.system->setCallback(Host::onSystemCallback,
-                                            ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
-                                                ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
+        ASSERT_EQ(shared.system->init(kChannels, flags[seed % 4], nullptr), ZIRK_OK);
+        ASSERT_EQ(shared.system->setCallback(HostThread::onSystemCallback,
+                                             ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                 ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
                   ZIRK_OK);
-        std::atomic<int> working = kThreads;
+        std::atomic<int> runningHostThreads = kThreads;
         std::atomic<bool> isOver = false;
-        std::thread clock(
+        std::thread deviceClock(
             [&]
             {
                 for (; !isOver; ZIRK_OS_Time_Sleep(1))
-                    world.audio.runFreely(100);
+                    shared.audio.runFreely(100);
             });
         std::thread threads[kThreads];
         for (int i = 0; i < kThreads; ++i)
             threads[i] = std::thread(
                 [&, i]
                 {
-                    Host host(world, unsigned(seed * (kThreads + 1) + i));
+                    HostThread hostThread(shared, unsigned(seed * (kThreads + 1) + i));
                     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(200);
                     while (Clock::now() < end)
-                        host.makeRandomCall();
-                    --working;
+                        hostThread.makeRandomCall();
+                    --runningHostThreads;
                 });
         {
-            Host host(world, unsigned(seed * (kThreads + 1) + kThreads));
-            while (working)
+            HostThread hostThread(shared, unsigned(seed * (kThreads + 1) + kThreads));
+            while (runningHostThreads)
             {
-                EXPECT_EQ(world.system->update(), ZIRK_OK);
+                EXPECT_EQ(shared.system->update(), ZIRK_OK);
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
             }
         }
         for (std::thread &thread : threads)
             thread.join();
-        EXPECT_GT(world.callbacks, 0);
-        clearWorld(world);
-        EXPECT_EQ(world.system->release(), ZIRK_OK);
+        EXPECT_GT(shared.callbackCount, 0);
+        stopAndReleaseAll(shared);
+        EXPECT_EQ(shared.system->release(), ZIRK_OK);
         isOver = true;
-        clock.join();
-        EXPECT_EQ(memoryInUse(), before);
+        deviceClock.join();
+        EXPECT_EQ(memoryInUse(), memoryBefore);
         EXPECT_FALSE(log.contains("node->count()")); // the engine logs this condition when a list node is in two lists
     }
 }
