@@ -1,7 +1,7 @@
-// Four threads of a host make random calls, also in their callbacks. Meanwhile another thread updates, the mixer has
-// its own thread, and devices are unplugged and plugged in again. The output isn't checked. Faults are found by the
-// engine's own checks, its memory count and, where they are built in, the sanitizers. A deadlock shows as a test that
-// never ends.
+// Four threads of a host make random calls, also in their callbacks. Meanwhile another thread calls System::update, the
+// mixer runs in its own thread, and devices are unplugged and plugged in again. The test does not check the output.
+// Faults are found by the engine's own checks, by its count of allocated memory and, where they are built in, by the
+// sanitizers. After a deadlock, the test never ends.
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -21,12 +21,13 @@ using Clock = std::chrono::steady_clock;
 constexpr int kChannels = 12;
 constexpr int kThreads = 4;
 
-// An object that all threads share, with the number of calls that use it now. A host must not release an object that
-// another thread uses.
+// An object of the engine that all threads share. Its users are counted, because a host must not release an object
+// while another thread uses it.
 template <class T> class SharedObject
 {
 public:
-    // Keeps the object in use. Null if there is none, or if another thread owns it.
+    // Converts to a pointer to the object, which no thread can release as long as the Use exists. The pointer is null
+    // if the object does not exist, or if another thread is in useAlone().
     class Use
     {
     public:
@@ -44,7 +45,8 @@ public:
         SharedObject *mUsedObject;
     };
 
-    // Calls `change` with the object if no other thread uses it.
+    // Calls `change` with a reference to the pointer to the object, so that `change` can create or release the object.
+    // Does nothing if another thread uses the object.
     template <class Change> void useAlone(Change change)
     {
         int expectedUserCount = 0;
@@ -57,6 +59,7 @@ public:
 private:
     static constexpr int kUsedAlone = -1;
 
+    // Adds a user. Returns false if another thread is in useAlone().
     bool beginUse()
     {
         int userCount = mUserCount;
@@ -65,10 +68,11 @@ private:
         return userCount != kUsedAlone;
     }
 
-    std::atomic<int> mUserCount = 0;
-    T *mObject = nullptr;
+    std::atomic<int> mUserCount = 0; // kUsedAlone while a thread is in useAlone()
+    T *mObject = nullptr;            // null while the object does not exist
 };
 
+// What all threads of the test use together.
 struct SharedState
 {
     FakeAudio audio;
@@ -84,8 +88,8 @@ struct SharedState
     SharedObject<ZIRK::SoundGroup> soundGroups[3];
     SharedObject<ZIRK::Geometry> walls[1];
     SharedObject<ZIRK::Reverb3D> zones[2];
-    std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have ended
-    std::atomic<int> callbackCount = 0;
+    std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have already ended
+    std::atomic<int> callbackCount = 0;                    // number of callbacks that could make random calls
 
     auto &objectsOf(ZIRK::Sound *) { return sounds; }
     auto &objectsOf(ZIRK::ChannelGroup *) { return groups; }
@@ -95,6 +99,8 @@ struct SharedState
     auto &objectsOf(ZIRK::Reverb3D *) { return zones; }
 };
 
+// Makes the random calls of one thread of the host. The callbacks that the engine calls in this thread make random
+// calls, too.
 class HostThread
 {
 public:
@@ -116,11 +122,12 @@ private:
         return {randomFraction() * 20 - 10, randomFraction() * 4 - 2, randomFraction() * 20 - 10};
     }
 
+    // Returns a random element of `all`.
     template <class T, size_t N> typename SharedObject<T>::Use pickAny(SharedObject<T> (&all)[N])
     {
         return typename SharedObject<T>::Use(&all[randomBelow(N)]);
     }
-    // Creates an object in an empty place, and releases the one in a full place.
+    // Picks a random element of `all`. Releases its object if it has one, and otherwise creates an object with `make`.
     template <class T, size_t N, class Make> void createOrRelease(SharedObject<T> (&all)[N], Make make)
     {
         all[randomBelow(N)].useAlone(
@@ -133,13 +140,13 @@ private:
             });
     }
 
-    // A random argument of any type: a number, memory for an answer, or an object that is in use for the time of the
-    // call.
+    // A random argument for a parameter of type `Type`. This template makes numbers, its specialisations make pointers.
     template <class Type> struct Argument
     {
         explicit Argument(HostThread &thread) : value(thread.randomNumber<Type>()) {}
         Type value;
     };
+    // A pointer to a scratch buffer, which the call may read or write.
     template <class T> struct Argument<T *>
     {
         explicit Argument(HostThread &thread)
@@ -151,12 +158,14 @@ private:
         }
         T *value;
     };
+    // An output parameter that receives a pointer.
     template <class T> struct Argument<T **>
     {
         explicit Argument(HostThread &) {}
         T *received = nullptr;
         T **value = &received;
     };
+    // A pointer to a random shared object, or null. No thread can release the object before the call has returned.
     template <class T>
     requires requires(SharedState &shared, T *object) { shared.objectsOf(object); }
     struct Argument<T *>
@@ -172,23 +181,27 @@ private:
     template <class T> T randomNumber()
     {
         if constexpr (std::is_floating_point_v<T>)
-            return T(randomBelow(1001)) / 500; // streams could not keep up with a pitch of thousands
+            return T(randomBelow(1001)) / 500; // at most 2, because streams can't keep up with a very high pitch
         else
-            // 32 rows of the greatest length still fit into the memory for an answer.
+            // Below 8000, because a call may use the number as the length of a row, and write 32 rows into a scratch
+            // buffer.
             return T(randomBelow(4) ? randomBelow(11) - 3 : randomBelow(2) ? 1 << randomBelow(13) : randomBelow(8000));
     }
 
+    // Does nothing if `object` is null.
     template <class T, class... Types> void callWithRandomArguments(T *object, ZIRK_RESULT (T::*method)(Types...))
     {
         if (object)
             (object->*method)(Argument<Types>(*this).value...);
     }
 
+    // A method of the API that the threads may call.
     struct Method
     {
-        const char *name;
+        const char *name; // with its class, such as "Channel::setPan"
         void (*callOnRandomObject)(HostThread &thread);
     };
+    // Calls `method` with random arguments on a random object of class T.
     template <auto method, class T> static void callOnRandomObject(HostThread &thread)
     {
         if constexpr (std::is_same_v<T, ZIRK::System>)
@@ -223,7 +236,8 @@ private:
     void createUnit(ZIRK::DSP **unit);
     void play();
 
-    // `sHost` is null on the engine's threads.
+    // Makes up to three random calls if the callback runs in a thread of the host. On the engine's own threads,
+    // `sCurrentThread` is null.
     static void makeCallsInCallback()
     {
         if (!sCurrentThread)
@@ -273,7 +287,7 @@ private:
     static constexpr int kScratchBuffers = 10;
     std::vector<float> mScratchBuffers[kScratchBuffers]; // memory that calls read and write
     int mNextScratchBuffer = 0;
-    std::vector<void (*)(HostThread &)> mMethods;
+    std::vector<void (*)(HostThread &)> mMethods; // callRandomMethod() picks one of these
 };
 thread_local HostThread *HostThread::sCurrentThread = nullptr;
 
@@ -282,7 +296,8 @@ void HostThread::callRandomMethod()
     // clang-format off
     static const std::vector<Method> methods = []
     {
-        // Left out are calls that create or release objects, and rolloff points, which the engine keeps reading.
+        // Some methods are removed from the list below: those that create or release objects, and those for custom
+        // rolloff points, because the engine keeps reading the memory of these points.
         std::vector<Method> allMethods = {
 #define CALL(type, method) {#type "::" #method, callOnRandomObject<&ZIRK::type::method, ZIRK::type>}
 #include "support/every_call.h"
@@ -297,7 +312,8 @@ void HostThread::callRandomMethod()
                       });
         return allMethods;
     }();
-    // Each host uses only some of the calls: a few together often find more than all of them.
+    // Each thread calls only 30 of the methods: it then makes the same calls more often in a row, and this finds more
+    // faults.
     if (mMethods.empty())
         for (int i = 0; i < 30; ++i)
             mMethods.push_back(methods[randomBelow(int(methods.size()))].callOnRandomObject);
@@ -368,7 +384,7 @@ void HostThread::play()
     mShared.channels[randomBelow(kChannels)] = channel;
 }
 
-// Several changes that must take effect in the same block.
+// Makes two calls while the mixer is locked, so that both take effect in the same block.
 void HostThread::callWithLockedMixer()
 {
     mShared.system->lockDSP();
@@ -379,13 +395,14 @@ void HostThread::callWithLockedMixer()
 
 void HostThread::changeImpulseResponse()
 {
-    static short impulseResponse[3001] = {1, 9999, 5000, 2000};
+    static short impulseResponse[3001] = {1, 9999, 5000, 2000}; // the number of channels, then the samples
     const auto unit = pickAny(mShared.units);
     ZIRK_DSP_TYPE type = ZIRK_DSP_TYPE_UNKNOWN;
     if (unit && unit->getType(&type) == ZIRK_OK && type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
         unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, impulseResponse, sizeof impulseResponse);
 }
 
+// Unplugs a device, and plugs it in again with another format.
 void HostThread::changeDevice()
 {
     FakeDevice &device = *mShared.devices[randomBelow(2)];
@@ -419,7 +436,7 @@ void HostThread::makeRandomCall()
         [](HostThread &h)
         {
             constexpr ZIRK_OUTPUTTYPE kOutputs[] = {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_WASAPI,
-                                                    ZIRK_OUTPUTTYPE_WINSONIC}; // this output has ports
+                                                    ZIRK_OUTPUTTYPE_WINSONIC}; // only the last output has ports
             h.mShared.system->setOutput(kOutputs[h.randomBelow(3)]);
         },
         [](HostThread &h) { h.changeDevice(); },
@@ -456,7 +473,7 @@ template <class T, size_t N> void releaseAll(SharedObject<T> (&all)[N])
             });
 }
 
-// Checks that all created objects can be released.
+// Stops all channels, and checks that all objects can be released.
 void stopAndReleaseAll(SharedState &shared)
 {
     EXPECT_EQ(shared.system->setCallback(nullptr, 0), ZIRK_OK);
@@ -518,6 +535,7 @@ TEST(RandomThreads, FourHostThreadsMayRunInParallelWithUpdatesAndTheMixer)
                     --runningHostThreads;
                 });
         {
+            // Callbacks in this thread make random calls, too.
             HostThread hostThread(shared, unsigned(seed * (kThreads + 1) + kThreads));
             while (runningHostThreads)
             {
