@@ -14,7 +14,7 @@ protected:
     void SetUp() override { ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK); }
     void TearDown() override { EXPECT_EQ(mSystem->release(), ZIRK_OK); }
 
-    ZIRK_ADVANCEDSETTINGS current()
+    ZIRK_ADVANCEDSETTINGS currentSettings()
     {
         ZIRK_ADVANCEDSETTINGS settings = {};
         settings.cbSize = sizeof settings;
@@ -31,9 +31,9 @@ TEST_F(Settings, InvalidMixerFormatsAreRefused)
     {
         int rate;
         ZIRK_SPEAKERMODE mode;
-        int raw;
-        ZIRK_RESULT result;
-        int channels;
+        int rawSpeakers;
+        ZIRK_RESULT expectedResult;
+        int expectedChannels;
     } cases[] = {{0, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_OK, 2},
                  {44100, ZIRK_SPEAKERMODE_RAW, 32, ZIRK_OK, 32},
                  {192000, ZIRK_SPEAKERMODE_7POINT1POINT4, 0, ZIRK_OK, 12},
@@ -47,9 +47,9 @@ TEST_F(Settings, InvalidMixerFormatsAreRefused)
     int rate = 48000;
     for (const auto &c : cases)
     {
-        SCOPED_TRACE(testing::Message() << c.rate << " Hz, mode " << c.mode << ", " << c.raw);
-        EXPECT_EQ(mSystem->setSoftwareFormat(c.rate, c.mode, c.raw), c.result);
-        if (c.result != ZIRK_OK)
+        SCOPED_TRACE(testing::Message() << c.rate << " Hz, mode " << c.mode << ", " << c.rawSpeakers);
+        EXPECT_EQ(mSystem->setSoftwareFormat(c.rate, c.mode, c.rawSpeakers), c.expectedResult);
+        if (c.expectedResult != ZIRK_OK)
             continue;
         if (c.rate)
             rate = c.rate;
@@ -58,11 +58,11 @@ TEST_F(Settings, InvalidMixerFormatsAreRefused)
         EXPECT_EQ(mSystem->getSoftwareFormat(&nowRate, &nowMode, &nowChannels), ZIRK_OK);
         EXPECT_EQ(nowRate, rate);
         EXPECT_EQ(nowMode, c.mode);
-        EXPECT_EQ(nowChannels, c.channels);
+        EXPECT_EQ(nowChannels, c.expectedChannels);
     }
 }
 
-TEST_F(Settings, BlockLengthIsRoundedUpToFour)
+TEST_F(Settings, BlockLengthIsRoundedUpToAMultipleOfFour)
 {
     LogCapture log;
     EXPECT_EQ(mSystem->setDSPBufferSize(1023, 4), ZIRK_OK);
@@ -79,36 +79,36 @@ TEST_F(Settings, BlockLengthIsRoundedUpToFour)
     EXPECT_EQ(mSystem->setDSPBufferSize(0xFFFFFFFF, 2), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST_F(Settings, AnOlderShorterStructureIsNotReadOrWrittenPastItsEnd)
+TEST_F(Settings, MemoryAfterAShorterOlderRecordIsNotTouched)
 {
-    ZIRK_ADVANCEDSETTINGS before = current();
+    ZIRK_ADVANCEDSETTINGS previousSettings = currentSettings();
     // A host that was built with the first version of the record: the engine must not touch the memory behind it.
-    unsigned char old[sizeof(ZIRK_ADVANCEDSETTINGS)];
-    memset(old, 0xAB, sizeof old);
-    ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(old);
+    unsigned char oldRecord[sizeof(ZIRK_ADVANCEDSETTINGS)];
+    memset(oldRecord, 0xAB, sizeof oldRecord);
+    ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(oldRecord);
     settings = {};
-    memset(old + 88, 0xAB, sizeof old - 88);
+    memset(oldRecord + 88, 0xAB, sizeof oldRecord - 88);
     settings.cbSize = 88; // size of the record in the first version
     settings.vol0virtualvol = 0.25f;
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
     // A field that is 0 keeps the old setting, and receives the value of that setting.
-    EXPECT_EQ(settings.defaultDecodeBufferSize, before.defaultDecodeBufferSize);
-    EXPECT_EQ(current().vol0virtualvol, 0.25f);
-    EXPECT_EQ(current().randomSeed, before.randomSeed);
-    EXPECT_EQ(current().maxConvolutionThreads, before.maxConvolutionThreads);
+    EXPECT_EQ(settings.defaultDecodeBufferSize, previousSettings.defaultDecodeBufferSize);
+    EXPECT_EQ(currentSettings().vol0virtualvol, 0.25f);
+    EXPECT_EQ(currentSettings().randomSeed, previousSettings.randomSeed);
+    EXPECT_EQ(currentSettings().maxConvolutionThreads, previousSettings.maxConvolutionThreads);
     EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
-    for (size_t i = 88; i < sizeof old; ++i)
-        ASSERT_EQ(old[i], 0xAB) << i;
+    for (size_t i = 88; i < sizeof oldRecord; ++i)
+        ASSERT_EQ(oldRecord[i], 0xAB) << i;
 }
 
-TEST_F(Settings, OneInvalidFieldRefusesAllSettings)
+TEST_F(Settings, ACallWithOneInvalidFieldChangesNothing)
 {
     using S = ZIRK_ADVANCEDSETTINGS;
     const struct
     {
         const char *what;
         void (*change)(S &);
-        ZIRK_RESULT result;
+        ZIRK_RESULT expectedResult;
     } cases[] = {
         {"size 84", [](S &s) { s.cbSize = 84; }, ZIRK_ERR_BAD_ARGUMENT},
         {"size 108", [](S &s) { s.cbSize = 108; }, ZIRK_ERR_BAD_ARGUMENT},
@@ -124,14 +124,14 @@ TEST_F(Settings, OneInvalidFieldRefusesAllSettings)
         {"resampler 5", [](S &s) { s.resamplerMethod = 5; }, ZIRK_ERR_BAD_ARGUMENT},
         {"objects -2", [](S &s) { s.maxSpatialObjects = -2; }, ZIRK_ERR_BAD_ARGUMENT},
     };
-    const S before = current();
+    const S previousSettings = currentSettings();
     for (const auto &c : cases)
     {
-        S settings = before;
+        S settings = previousSettings;
         settings.geometryMaxFadeTime = 123;
         c.change(settings);
-        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), c.result) << c.what;
-        EXPECT_EQ(current().geometryMaxFadeTime, before.geometryMaxFadeTime) << c.what;
+        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), c.expectedResult) << c.what;
+        EXPECT_EQ(currentSettings().geometryMaxFadeTime, previousSettings.geometryMaxFadeTime) << c.what;
     }
 }
 
@@ -155,13 +155,13 @@ TEST(ResamplerMethod, AppliesToSoundsStartedAfterwards)
 TEST_F(Settings, InvalidListenerVectorsAreRefused)
 {
     const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, position = {1, 2, 3};
-    const ZIRK_VECTOR endless = {INFINITY, 0, 0}, shorter = {0, 0, 0.9f};
+    const ZIRK_VECTOR infinite = {INFINITY, 0, 0}, tooShort = {0, 0, 0.9f};
     ZIRK_VECTOR forward = {};
     EXPECT_EQ(mSystem->set3DListenerAttributes(7, &position, nullptr, &ahead, &up), ZIRK_OK);
     EXPECT_EQ(mSystem->set3DListenerAttributes(8, &position, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(mSystem->set3DListenerAttributes(-1, &position, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(mSystem->set3DListenerAttributes(0, &endless, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_FLOAT);
-    EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &shorter, nullptr), ZIRK_ERR_BAD_VECTORS);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(0, &infinite, nullptr, nullptr, nullptr), ZIRK_ERR_BAD_FLOAT);
+    EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &tooShort, nullptr), ZIRK_ERR_BAD_VECTORS);
     EXPECT_EQ(mSystem->get3DListenerAttributes(0, nullptr, nullptr, &forward, nullptr), ZIRK_OK);
     EXPECT_EQ(forward.z, 1.0f);
     EXPECT_EQ(mSystem->set3DListenerAttributes(0, nullptr, nullptr, &tilted, &up), ZIRK_ERR_BAD_VECTORS);

@@ -13,13 +13,13 @@ TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
         for (int from = 0; from < 2; ++from)
             EXPECT_EQ(matrix[to][from], to == from) << to << " from " << from;
 
-    LogCapture quiet;
+    LogCapture hiddenLog;
     struct
     {
         int source, target;
         float *matrix;
         int stride;
-        ZIRK_RESULT expected;
+        ZIRK_RESULT expectedResult;
     } cases[] = {
         {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, nullptr, 0, ZIRK_ERR_BAD_ARGUMENT},
         {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_MONO, matrix[0], 33, ZIRK_ERR_BAD_ARGUMENT},
@@ -32,22 +32,22 @@ TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
     for (const auto &each : cases)
         EXPECT_EQ(engine->getDefaultMixMatrix(ZIRK_SPEAKERMODE(each.source), ZIRK_SPEAKERMODE(each.target), each.matrix,
                                               each.stride),
-                  each.expected)
+                  each.expectedResult)
             << each.source << " to " << each.target << ", stride " << each.stride;
 }
 
-TEST(Speakers, ReportTheirModeAndPosition)
+TEST(Speakers, EachModeHasItsChannelCountAndPositionsCanBeSet)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
     const std::pair<int, int> cases[] = {{ZIRK_SPEAKERMODE_DEFAULT, 4},
                                          {ZIRK_SPEAKERMODE_RAW, 0},
                                          {ZIRK_SPEAKERMODE_MONO, 1},
                                          {ZIRK_SPEAKERMODE_7POINT1POINT4, 12}};
-    for (const auto &[mode, expected] : cases)
+    for (const auto &[mode, expectedChannels] : cases)
     {
         int channels = -1;
         EXPECT_EQ(engine->getSpeakerModeChannels(ZIRK_SPEAKERMODE(mode), &channels), ZIRK_OK);
-        EXPECT_EQ(channels, expected) << "mode " << mode;
+        EXPECT_EQ(channels, expectedChannels) << "mode " << mode;
     }
 
     float x = 0, y = 0;

@@ -22,10 +22,10 @@ namespace
 using Clock = std::chrono::steady_clock;
 
 // Channels may be stolen or end at any time. Any other error is a failure.
-void expectOkOrGone(ZIRK_RESULT result, const char *what)
+void expectOkOrChannelGone(ZIRK_RESULT result, const char *functionName)
 {
     if (result != ZIRK_OK && result != ZIRK_ERR_BAD_HANDLE && result != ZIRK_ERR_CHANNEL_REUSED)
-        ADD_FAILURE() << what << " answers " << result;
+        ADD_FAILURE() << functionName << " answers " << result;
 }
 
 // One thread of the host: creates a sound, a group and an effect, uses and releases them, again and again.
@@ -36,9 +36,9 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
     while (!shouldStop && !testing::Test::HasFailure())
     {
         const Signal signal = mono(sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f));
-        const ZIRK_MODE kind = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
+        const ZIRK_MODE mode = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
         // Streams read the signal while they play.
-        ZIRK::Sound *sound = makeSound(system, signal, kind, 24000 + int(random() % 48000));
+        ZIRK::Sound *sound = makeSound(system, signal, mode, 24000 + int(random() % 48000));
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *effect = nullptr;
         EXPECT_EQ(system->createChannelGroup("thread", &group), ZIRK_OK);
@@ -48,19 +48,19 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
         {
             ZIRK::Channel *channel = nullptr;
             EXPECT_EQ(system->playSound(sound, random() % 2 ? group : nullptr, random() % 4 == 0, &channel), ZIRK_OK);
-            expectOkOrGone(channel->setVolume(randomFraction()), "setVolume");
-            expectOkOrGone(channel->setPan(randomFraction() * 2 - 1), "setPan");
-            expectOkOrGone(channel->setPitch(0.5f + randomFraction()), "setPitch");
-            expectOkOrGone(channel->setFrequency(8000 + randomFraction() * 80000), "setFrequency");
-            expectOkOrGone(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
-            expectOkOrGone(channel->setPaused(false), "setPaused");
+            expectOkOrChannelGone(channel->setVolume(randomFraction()), "setVolume");
+            expectOkOrChannelGone(channel->setPan(randomFraction() * 2 - 1), "setPan");
+            expectOkOrChannelGone(channel->setPitch(0.5f + randomFraction()), "setPitch");
+            expectOkOrChannelGone(channel->setFrequency(8000 + randomFraction() * 80000), "setFrequency");
+            expectOkOrChannelGone(channel->setPosition(random() % 1000, ZIRK_TIMEUNIT_PCM), "setPosition");
+            expectOkOrChannelGone(channel->setPaused(false), "setPaused");
             EXPECT_EQ(group->setVolume(randomFraction()), ZIRK_OK);
             EXPECT_EQ(effect->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500 + randomFraction() * 10000),
                       ZIRK_OK);
-            int inputs = 0;
-            EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+            int inputCount = 0;
+            EXPECT_EQ(effect->getNumInputs(&inputCount), ZIRK_OK);
             if (random() % 2)
-                expectOkOrGone(channel->stop(), "stop");
+                expectOkOrChannelGone(channel->stop(), "stop");
         }
         EXPECT_EQ(group->removeDSP(effect), ZIRK_OK);
         EXPECT_EQ(effect->release(), ZIRK_OK);
@@ -89,37 +89,37 @@ int countStreamThreadSleeps()
 TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
-    const auto fallsAsleep = []
+    const auto staysAsleep = []
     {
-        int before = 0, now = -1;
-        for (int i = 0; i < 100 && now != before; ++i)
+        int previousCount = 0, count = -1;
+        for (int i = 0; i < 100 && count != previousCount; ++i)
         {
-            before = countStreamThreadSleeps();
+            previousCount = countStreamThreadSleeps();
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            now = countStreamThreadSleeps();
+            count = countStreamThreadSleeps();
         }
-        return now > 0 && now == before;
+        return count > 0 && count == previousCount;
     };
-    EXPECT_TRUE(fallsAsleep());
-    const int before = countStreamThreadSleeps();
+    EXPECT_TRUE(staysAsleep());
+    const int sleepsBeforeStream = countStreamThreadSleeps();
     const std::string file = makeWav(mono(silence(100000)), 48000);
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
     info.length = unsigned(file.size());
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &stream), ZIRK_OK);
-    EXPECT_TRUE(waitUntil([&] { return countStreamThreadSleeps() > before + 5; }));
+    EXPECT_TRUE(waitUntil([&] { return countStreamThreadSleeps() > sleepsBeforeStream + 5; }));
     EXPECT_EQ(stream->release(), ZIRK_OK);
-    EXPECT_TRUE(fallsAsleep());
+    EXPECT_TRUE(staysAsleep());
 }
 
-TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
+TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOtherSounds)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_NONE);
     OfflineEngine engine;
     const std::string file = makeWav(mono(silence(4000)), 48000);
     std::atomic<bool> isOver = false;
-    std::thread other(
+    std::thread openingThread(
         [&]
         {
             ZIRK_CREATESOUNDEXINFO info = {};
@@ -142,7 +142,7 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
         engine.renderBlocks(2);
     }
     isOver = true;
-    other.join();
+    openingThread.join();
 }
 
 // The mixer removes a connection and frees it some time after the call.
@@ -177,39 +177,39 @@ TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
 }
 
 // A host may free what its callback uses as soon as setCallback(nullptr) has returned.
-TEST(Threads, RemovingACallbackWaitsUntilItHasReturned)
+TEST(Threads, SetCallbackWaitsUntilTheOldCallbackHasReturned)
 {
-    static std::atomic<bool> runs, mayEnd;
-    runs = mayEnd = false;
+    static std::atomic<bool> isRunning, mayReturn;
+    isRunning = mayReturn = false;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    const auto block = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    const auto waitInCallback = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
     {
-        runs = true;
-        EXPECT_TRUE(waitUntil([] { return mayEnd.load(); }));
-        runs = false;
+        isRunning = true;
+        EXPECT_TRUE(waitUntil([] { return mayReturn.load(); }));
+        isRunning = false;
         return ZIRK_OK;
     };
-    EXPECT_EQ(system->setCallback(block, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
-    EXPECT_TRUE(waitUntil([] { return runs.load(); }));
-    std::thread other(
+    EXPECT_EQ(system->setCallback(waitInCallback, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    EXPECT_TRUE(waitUntil([] { return isRunning.load(); }));
+    std::thread endingThread(
         []
         {
             ZIRK_OS_Time_Sleep(20);
-            mayEnd = true;
+            mayReturn = true;
         });
     EXPECT_EQ(system->setCallback(nullptr), ZIRK_OK);
-    EXPECT_FALSE(runs);
-    other.join();
+    EXPECT_FALSE(isRunning);
+    endingThread.join();
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
 TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
 {
     const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
-    const int before = memoryInUse();
+    const int memoryBefore = memoryInUse();
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -235,7 +235,7 @@ TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
     EXPECT_EQ(system->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
     EXPECT_EQ(playing, 0); // the release of a sound stops its channels
     EXPECT_EQ(system->release(), ZIRK_OK);
-    EXPECT_EQ(memoryInUse(), before);
+    EXPECT_EQ(memoryInUse(), memoryBefore);
     EXPECT_EQ(log.text(), "");
 }
 } // namespace

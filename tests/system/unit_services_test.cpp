@@ -27,7 +27,7 @@ protected:
     ~UnitServices() { EXPECT_EQ(unit->release(), ZIRK_OK); }
 
     static inline ZIRK_DSP_STATE *state;
-    LogCapture quiet;
+    LogCapture hiddenLog;
     OfflineEngine engine{{.rate = 44100, .speakermode = ZIRK_SPEAKERMODE_5POINT1, .blockLength = 256}};
     ZIRK::DSP *unit = nullptr;
     const ZIRK_DSP_STATE_FUNCTIONS *functions = nullptr;
@@ -36,28 +36,28 @@ protected:
 TEST_F(UnitServices, TellTheMixersFormat)
 {
     int rate = 0;
-    unsigned int block = 0;
-    ZIRK_SPEAKERMODE mixer = {}, output = {};
+    unsigned int blockLength = 0;
+    ZIRK_SPEAKERMODE mixerMode = {}, outputMode = {};
     EXPECT_EQ(functions->getsamplerate(state, &rate), ZIRK_OK);
-    EXPECT_EQ(functions->getblocksize(state, &block), ZIRK_OK);
-    EXPECT_EQ(functions->getspeakermode(state, &mixer, &output), ZIRK_OK);
+    EXPECT_EQ(functions->getblocksize(state, &blockLength), ZIRK_OK);
+    EXPECT_EQ(functions->getspeakermode(state, &mixerMode, &outputMode), ZIRK_OK);
     EXPECT_EQ(rate, 44100);
-    EXPECT_EQ(block, 256u);
-    EXPECT_EQ(mixer, ZIRK_SPEAKERMODE_5POINT1);
+    EXPECT_EQ(blockLength, 256u);
+    EXPECT_EQ(mixerMode, ZIRK_SPEAKERMODE_5POINT1);
     EXPECT_EQ(functions->getsamplerate(nullptr, &rate), ZIRK_ERR_BAD_ARGUMENT);
 }
 
 TEST_F(UnitServices, TransformSignals)
 {
-    float signal[64], inverted[64];
+    float signal[64], restored[64];
     ZIRK_COMPLEX spectrum[64];
     for (int n = 0; n < 64; ++n)
         signal[n] = std::cos(2 * M_PI * 5 * n / 64);
     EXPECT_EQ(functions->dft->fftreal(state, 64, signal, spectrum, nullptr, 1), ZIRK_OK);
     for (int k = 0; k < 64; ++k)
         EXPECT_NEAR(spectrum[k].real, k == 5 || k == 59 ? 32 : 0, 1e-4) << k;
-    EXPECT_EQ(functions->dft->inversefftreal(state, 64, spectrum, inverted, nullptr, 1), ZIRK_OK);
-    EXPECT_NEAR(inverted[3], 64 * signal[3], 1e-4);
+    EXPECT_EQ(functions->dft->inversefftreal(state, 64, spectrum, restored, nullptr, 1), ZIRK_OK);
+    EXPECT_NEAR(restored[3], 64 * signal[3], 1e-4);
     EXPECT_EQ(functions->dft->fftreal(state, 63, signal, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(functions->dft->fftreal(state, 64, nullptr, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
@@ -81,7 +81,7 @@ TEST_F(UnitServices, PanOverTheSystemsSpeakers)
     EXPECT_NEAR(gain, 0.5f, 1e-6) << "a rolloff scale of 2 doubles the distance";
 }
 
-TEST_F(UnitServices, GiveZeroedMemoryForAnyType)
+TEST_F(UnitServices, AllocateZeroedMemoryThatIsAlignedForAnyType)
 {
     unsigned char *memory = static_cast<unsigned char *>(functions->alloc(1000, 0, "unit.c"));
     ASSERT_NE(memory, nullptr);

@@ -9,24 +9,24 @@
 
 namespace
 {
-std::vector<ZIRK_SYSTEM_CALLBACK_TYPE> gCalls;
+std::vector<ZIRK_SYSTEM_CALLBACK_TYPE> gReceivedCallbacks;
 ZIRK_RESULT recordCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
 {
-    EXPECT_EQ(userdata, &gCalls);
-    gCalls.push_back(type);
+    EXPECT_EQ(userdata, &gReceivedCallbacks);
+    gReceivedCallbacks.push_back(type);
     return ZIRK_OK;
 }
 
 TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
 {
     OfflineEngine engine;
-    EXPECT_EQ(engine->setUserData(&gCalls), ZIRK_OK);
+    EXPECT_EQ(engine->setUserData(&gReceivedCallbacks), ZIRK_OK);
     EXPECT_EQ(engine->setCallback(recordCallback, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
                                                       ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
               ZIRK_OK);
-    gCalls.clear();
+    gReceivedCallbacks.clear();
     engine.renderBlocks(1);
-    EXPECT_EQ(gCalls,
+    EXPECT_EQ(gReceivedCallbacks,
               (std::vector<ZIRK_SYSTEM_CALLBACK_TYPE>{ZIRK_SYSTEM_CALLBACK_PREUPDATE, ZIRK_SYSTEM_CALLBACK_PREMIX,
                                                       ZIRK_SYSTEM_CALLBACK_POSTMIX, ZIRK_SYSTEM_CALLBACK_POSTUPDATE}));
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
@@ -48,7 +48,7 @@ TEST(Update, RefillsStreamsWithoutAStreamThread)
 // most of the data that the streams have ready.
 TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
 {
-    constexpr int kStreams = 8, kSpeed = 8, kBlocks = 50;
+    constexpr int kStreams = 8, kPlaybackSpeed = 8, kBlocks = 50;
     OfflineEngine engine({.blockLength = 2048, .flags = ZIRK_INIT_NORMAL});
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);
@@ -69,7 +69,7 @@ TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
     {
         ASSERT_EQ(engine->createStream(nullptr, ZIRK_OPENUSER | ZIRK_LOOP_NORMAL, &info, &sound), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(sound);
-        EXPECT_EQ(channel->setFrequency(48000 * kSpeed), ZIRK_OK);
+        EXPECT_EQ(channel->setFrequency(48000 * kPlaybackSpeed), ZIRK_OK);
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
     }
     EXPECT_EQ(engine.renderBlocks(kBlocks).left(), constant(1, kBlocks * 2048));
@@ -99,81 +99,82 @@ TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
 }
 
 // A callback may release a group that the update pass is about to visit.
-ZIRK::ChannelGroup *gGroup;
-ZIRK::Channel *gNextChannel;
-ZIRK_RESULT releaseOthers(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                          void *, void *)
+ZIRK::ChannelGroup *gGroupToRelease;
+ZIRK::Channel *gChannelToStop;
+ZIRK_RESULT stopNextChannelAndReleaseGroup(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
+                                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
 {
-    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END || !gGroup)
+    if (type != ZIRK_CHANNELCONTROL_CALLBACK_END || !gGroupToRelease)
         return ZIRK_OK;
-    EXPECT_EQ(gNextChannel->stop(), ZIRK_OK);
-    EXPECT_EQ(std::exchange(gGroup, nullptr)->release(), ZIRK_OK);
+    EXPECT_EQ(gChannelToStop->stop(), ZIRK_OK);
+    EXPECT_EQ(std::exchange(gGroupToRelease, nullptr)->release(), ZIRK_OK);
     return ZIRK_OK;
 }
 
 TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
 {
     OfflineEngine engine;
-    ASSERT_EQ(engine->createChannelGroup("short", &gGroup), ZIRK_OK);
-    ZIRK::Sound *brief = engine.sound(mono(silence(100)));
-    ZIRK::Sound *endless = engine.sound(mono(silence(100)), 48000, ZIRK_LOOP_NORMAL);
-    ZIRK::Channel *first = engine.play(brief);
-    EXPECT_EQ(first->setCallback(releaseOthers), ZIRK_OK);
-    ASSERT_EQ(engine->playSound(endless, gGroup, false, &gNextChannel), ZIRK_OK);
-    ZIRK::Channel *last = engine.play(endless);
+    ASSERT_EQ(engine->createChannelGroup("short", &gGroupToRelease), ZIRK_OK);
+    ZIRK::Sound *shortSound = engine.sound(mono(silence(100)));
+    ZIRK::Sound *loopedSound = engine.sound(mono(silence(100)), 48000, ZIRK_LOOP_NORMAL);
+    ZIRK::Channel *endingChannel = engine.play(shortSound);
+    EXPECT_EQ(endingChannel->setCallback(stopNextChannelAndReleaseGroup), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(loopedSound, gGroupToRelease, false, &gChannelToStop), ZIRK_OK);
+    ZIRK::Channel *lastChannel = engine.play(loopedSound);
     engine.renderBlocks(4);
-    EXPECT_EQ(gGroup, nullptr);
+    EXPECT_EQ(gGroupToRelease, nullptr);
     int playing = 0;
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
     EXPECT_EQ(playing, 1);
-    EXPECT_EQ(last->stop(), ZIRK_OK);
+    EXPECT_EQ(lastChannel->stop(), ZIRK_OK);
 }
 
 // Groups that a callback releases while the update pass visits them: the group of the callback and those around it.
-std::vector<ZIRK::ChannelGroup *> gToRelease;
-void releaseAll()
+std::vector<ZIRK::ChannelGroup *> gGroupsToRelease;
+void releaseGroups()
 {
-    for (ZIRK::ChannelGroup *group : std::exchange(gToRelease, {}))
+    for (ZIRK::ChannelGroup *group : std::exchange(gGroupsToRelease, {}))
         EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(Update, ACallbackMayReleaseItsGroupAndTheGroupsAroundIt)
+TEST(Update, ACallbackMayReleaseItsGroupWithItsParentAndChild)
 {
     const auto onOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
     {
-        releaseAll();
+        releaseGroups();
         return ZIRK_OK;
     };
     const auto onRolloff = [](ZIRK_CHANNELCONTROL *, float)
     {
-        releaseAll();
+        releaseGroups();
         return 0.5f;
     };
-    for (const bool fromInside : {true, false})
-        for (const bool isOcclusion : {true, false})
+    for (const bool startsWithChild : {true, false})
+        for (const bool usesOcclusionCallback : {true, false})
         {
             OfflineEngine engine;
-            ZIRK::ChannelGroup *outer = nullptr, *middle = nullptr, *inner = nullptr;
-            for (ZIRK::ChannelGroup **group : {&outer, &middle, &inner})
+            ZIRK::ChannelGroup *parent = nullptr, *group3D = nullptr, *child = nullptr;
+            for (ZIRK::ChannelGroup **group : {&parent, &group3D, &child})
                 ASSERT_EQ(engine->createChannelGroup("", group), ZIRK_OK);
-            EXPECT_EQ(outer->addGroup(middle), ZIRK_OK);
-            EXPECT_EQ(middle->addGroup(inner), ZIRK_OK);
-            EXPECT_EQ(middle->setMode(ZIRK_3D), ZIRK_OK);
+            EXPECT_EQ(parent->addGroup(group3D), ZIRK_OK);
+            EXPECT_EQ(group3D->addGroup(child), ZIRK_OK);
+            EXPECT_EQ(group3D->setMode(ZIRK_3D), ZIRK_OK);
             ZIRK::Geometry *wall = nullptr;
-            const ZIRK_VECTOR corners[] = {{-9, -9, 3}, {9, -9, 3}, {9, 9, 3}, {-9, 9, 3}}, behind = {0, 0, 9};
+            const ZIRK_VECTOR corners[] = {{-9, -9, 3}, {9, -9, 3}, {9, 9, 3}, {-9, 9, 3}}, behindWall = {0, 0, 9};
             ASSERT_EQ(engine->createGeometry(1, 4, &wall), ZIRK_OK);
             EXPECT_EQ(wall->addPolygon(0.7f, 0.3f, true, 4, corners, nullptr), ZIRK_OK);
             engine.renderBlocks(1);
 
-            gToRelease = fromInside ? std::vector{inner, middle, outer} : std::vector{outer, middle, inner};
-            if (isOcclusion)
-                EXPECT_EQ(middle->setCallback(onOcclusion), ZIRK_OK);
+            gGroupsToRelease =
+                startsWithChild ? std::vector{child, group3D, parent} : std::vector{parent, group3D, child};
+            if (usesOcclusionCallback)
+                EXPECT_EQ(group3D->setCallback(onOcclusion), ZIRK_OK);
             else
                 EXPECT_EQ(engine->set3DRolloffCallback(onRolloff), ZIRK_OK);
-            EXPECT_EQ(middle->set3DAttributes(&behind, nullptr), ZIRK_OK);
+            EXPECT_EQ(group3D->set3DAttributes(&behindWall, nullptr), ZIRK_OK);
             engine.renderBlocks(2);
-            EXPECT_TRUE(gToRelease.empty()) << "the callback has come";
+            EXPECT_TRUE(gGroupsToRelease.empty()) << "the callback has come";
             EXPECT_EQ(wall->release(), ZIRK_OK);
         }
 }
