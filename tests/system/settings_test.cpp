@@ -1,4 +1,4 @@
-// What a host may set, and which errors it gets for invalid values.
+// Tests which values the settings of an engine accept, and which errors invalid values cause.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 
@@ -34,7 +34,7 @@ TEST_F(Settings, InvalidMixerFormatsAreRefused)
         int rawSpeakers;
         ZIRK_RESULT expectedResult;
         int expectedChannels;
-    } cases[] = {{0, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_OK, 2},
+    } cases[] = {{0, ZIRK_SPEAKERMODE_STEREO, 0, ZIRK_OK, 2}, // a rate of 0 keeps the current rate
                  {44100, ZIRK_SPEAKERMODE_RAW, 32, ZIRK_OK, 32},
                  {192000, ZIRK_SPEAKERMODE_7POINT1POINT4, 0, ZIRK_OK, 12},
                  {44100, ZIRK_SPEAKERMODE_RAW, 0, ZIRK_ERR_BAD_ARGUMENT, 0},
@@ -82,7 +82,8 @@ TEST_F(Settings, BlockLengthIsRoundedUpToAMultipleOfFour)
 TEST_F(Settings, MemoryAfterAShorterOlderRecordIsNotTouched)
 {
     ZIRK_ADVANCEDSETTINGS previousSettings = currentSettings();
-    // A host that was built with the first version of the record: the engine must not touch the memory behind it.
+    // This host was built when ZIRK_ADVANCEDSETTINGS was shorter. The engine must not touch the memory after the host's
+    // record.
     unsigned char oldRecord[sizeof(ZIRK_ADVANCEDSETTINGS)];
     memset(oldRecord, 0xAB, sizeof oldRecord);
     ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(oldRecord);
@@ -91,7 +92,7 @@ TEST_F(Settings, MemoryAfterAShorterOlderRecordIsNotTouched)
     settings.cbSize = 88; // size of the record in the first version
     settings.vol0virtualvol = 0.25f;
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
-    // A field that is 0 keeps the old setting, and receives the value of that setting.
+    // Where the host has passed 0 for this field, the engine keeps the current setting and writes it into the field.
     EXPECT_EQ(settings.defaultDecodeBufferSize, previousSettings.defaultDecodeBufferSize);
     EXPECT_EQ(currentSettings().vol0virtualvol, 0.25f);
     EXPECT_EQ(currentSettings().randomSeed, previousSettings.randomSeed);
@@ -110,9 +111,9 @@ TEST_F(Settings, ACallWithOneInvalidFieldChangesNothing)
         void (*change)(S &);
         ZIRK_RESULT expectedResult;
     } cases[] = {
-        {"size 84", [](S &s) { s.cbSize = 84; }, ZIRK_ERR_BAD_ARGUMENT},
-        {"size 108", [](S &s) { s.cbSize = 108; }, ZIRK_ERR_BAD_ARGUMENT},
-        {"size 90", [](S &s) { s.cbSize = 90; }, ZIRK_ERR_BAD_ARGUMENT},
+        {"size 84", [](S &s) { s.cbSize = 84; }, ZIRK_ERR_BAD_ARGUMENT},   // shorter than the first version
+        {"size 108", [](S &s) { s.cbSize = 108; }, ZIRK_ERR_BAD_ARGUMENT}, // longer than the current version
+        {"size 90", [](S &s) { s.cbSize = 90; }, ZIRK_ERR_BAD_ARGUMENT},   // not a multiple of 4
         {"negative codecs", [](S &s) { s.maxVorbisCodecs = -1; }, ZIRK_ERR_BAD_ARGUMENT},
         {"too many codecs", [](S &s) { s.maxMPEGCodecs = 65536; }, ZIRK_ERR_BAD_ARGUMENT},
         {"reverb -1", [](S &s) { s.reverb3Dinstance = -1; }, ZIRK_ERR_BAD_ARGUMENT},
@@ -151,7 +152,8 @@ TEST(ResamplerMethod, AppliesToSoundsStartedAfterwards)
     EXPECT_EQ(render(2), render(4));
 }
 
-// Which vectors the listener accepts, and what a refused call has stored by then.
+// A call that fails may already have stored some of its vectors: `tilted` is stored before the engine finds that it is
+// not perpendicular to `up`.
 TEST_F(Settings, InvalidListenerVectorsAreRefused)
 {
     const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, position = {1, 2, 3};

@@ -1,4 +1,4 @@
-// Speaker modes and speaker positions.
+// Tests speaker modes and the positions of speakers.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 

@@ -21,7 +21,8 @@ namespace
 {
 using Clock = std::chrono::steady_clock;
 
-// Channels may be stolen or end at any time. Any other error is a failure.
+// Checks the result of a call on a channel. The call may fail because the channel has ended or was stolen, but not for
+// another reason.
 void expectOkOrChannelGone(ZIRK_RESULT result, const char *functionName)
 {
     if (result != ZIRK_OK && result != ZIRK_ERR_BAD_HANDLE && result != ZIRK_ERR_CHANNEL_REUSED)
@@ -69,7 +70,8 @@ void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::at
     }
 }
 
-// How often the stream thread has gone to sleep.
+// Returns how often the stream thread has gone to sleep so far, or -1 if the thread does not exist. While the thread
+// sleeps without waking up, the count stays the same.
 int countStreamThreadSleeps()
 {
     for (const auto &task : std::filesystem::directory_iterator("/proc/self/task"))
@@ -89,6 +91,7 @@ int countStreamThreadSleeps()
 TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
+    // Waits up to 10 seconds until the stream thread has slept for 100 ms without waking up.
     const auto staysAsleep = []
     {
         int previousCount = 0, count = -1;
@@ -126,7 +129,7 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOtherSounds)
             info.cbsize = sizeof info;
             info.length = unsigned(file.size());
             info.initialseekposition = 1;
-            // Not a valid unit, so that the last step of opening fails.
+            // Two time units together are not valid, so the last step of opening the stream fails.
             info.initialseekpostype = ZIRK_TIMEUNIT_MS | ZIRK_TIMEUNIT_PCM;
             while (!isOver)
             {
@@ -145,7 +148,8 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOtherSounds)
     openingThread.join();
 }
 
-// The mixer removes a connection and frees it some time after the call.
+// disconnectFrom returns before the mixer has removed the connection. Until then, calls on the connection must work,
+// and afterwards they must fail.
 TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
 {
     const LogCapture log(ZIRK_DEBUG_LEVEL_NONE);

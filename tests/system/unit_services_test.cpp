@@ -1,4 +1,4 @@
-// The functions that the engine offers to units.
+// Tests the functions that the engine offers to units, in ZIRK_DSP_STATE_FUNCTIONS.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "zirk_dsp.h"
@@ -54,9 +54,11 @@ TEST_F(UnitServices, TransformSignals)
     for (int n = 0; n < 64; ++n)
         signal[n] = std::cos(2 * M_PI * 5 * n / 64);
     EXPECT_EQ(functions->dft->fftreal(state, 64, signal, spectrum, nullptr, 1), ZIRK_OK);
+    // A cosine with 5 periods in 64 samples has the value 64 / 2 in the bins 5 and 64 - 5, and 0 in all others.
     for (int k = 0; k < 64; ++k)
         EXPECT_NEAR(spectrum[k].real, k == 5 || k == 59 ? 32 : 0, 1e-4) << k;
     EXPECT_EQ(functions->dft->inversefftreal(state, 64, spectrum, restored, nullptr, 1), ZIRK_OK);
+    // The inverse transform does not divide by the length.
     EXPECT_NEAR(restored[3], 64 * signal[3], 1e-4);
     EXPECT_EQ(functions->dft->fftreal(state, 63, signal, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(functions->dft->fftreal(state, 64, nullptr, spectrum, nullptr, 1), ZIRK_ERR_BAD_ARGUMENT);
@@ -69,12 +71,13 @@ TEST_F(UnitServices, PanOverTheSystemsSpeakers)
     EXPECT_EQ(pan->sumMonoToSurroundMatrix(state, ZIRK_SPEAKERMODE_DEFAULT, 2, matrix[0], -110, 0, 0.25f, 0.5f),
               ZIRK_OK);
     EXPECT_NEAR(matrix[ZIRK_SPEAKER_SURROUND_LEFT][0], 0.5f, 1e-6);
-    EXPECT_NEAR(matrix[ZIRK_SPEAKER_LOW_FREQUENCY][0], 0.125f, 1e-6);
+    EXPECT_NEAR(matrix[ZIRK_SPEAKER_LOW_FREQUENCY][0], 0.125f, 1e-6); // 0.25f * 0.5f
     EXPECT_EQ(pan->sumStereoToSurroundMatrix(state, ZIRK_SPEAKERMODE_DEFAULT, 1, matrix[0], 0, 360, 0, 0, 1),
               ZIRK_ERR_BAD_ARGUMENT)
         << "rows would overlap";
     EXPECT_EQ(pan->sumMonoMatrix(state, ZIRK_SPEAKERMODE(77), matrix[0], 0, 1), ZIRK_ERR_BAD_ARGUMENT);
 
+    // The scale applies to the distance beyond the minimum: 1 + 2 * (3 - 1) = 5 is halfway between 1 and 9.
     engine->set3DSettings(1, 1, 2);
     float gain = 0;
     EXPECT_EQ(pan->getRolloffGain(state, ZIRK_DSP_PAN_3D_ROLLOFF_LINEAR, &gain, 3, 1, 9), ZIRK_OK);

@@ -1,4 +1,4 @@
-// What each update reports to the host, and what else it does.
+// Tests System::update: its callbacks, and how it reads streams, counts the time of fades and updates groups.
 #include "support/offline_engine.h"
 #include "zirk_os.h"
 
@@ -32,7 +32,7 @@ TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-// Without a stream thread the updates read the streams. A long stream must play in full.
+// Without a stream thread, System::update reads the streams. A long stream must play in full.
 TEST(Update, RefillsStreamsWithoutAStreamThread)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
@@ -44,8 +44,8 @@ TEST(Update, RefillsStreamsWithoutAStreamThread)
     EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
 }
 
-// Some streams are slower to read than others, and the stream thread works on them at the same time. Each block uses
-// most of the data that the streams have ready.
+// The stream thread refills the streams while the test renders blocks, and reading sometimes takes longer. The streams
+// play so fast that each block uses most of the data that they have ready.
 TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
 {
     constexpr int kStreams = 8, kPlaybackSpeed = 8, kBlocks = 50;
@@ -77,14 +77,15 @@ TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
         EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Outputs that mix in update count time in mixed blocks, the others by the clock.
+// If an output mixes in System::update, a fade measures time in mixed blocks, otherwise with the system's clock. A
+// change from one kind of output to the other must not make the fade jump.
 TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
 {
     OfflineEngine engine;
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->getMasterSoundGroup(&group), ZIRK_OK);
     EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    EXPECT_EQ(group->setMuteFadeSpeed(1000), ZIRK_OK);
+    EXPECT_EQ(group->setMuteFadeSpeed(1000), ZIRK_OK); // in seconds
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 100)), 48000, ZIRK_LOOP_NORMAL));
     EXPECT_EQ(group->setMaxAudible(0), ZIRK_OK);
     engine.renderBlocks(100);
@@ -98,7 +99,8 @@ TEST(Update, FadesKeepTheirSpeedWhenTheOutputChanges)
     }
 }
 
-// A callback may release a group that the update pass is about to visit.
+// The end callback of one channel stops the next channel and releases the group of that channel. The running
+// System::update has not reached either of them yet.
 ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK::Channel *gChannelToStop;
 ZIRK_RESULT stopNextChannelAndReleaseGroup(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE,
@@ -129,7 +131,8 @@ TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
     EXPECT_EQ(lastChannel->stop(), ZIRK_OK);
 }
 
-// Groups that a callback releases while the update pass visits them: the group of the callback and those around it.
+// The groups that a callback releases during System::update: the group that the callback belongs to, its parent and its
+// child.
 std::vector<ZIRK::ChannelGroup *> gGroupsToRelease;
 void releaseGroups()
 {
