@@ -7,36 +7,36 @@
 
 using AsyncSoundTest = SoundTest;
 
-TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
+TEST_F(AsyncSoundTest, CallsTheHostWhenASoundIsOpen)
 {
-    static std::atomic<int> reported;
-    reported = -1;
+    static std::atomic<int> reportedResult;
+    reportedResult = -1;
     const TemporaryFile file("back.wav", makeWav(mono(ramp(50000)), 48000));
     auto exinfo = makeSoundInfo();
     exinfo.userdata = this;
     exinfo.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD) << "the release would wait for this thread";
-        reported = result;
+        reportedResult = result;
         return ZIRK_OK;
     };
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         for (const bool exists : {true, false})
         {
             LogCapture log;
-            reported = -1;
+            reportedResult = -1;
             ZIRK::Sound *sound = nullptr;
             const char *const path = exists ? file.path.c_str() : "/nowhere.wav";
             ASSERT_EQ(engine->createSound(path, ZIRK_NONBLOCKING | mode, &exinfo, &sound), ZIRK_OK);
             void *userdata = nullptr;
             EXPECT_EQ(sound->getUserData(&userdata), ZIRK_OK);
             EXPECT_EQ(userdata, this);
-            while (reported < 0)
+            while (reportedResult < 0)
                 std::this_thread::yield();
-            const ZIRK_RESULT expected = exists ? ZIRK_OK : ZIRK_ERR_FILE_MISSING;
-            EXPECT_EQ(reported, expected);
+            const ZIRK_RESULT expectedResult = exists ? ZIRK_OK : ZIRK_ERR_FILE_MISSING;
+            EXPECT_EQ(reportedResult, expectedResult);
             ZIRK_OPENSTATE state;
-            EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), expected);
+            EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), expectedResult);
             EXPECT_EQ(state, exists ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
             unsigned length = 0;
             EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), exists ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY);
@@ -45,7 +45,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
             EXPECT_EQ(sound->getName(name, sizeof name), ZIRK_OK);
             EXPECT_STREQ(name, std::filesystem::path(path).filename().c_str());
             EXPECT_EQ(log.contains("'/nowhere.wav': File not found."), !exists);
-            EXPECT_EQ(engine->playSound(sound, nullptr, true, nullptr), expected);
+            EXPECT_EQ(engine->playSound(sound, nullptr, true, nullptr), expectedResult);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
     exinfo.asyncthreadindex = 5;
@@ -54,7 +54,7 @@ TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
     EXPECT_EQ(sound, nullptr);
 }
 
-TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
+TEST_F(AsyncSoundTest, ASoundCanBeReleasedAtAnyMomentWhileItOpens)
 {
     const std::string wav = makeWav(mono(ramp(20000)), 48000);
     for (int i = 0; i < 200; ++i)
@@ -76,12 +76,12 @@ TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
 
 // The channel's end callback comes inside the release, and tries to play and seek the sound again. The background
 // thread must not start another seek.
-TEST_F(AsyncSoundTest, StartsNoSeekDuringItsRelease)
+TEST_F(AsyncSoundTest, StartsNoSeekWhileASoundIsReleased)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     static ZIRK::Sound *released;
     static ZIRK::System *system;
-    static ZIRK_RESULT result;
+    static ZIRK_RESULT seekResult;
     system = engine.system();
     released = fromMemory(wav, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING);
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
@@ -91,11 +91,11 @@ TEST_F(AsyncSoundTest, StartsNoSeekDuringItsRelease)
     channel->setCallback(
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
         {
-            ZIRK::Channel *again = nullptr;
-            EXPECT_EQ(system->playSound(released, nullptr, true, &again), ZIRK_OK);
-            result = again->setPosition(29000, ZIRK_TIMEUNIT_PCM);
+            ZIRK::Channel *secondChannel = nullptr;
+            EXPECT_EQ(system->playSound(released, nullptr, true, &secondChannel), ZIRK_OK);
+            seekResult = secondChannel->setPosition(29000, ZIRK_TIMEUNIT_PCM);
             return ZIRK_OK;
         });
     EXPECT_EQ(released->release(), ZIRK_OK);
-    EXPECT_EQ(result, ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(seekResult, ZIRK_ERR_BAD_HANDLE);
 }

@@ -21,10 +21,11 @@ std::string flacOf(const Signal &signal, const std::vector<std::string> &comment
 std::string convert(const std::string &wav, const std::string &program, const std::string &options,
                     const std::string &extension)
 {
-    const std::string in = testing::TempDir() + "formats.wav", out = testing::TempDir() + "converted." + extension;
-    std::ofstream(in, std::ios::binary) << wav;
-    EXPECT_EQ(std::system((program + " " + in + " " + options + " " + out).c_str()), 0);
-    std::ifstream file(out, std::ios::binary);
+    const std::string wavPath = testing::TempDir() + "formats.wav",
+                      convertedPath = testing::TempDir() + "converted." + extension;
+    std::ofstream(wavPath, std::ios::binary) << wav;
+    EXPECT_EQ(std::system((program + " " + wavPath + " " + options + " " + convertedPath).c_str()), 0);
+    std::ifstream file(convertedPath, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
 }
 std::string aiffOf(const Signal &signal)
@@ -40,8 +41,8 @@ Signal roundTo16Bits(Signal signal)
 
 struct FileFormats : testing::Test
 {
-    ZIRK::Sound *open(OfflineEngine &usedEngine, const std::string &file, ZIRK_MODE mode,
-                      ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
+    ZIRK::Sound *openSound(OfflineEngine &engine, const std::string &file, ZIRK_MODE mode,
+                           ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
     {
         const std::string path = testing::TempDir() + "formats.any"; // a name without a hint at the format
         std::ofstream(path, std::ios::binary) << file;
@@ -51,7 +52,7 @@ struct FileFormats : testing::Test
         const bool inMemory = mode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT);
         info.length = inMemory ? unsigned(file.size()) : 0;
         ZIRK::Sound *sound = nullptr;
-        EXPECT_EQ(usedEngine->createSound(inMemory ? file.data() : path.c_str(), mode, &info, &sound), ZIRK_OK);
+        EXPECT_EQ(engine->createSound(inMemory ? file.data() : path.c_str(), mode, &info, &sound), ZIRK_OK);
         return sound;
     }
 };
@@ -59,7 +60,7 @@ struct FileFormats : testing::Test
 
 TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
 {
-    constexpr int kLength = 40000, kStart = 23456, kLoopStart = 4321, kLoopEnd = 30123;
+    constexpr int kLength = 40000, kSeekPosition = 23456, kLoopStart = 4321, kLoopEnd = 30123;
     const Signal signal = roundTo16Bits(stereo(sine(440, 48000, kLength, 0.6f), sine(1000, 48000, kLength, 0.4f)));
     const std::string ogg = makeOgg(signal, 48000);
     const struct
@@ -75,25 +76,26 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
         for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_OPENMEMORY})
         {
             SCOPED_TRACE(testing::Message() << "type " << format.type << " mode " << mode);
-            ZIRK::Sound *const sound = open(engine, format.file, mode | ZIRK_LOOP_NORMAL);
+            ZIRK::Sound *const sound = openSound(engine, format.file, mode | ZIRK_LOOP_NORMAL);
             ASSERT_TRUE(sound);
             ZIRK_SOUND_TYPE type;
             EXPECT_EQ(sound->getFormat(&type, nullptr, nullptr, nullptr), ZIRK_OK);
             EXPECT_EQ(type, format.type);
             EXPECT_EQ(sound->setLoopPoints(kLoopStart, ZIRK_TIMEUNIT_PCM, kLoopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             ZIRK::Channel *const channel = engine.playPaused(sound);
-            EXPECT_EQ(channel->setPosition(kStart, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(channel->setPosition(kSeekPosition, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
             const Signal out = engine.renderBlocks(150);
             Signal expected{{}, 2};
-            for (int i = 0, frame = kStart; i < out.frames(); ++i, frame = frame == kLoopEnd ? kLoopStart : frame + 1)
+            for (int i = 0, frame = kSeekPosition; i < out.frames();
+                 ++i, frame = frame == kLoopEnd ? kLoopStart : frame + 1)
                 for (const int side : {0, 1})
                     expected.samples.push_back(format.signal.samples[size_t(2 * frame + side)]);
             // Two decoders may round a value differently.
-            const float allowed = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
-            constexpr int kFadeIn = 64; // after a seek
-            EXPECT_LE(difference(out.left(kFadeIn), expected.left(kFadeIn)), allowed);
-            EXPECT_LE(difference(out.right(kFadeIn), expected.right(kFadeIn)), allowed);
+            const float allowedDifference = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
+            constexpr int kFadeInFrames = 64; // after a seek
+            EXPECT_LE(difference(out.left(kFadeInFrames), expected.left(kFadeInFrames)), allowedDifference);
+            EXPECT_LE(difference(out.right(kFadeInFrames), expected.right(kFadeInFrames)), allowedDifference);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
 }
@@ -115,29 +117,29 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
     for (const auto &[name, file] : files)
     {
         SCOPED_TRACE(name);
-        ZIRK::Sound *const opened = open(engine, file, ZIRK_CREATESTREAM), *sound = opened;
-        ASSERT_TRUE(opened);
-        int subSounds = 0;
-        EXPECT_EQ(opened->getNumSubSounds(&subSounds), ZIRK_OK);
-        EXPECT_EQ(subSounds ? opened->getSubSound(1, &sound) : ZIRK_OK, ZIRK_OK);
-        unsigned bytes = 0, samples = 0;
-        EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
-        EXPECT_EQ(sound->getLength(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ZIRK::Sound *const openedFile = openSound(engine, file, ZIRK_CREATESTREAM), *sound = openedFile;
+        ASSERT_TRUE(openedFile);
+        int subSoundCount = 0;
+        EXPECT_EQ(openedFile->getNumSubSounds(&subSoundCount), ZIRK_OK);
+        EXPECT_EQ(subSoundCount ? openedFile->getSubSound(1, &sound) : ZIRK_OK, ZIRK_OK);
+        unsigned lengthBytes = 0, lengthFrames = 0;
+        EXPECT_EQ(sound->getLength(&lengthBytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+        EXPECT_EQ(sound->getLength(&lengthFrames, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
         engine.renderBlocks(1); // a seek before the first block would add a fade-in
         for (const unsigned quarter : {2, 1, 3})
         {
-            unsigned reached = 0, byte = 0;
-            EXPECT_EQ(channel->setPosition(bytes / 4 * quarter + 1, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
-            EXPECT_EQ(channel->getPosition(&reached, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_NEAR(reached, samples / 4 * quarter, 10);
+            unsigned reachedFrame = 0, reachedByte = 0;
+            EXPECT_EQ(channel->setPosition(lengthBytes / 4 * quarter + 1, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+            EXPECT_EQ(channel->getPosition(&reachedFrame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_NEAR(reachedFrame, lengthFrames / 4 * quarter, 10);
             const Samples heard = engine.renderBlocks(4).left();
-            EXPECT_EQ(channel->getPosition(&byte, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
-            EXPECT_LE(byte, bytes);
-            EXPECT_EQ(channel->setPosition(reached, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(channel->getPosition(&reachedByte, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
+            EXPECT_LE(reachedByte, lengthBytes);
+            EXPECT_EQ(channel->setPosition(reachedFrame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_EQ(difference(heard, engine.renderBlocks(4).left()), 0);
         }
-        EXPECT_EQ(opened->release(), ZIRK_OK);
+        EXPECT_EQ(openedFile->release(), ZIRK_OK);
     }
 }
 
@@ -149,7 +151,7 @@ TEST_F(FileFormats, CommentsBecomeTags)
     for (const std::string &file : {flacOf(signal, comments), makeOgg(signal, 48000, comments)})
         for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         {
-            ZIRK::Sound *const sound = open(engine, file, mode);
+            ZIRK::Sound *const sound = openSound(engine, file, mode);
             ASSERT_TRUE(sound);
             ZIRK_TAG tag = {};
             ASSERT_EQ(sound->getTag("TITLE", 0, &tag), ZIRK_OK);
@@ -167,14 +169,15 @@ TEST_F(FileFormats, ATagThatTheHostIgnoresIsSkipped)
     const std::string title("TIT2\0\0\0\6\0\0\0Title", 16);
     const std::string tag = std::string("ID3\3\0\0\0\0\x27\x08", 10) + title + std::string(5000 - title.size(), '\0');
     OfflineEngine engine;
-    ZIRK::Sound *const sound = open(engine, tag + makeWav(mono(sine(440, 48000, 9000, 0.5f)), 48000), ZIRK_NO_TAGS);
+    ZIRK::Sound *const sound =
+        openSound(engine, tag + makeWav(mono(sine(440, 48000, 9000, 0.5f)), 48000), ZIRK_NO_TAGS);
     ASSERT_TRUE(sound);
     unsigned length = 0;
-    int tags = -1;
+    int tagCount = -1;
     EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(length, 9000u);
-    EXPECT_EQ(sound->getNumTags(&tags, nullptr), ZIRK_OK);
-    EXPECT_EQ(tags, 0);
+    EXPECT_EQ(sound->getNumTags(&tagCount, nullptr), ZIRK_OK);
+    EXPECT_EQ(tagCount, 0);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -183,7 +186,7 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;
     // Each speaker has another level.
-    const auto withLevels = [](const std::vector<int> &speakers)
+    const auto makeSpeakerSignal = [](const std::vector<int> &speakers)
     {
         Signal signal{{}, int(speakers.size())};
         for (const float sample : sine(440, 48000, kFrames))
@@ -191,15 +194,15 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
                 signal.samples.push_back(sample * float(speaker + 1) / 10);
         return roundTo16Bits(signal);
     };
-    const Signal wavOrder = withLevels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
-                                        ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT,
-                                        ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT});
-    const Signal vorbisOrder = withLevels(
+    const Signal wavOrder = makeSpeakerSignal(
+        {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_LOW_FREQUENCY,
+         ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT});
+    const Signal vorbisOrder = makeSpeakerSignal(
         {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
          ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT, ZIRK_SPEAKER_LOW_FREQUENCY});
-    const Signal centerLast = withLevels({ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT,
-                                          ZIRK_SPEAKER_SURROUND_RIGHT, ZIRK_SPEAKER_FRONT_CENTER,
-                                          ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT});
+    const Signal centerLastOrder = makeSpeakerSignal(
+        {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT, ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT,
+         ZIRK_SPEAKER_FRONT_CENTER, ZIRK_SPEAKER_LOW_FREQUENCY, ZIRK_SPEAKER_BACK_LEFT, ZIRK_SPEAKER_BACK_RIGHT});
     const struct
     {
         const char *name;
@@ -213,12 +216,12 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
         {"AIFF", aiffOf(wavOrder), ZIRK_CREATESAMPLE},
         {"FLAC", flacOf(wavOrder), ZIRK_CREATESTREAM},
         {"Ogg Vorbis", makeOgg(vorbisOrder, 48000), ZIRK_CREATESAMPLE},
-        {"order set by the host", makeWav(centerLast, 48000), ZIRK_CREATESAMPLE, ZIRK_CHANNELORDER_CENTER_LAST}};
+        {"order set by the host", makeWav(centerLastOrder, 48000), ZIRK_CREATESAMPLE, ZIRK_CHANNELORDER_CENTER_LAST}};
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_7POINT1});
     for (const auto &c : cases)
     {
         SCOPED_TRACE(c.name);
-        ZIRK::Sound *const sound = open(engine, c.file, c.mode, c.order);
+        ZIRK::Sound *const sound = openSound(engine, c.file, c.mode, c.order);
         ASSERT_TRUE(sound);
         engine.play(sound);
         const Signal out = engine.renderBlocks(20);
@@ -238,7 +241,7 @@ TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 8});
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
     {
-        ZIRK::Sound *const sound = open(engine, makeWav(signal, 48000), mode);
+        ZIRK::Sound *const sound = openSound(engine, makeWav(signal, 48000), mode);
         ASSERT_TRUE(sound);
         engine.play(sound);
         const Signal out = engine.renderBlocks(20);
@@ -252,20 +255,20 @@ TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
 // passes.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {
-    for (const auto &[first, last, count] :
+    for (const auto &[loopStart, loopEnd, loopCount] :
          {std::tuple{20000u, 20001u, -1}, {20000u, 20006u, 600}, {20000u, 20700u, 3}})
     {
         Samples expected;
         for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATECOMPRESSEDSAMPLE, ZIRK_CREATESTREAM})
         {
-            SCOPED_TRACE(testing::Message() << last - first + 1 << " samples, mode " << mode);
+            SCOPED_TRACE(testing::Message() << loopEnd - loopStart + 1 << " samples, mode " << mode);
             OfflineEngine engine;
             ZIRK::Sound *sound = nullptr;
             ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3",
                                           mode | ZIRK_LOOP_NORMAL | ZIRK_ACCURATE_LENGTH, nullptr, &sound),
                       ZIRK_OK);
-            EXPECT_EQ(sound->setLoopPoints(first, ZIRK_TIMEUNIT_PCM, last, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-            EXPECT_EQ(sound->setLoopCount(count), ZIRK_OK);
+            EXPECT_EQ(sound->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(sound->setLoopCount(loopCount), ZIRK_OK);
             ZIRK::Channel *const channel = engine.playPaused(sound);
             EXPECT_EQ(channel->setPosition(19000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             channel->setPaused(false);

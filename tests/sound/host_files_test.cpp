@@ -15,34 +15,34 @@ struct HostDisk
 {
     static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
     {
-        events += "open " + std::string(name) + (user ? " for a sound; " : "; ");
+        calls += "open " + std::string(name) + (user ? " for a sound; " : "; ");
         if (size)
             *size = unsigned(content.size());
         if (handle)
             *handle = &content;
         return ZIRK_OK;
     }
-    static ZIRK_RESULT close(void *, void *) { return events += "close; ", ZIRK_OK; }
-    static ZIRK_RESULT read(void *, void *buffer, unsigned size, unsigned *read, void *)
+    static ZIRK_RESULT close(void *, void *) { return calls += "close; ", ZIRK_OK; }
+    static ZIRK_RESULT read(void *, void *buffer, unsigned size, unsigned *bytesRead, void *)
     {
-        const unsigned got = unsigned(std::min<size_t>(size, content.size() - position));
-        bytes += got;
-        if (!read)
+        const unsigned readableBytes = unsigned(std::min<size_t>(size, content.size() - position));
+        totalBytesRead += readableBytes;
+        if (!bytesRead)
             return ZIRK_OK; // called as an observer
-        memcpy(buffer, content.data() + position, got);
-        position += got;
-        *read = got;
-        return got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
+        memcpy(buffer, content.data() + position, readableBytes);
+        position += readableBytes;
+        *bytesRead = readableBytes;
+        return readableBytes == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
-    static ZIRK_RESULT seek(void *, unsigned to, void *) { return position = to, ZIRK_OK; }
-    static void reset(std::string bytesOfFile)
+    static ZIRK_RESULT seek(void *, unsigned newPosition, void *) { return position = newPosition, ZIRK_OK; }
+    static void reset(std::string newContent)
     {
-        content = std::move(bytesOfFile);
-        events.clear();
-        position = bytes = 0;
+        content = std::move(newContent);
+        calls.clear();
+        position = totalBytesRead = 0;
     }
-    static inline std::string content, events;
-    static inline size_t position, bytes;
+    static inline std::string content, calls;
+    static inline size_t position, totalBytesRead;
 };
 } // namespace
 
@@ -64,7 +64,7 @@ TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
         ZIRK_OK);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("archive:drum", ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
-    EXPECT_EQ(HostDisk::events, "open archive:drum; close; ");
+    EXPECT_EQ(HostDisk::calls, "open archive:drum; close; ");
     expectSamples(sound);
 
     // Callbacks of one sound take precedence over those of the system, and a sound may ask for the real disk in spite
@@ -77,40 +77,40 @@ TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
     exinfo.fileuserdata = this;
     HostDisk::reset(HostDisk::content);
     ASSERT_EQ(engine->createSound("own", ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
-    EXPECT_EQ(HostDisk::events, "open own for a sound; close; ");
+    EXPECT_EQ(HostDisk::calls, "open own for a sound; close; ");
     expectSamples(sound);
     const TemporaryFile file("real.wav", HostDisk::content);
     HostDisk::reset("");
     exinfo.ignoresetfilesystem = 1;
     ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, &exinfo, &sound), ZIRK_OK);
-    EXPECT_EQ(HostDisk::events, "");
+    EXPECT_EQ(HostDisk::calls, "");
     expectSamples(sound);
 }
 
-TEST_F(HostFilesTest, AHostMayWatchTheFileAccess)
+TEST_F(HostFilesTest, AHostCanWatchTheFileAccess)
 {
     const auto open = [](const char *name, unsigned *size, void **handle, void *user)
     {
-        *static_cast<void **>(user) = &HostDisk::bytes;
+        *static_cast<void **>(user) = &HostDisk::totalBytesRead;
         return HostDisk::open(name, size, handle, nullptr);
     };
     const auto close = [](void *handle, void *user)
     {
-        EXPECT_EQ(user, &HostDisk::bytes) << "what the open callback has left";
+        EXPECT_EQ(user, &HostDisk::totalBytesRead) << "what the open callback has left";
         return HostDisk::close(handle, user);
     };
     const std::string wav = makeWav(mono(ramp(3000)), 48000);
     const TemporaryFile file("watched.wav", wav);
     HostDisk::reset(wav);
     ASSERT_EQ(engine->attachFileSystem(open, close, HostDisk::read, HostDisk::seek), ZIRK_OK);
-    int64_t before = 0, after = 0;
-    EXPECT_EQ(engine->getFileUsage(&before, nullptr, nullptr), ZIRK_OK);
+    int64_t usageBefore = 0, usageAfter = 0;
+    EXPECT_EQ(engine->getFileUsage(&usageBefore, nullptr, nullptr), ZIRK_OK);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
-    EXPECT_EQ(HostDisk::events, "open " + file.path + "; close; ");
-    EXPECT_EQ(engine->getFileUsage(&after, nullptr, nullptr), ZIRK_OK);
-    EXPECT_GE(after - before, int64_t(wav.size()));
-    EXPECT_EQ(HostDisk::bytes, size_t(after - before)) << "both count what came from the disk";
+    EXPECT_EQ(HostDisk::calls, "open " + file.path + "; close; ");
+    EXPECT_EQ(engine->getFileUsage(&usageAfter, nullptr, nullptr), ZIRK_OK);
+    EXPECT_GE(usageAfter - usageBefore, int64_t(wav.size()));
+    EXPECT_EQ(HostDisk::totalBytesRead, size_t(usageAfter - usageBefore)) << "both count what came from the disk";
     EXPECT_EQ(sound->release(), ZIRK_OK);
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
 }
@@ -122,19 +122,19 @@ TEST_F(HostFilesTest, AnOpenFileKeepsTheCallbacksThatOpenedIt)
     ASSERT_EQ(
         engine->setFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek, nullptr, nullptr, 512),
         ZIRK_OK);
-    static std::string watched;
-    watched.clear();
-    ASSERT_EQ(engine->attachFileSystem([](const char *, unsigned *, void **, void *)
-                                       { return watched += "open; ", ZIRK_OK; },
-                                       [](void *, void *) { return watched += "close; ", ZIRK_OK; }, nullptr, nullptr),
+    static std::string observedCalls;
+    observedCalls.clear();
+    ASSERT_EQ(engine->attachFileSystem(
+                  [](const char *, unsigned *, void **, void *) { return observedCalls += "open; ", ZIRK_OK; },
+                  [](void *, void *) { return observedCalls += "close; ", ZIRK_OK; }, nullptr, nullptr),
               ZIRK_OK);
     ZIRK::Sound *music = nullptr;
     ASSERT_EQ(engine->createStream("music", ZIRK_DEFAULT, nullptr, &music), ZIRK_OK);
     ASSERT_EQ(engine->setFileSystem(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, -1), ZIRK_OK);
     ASSERT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_EQ(music->release(), ZIRK_OK);
-    EXPECT_EQ(HostDisk::events, "open music; close; ");
-    EXPECT_EQ(watched, "open; close; ");
+    EXPECT_EQ(HostDisk::calls, "open music; close; ");
+    EXPECT_EQ(observedCalls, "open; close; ");
 }
 
 // While the host has the disk for itself, the engine's background threads wait.
@@ -142,23 +142,23 @@ TEST_F(HostFilesTest, BackgroundLoadingWaitsWhileTheDiskIsBusy)
 {
     const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
     ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
-    ZIRK::Sound *background = nullptr, *here = nullptr;
-    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &background), ZIRK_OK);
-    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &here), ZIRK_OK);
+    ZIRK::Sound *backgroundSound = nullptr, *directSound = nullptr;
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &backgroundSound), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_DEFAULT, nullptr, &directSound), ZIRK_OK);
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
     ZIRK_OPENSTATE state;
-    EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(backgroundSound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_OPENSTATE_LOADING);
-    int busy = 0;
-    EXPECT_EQ(ZIRK_File_GetDiskBusy(&busy), ZIRK_OK);
-    EXPECT_EQ(busy, 1);
+    int isBusy = 0;
+    EXPECT_EQ(ZIRK_File_GetDiskBusy(&isBusy), ZIRK_OK);
+    EXPECT_EQ(isBusy, 1);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK) << "a call too many does no harm";
     while (state == ZIRK_OPENSTATE_LOADING)
-        EXPECT_EQ(background->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        EXPECT_EQ(backgroundSound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_OPENSTATE_READY);
-    EXPECT_EQ(background->release(), ZIRK_OK);
-    EXPECT_EQ(here->release(), ZIRK_OK);
+    EXPECT_EQ(backgroundSound->release(), ZIRK_OK);
+    EXPECT_EQ(directSound->release(), ZIRK_OK);
 }
 
 // With the disk marked as busy, the host may make any call. None of them may wait for the threads that wait for the
@@ -171,7 +171,7 @@ TEST(BusyDisk, BlocksNoCallOfTheHost)
         const char *name;
         std::function<void(OfflineEngine &, ZIRK::Sound *stream, ZIRK::Channel *)> call;
     };
-    const auto nothing = [](OfflineEngine &, ZIRK::Sound *, ZIRK::Channel *) {};
+    const auto makeNoCall = [](OfflineEngine &, ZIRK::Sound *, ZIRK::Channel *) {};
     const Case cases[] = {
         {"stop", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel) { EXPECT_EQ(channel->stop(), ZIRK_OK); }},
         {"seek", [](auto &, ZIRK::Sound *, ZIRK::Channel *channel)
@@ -184,13 +184,13 @@ TEST(BusyDisk, BlocksNoCallOfTheHost)
              EXPECT_EQ(stream->readData(bytes.data(), unsigned(bytes.size()), nullptr), ZIRK_OK);
          }},
         {"close", [](OfflineEngine &engine, ZIRK::Sound *, ZIRK::Channel *) { EXPECT_EQ(engine->close(), ZIRK_OK); }},
-        {"release", nothing},
+        {"release", makeNoCall},
     };
     for (const Case &c : cases)
     {
         SCOPED_TRACE(c.name);
         OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
-        ZIRK::Sound *streams[8], *loading = nullptr;
+        ZIRK::Sound *streams[8], *loadingSound = nullptr;
         ZIRK::Channel *channel = nullptr;
         for (ZIRK::Sound *&stream : streams)
         {
@@ -200,11 +200,11 @@ TEST(BusyDisk, BlocksNoCallOfTheHost)
         }
         engine.renderBlocks(20);
         ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
-        ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loading), ZIRK_OK);
+        ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loadingSound), ZIRK_OK);
         engine.renderBlocks(80); // uses up all data that the streams have
         std::this_thread::sleep_for(std::chrono::milliseconds(30));
         c.call(engine, streams[7], channel);
-        EXPECT_EQ(loading->release(), ZIRK_OK);
+        EXPECT_EQ(loadingSound->release(), ZIRK_OK);
         for (ZIRK::Sound *stream : streams)
             EXPECT_EQ(stream->release(), ZIRK_OK);
         EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
