@@ -67,6 +67,7 @@ TEST_F(AsyncSoundTest, ASoundCanBeReleasedAtAnyMomentWhileItOpens)
                                           ZIRK_NONBLOCKING | ZIRK_OPENMEMORY | (i % 3 ? 0 : ZIRK_CREATESTREAM), &exinfo,
                                           &sound),
                       ZIRK_OK);
+        // Wait a little longer in each round, so that the release comes at another moment.
         for (int spin = 0; spin < i * 50; ++spin)
             asm volatile("");
         for (ZIRK::Sound *sound : {sounds[2], sounds[0], sounds[1]})
@@ -74,8 +75,8 @@ TEST_F(AsyncSoundTest, ASoundCanBeReleasedAtAnyMomentWhileItOpens)
     }
 }
 
-// The channel's end callback comes inside the release, and tries to play and seek the sound again. The background
-// thread must not start another seek.
+// The release of the sound ends its channel. In the channel's callback, the host plays the sound again and tries to
+// seek in it. This seek must fail, because the background thread would use a sound that is being freed.
 TEST_F(AsyncSoundTest, StartsNoSeekWhileASoundIsReleased)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);

@@ -10,7 +10,7 @@
 
 namespace
 {
-// A FLAC file; 16 bits must hold the samples exactly.
+// Returns a FLAC file with 16 bits per sample. The signal must not need more bits.
 std::string flacOf(const Signal &signal, const std::vector<std::string> &comments = {})
 {
     std::vector<int32_t> samples;
@@ -18,6 +18,7 @@ std::string flacOf(const Signal &signal, const std::vector<std::string> &comment
         samples.push_back(int32_t(sample * 32768));
     return makeFlac(samples, {.channels = signal.channels, .rate = 48000, .comments = comments});
 }
+// Converts a WAV file with another program, and returns the content of the new file.
 std::string convert(const std::string &wav, const std::string &program, const std::string &options,
                     const std::string &extension)
 {
@@ -44,7 +45,7 @@ struct FileFormats : testing::Test
     ZIRK::Sound *openSound(OfflineEngine &engine, const std::string &file, ZIRK_MODE mode,
                            ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
     {
-        const std::string path = testing::TempDir() + "formats.any"; // a name without a hint at the format
+        const std::string path = testing::TempDir() + "formats.any"; // the name does not say which format the file has
         std::ofstream(path, std::ios::binary) << file;
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof(info);
@@ -93,14 +94,14 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
                     expected.samples.push_back(format.signal.samples[size_t(2 * frame + side)]);
             // Two decoders may round a value differently.
             const float allowedDifference = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
-            constexpr int kFadeInFrames = 64; // after a seek
+            constexpr int kFadeInFrames = 64; // the engine fades in after a seek
             EXPECT_LE(difference(out.left(kFadeInFrames), expected.left(kFadeInFrames)), allowedDifference);
             EXPECT_LE(difference(out.right(kFadeInFrames), expected.right(kFadeInFrames)), allowedDifference);
             EXPECT_EQ(sound->release(), ZIRK_OK);
         }
 }
 
-// A host may seek to any byte of the data, which is seldom the start of a block.
+// A host can seek to any byte of the data. Most bytes are not at the start of a coded block.
 TEST_F(FileFormats, SeekByBytesOfTheirData)
 {
     const Signal signal = roundTo16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
@@ -133,6 +134,7 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
             EXPECT_EQ(channel->setPosition(lengthBytes / 4 * quarter + 1, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
             EXPECT_EQ(channel->getPosition(&reachedFrame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             EXPECT_NEAR(reachedFrame, lengthFrames / 4 * quarter, 10);
+            // The sound after a seek to a byte must be the same as after a seek to the frame that was reached.
             const Samples heard = engine.renderBlocks(4).left();
             EXPECT_EQ(channel->getPosition(&reachedByte, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
             EXPECT_LE(reachedByte, lengthBytes);
@@ -166,6 +168,7 @@ TEST_F(FileFormats, CommentsBecomeTags)
 
 TEST_F(FileFormats, ATagThatTheHostIgnoresIsSkipped)
 {
+    // An ID3 tag of 5000 bytes, with a title and empty space.
     const std::string title("TIT2\0\0\0\6\0\0\0Title", 16);
     const std::string tag = std::string("ID3\3\0\0\0\0\x27\x08", 10) + title + std::string(5000 - title.size(), '\0');
     OfflineEngine engine;
@@ -181,11 +184,12 @@ TEST_F(FileFormats, ATagThatTheHostIgnoresIsSkipped)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The engine has the surround pair first, files have the back pair first. Each pair must be heard on its own speakers.
+// In the engine's order of channels, the surround pair comes before the back pair. In WAV, AIFF and FLAC files, the
+// back pair comes first. Each pair must be heard on its own speakers.
 TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;
-    // Each speaker has another level.
+    // Returns one channel for each of these speakers. Each speaker has a level of its own.
     const auto makeSpeakerSignal = [](const std::vector<int> &speakers)
     {
         Signal signal{{}, int(speakers.size())};
@@ -251,8 +255,8 @@ TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
     }
 }
 
-// The loop is decoded once and copied, or the decoder seeks back for each pass. Both must sound the same and count the
-// passes.
+// If the loop is short, the engine decodes it once and copies it. Otherwise the decoder seeks back for each repetition.
+// Both must sound the same, and end after the same number of repetitions.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {
     for (const auto &[loopStart, loopEnd, loopCount] :

@@ -10,7 +10,8 @@ using HostFilesTest = SoundTest;
 
 namespace
 {
-// File callbacks for a disk with one file, which note each call.
+// File callbacks for a disk with one file. They note which files were opened and closed, and count the bytes that were
+// read.
 struct HostDisk
 {
     static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
@@ -28,7 +29,7 @@ struct HostDisk
         const unsigned readableBytes = unsigned(std::min<size_t>(size, content.size() - position));
         totalBytesRead += readableBytes;
         if (!bytesRead)
-            return ZIRK_OK; // called as an observer
+            return ZIRK_OK; // never happens: the engine always passes an address
         memcpy(buffer, content.data() + position, readableBytes);
         position += readableBytes;
         *bytesRead = readableBytes;
@@ -67,8 +68,8 @@ TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
     EXPECT_EQ(HostDisk::calls, "open archive:drum; close; ");
     expectSamples(sound);
 
-    // Callbacks of one sound take precedence over those of the system, and a sound may ask for the real disk in spite
-    // of both.
+    // If a sound has its own callbacks, the engine uses these instead of those of the system. With
+    // `ignoresetfilesystem`, the engine ignores both and reads from the real disk.
     auto exinfo = makeSoundInfo();
     exinfo.useropen = HostDisk::open;
     exinfo.userclose = HostDisk::close;
@@ -91,6 +92,7 @@ TEST_F(HostFilesTest, AHostCanWatchTheFileAccess)
 {
     const auto open = [](const char *name, unsigned *size, void **handle, void *user)
     {
+        // The other callbacks get this address as `user`.
         *static_cast<void **>(user) = &HostDisk::totalBytesRead;
         return HostDisk::open(name, size, handle, nullptr);
     };
@@ -137,7 +139,7 @@ TEST_F(HostFilesTest, AnOpenFileKeepsTheCallbacksThatOpenedIt)
     EXPECT_EQ(observedCalls, "open; close; ");
 }
 
-// While the host has the disk for itself, the engine's background threads wait.
+// While the host has reserved the disk, the engine's background threads don't read from it.
 TEST_F(HostFilesTest, BackgroundLoadingWaitsWhileTheDiskIsBusy)
 {
     const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
@@ -161,8 +163,8 @@ TEST_F(HostFilesTest, BackgroundLoadingWaitsWhileTheDiskIsBusy)
     EXPECT_EQ(directSound->release(), ZIRK_OK);
 }
 
-// With the disk marked as busy, the host may make any call. None of them may wait for the threads that wait for the
-// disk.
+// While the host has marked the disk as busy, the background threads wait for the disk. The host can still make any
+// call: no call must wait for these threads.
 TEST(BusyDisk, BlocksNoCallOfTheHost)
 {
     const TemporaryFile file("song.wav", makeWav(mono(ramp(480'000)), 48000));
@@ -184,7 +186,7 @@ TEST(BusyDisk, BlocksNoCallOfTheHost)
              EXPECT_EQ(stream->readData(bytes.data(), unsigned(bytes.size()), nullptr), ZIRK_OK);
          }},
         {"close", [](OfflineEngine &engine, ZIRK::Sound *, ZIRK::Channel *) { EXPECT_EQ(engine->close(), ZIRK_OK); }},
-        {"release", makeNoCall},
+        {"release", makeNoCall}, // the loop below releases the sounds
     };
     for (const Case &c : cases)
     {
@@ -201,7 +203,7 @@ TEST(BusyDisk, BlocksNoCallOfTheHost)
         engine.renderBlocks(20);
         ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
         ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loadingSound), ZIRK_OK);
-        engine.renderBlocks(80); // uses up all data that the streams have
+        engine.renderBlocks(80); // plays all data that the streams have read ahead
         std::this_thread::sleep_for(std::chrono::milliseconds(30));
         c.call(engine, streams[7], channel);
         EXPECT_EQ(loadingSound->release(), ZIRK_OK);
