@@ -76,7 +76,7 @@ TEST_F(AsyncSoundTest, ASoundCanBeReleasedAtAnyMomentWhileItOpens)
 }
 
 // The release of the sound ends its channel. In the channel's callback, the host plays the sound again and tries to
-// seek in it. This seek must fail, because the background thread would use a sound that is being freed.
+// seek in it. This seek must fail. Otherwise the background thread would use a sound that is being freed.
 TEST_F(AsyncSoundTest, StartsNoSeekWhileASoundIsReleased)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
