@@ -10,8 +10,8 @@
 
 struct BankReader
 {
-    explicit BankReader(const std::string &content, uint32_t version = kBankVersion)
-        : bytes(content), stream(open(), uint32_t(bytes.size()))
+    explicit BankReader(const std::string &bankBytes, uint32_t version = kBankVersion)
+        : bytes(bankBytes), stream(openFile(), uint32_t(bytes.size()))
     {
         stream.mVersion = version;
     }
@@ -22,7 +22,7 @@ struct BankReader
         model.serialize(stream);
         return stream.mResult;
     }
-    MemoryFile &open()
+    MemoryFile &openFile()
     {
         file.init(nullptr, 0, 0);
         file.open(bytes.data(), uint32_t(bytes.size()), 0, nullptr);

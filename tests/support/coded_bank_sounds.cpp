@@ -9,24 +9,26 @@ namespace
 {
 // A group of 32 ADPCM samples. A predictor with two coefficients predicts each sample from the previous two, `last` and
 // `beforeLast`. A code of 4 bits then adds a correction in steps of 2^shift. `decoded` is what the decoder must return.
-struct Group
+struct AdpcmGroup
 {
-    Group(const int16_t *wanted, int firstCoefficient, int secondCoefficient, int shift, int last, int beforeLast)
+    AdpcmGroup(const int16_t *original, int firstCoefficient, int secondCoefficient, int shift, int previous,
+               int beforePrevious)
     {
         for (int i = 0; i < 32; ++i)
         {
-            const double predicted = (double(last) * firstCoefficient - double(beforeLast) * secondCoefficient) / 64;
+            const double predicted =
+                (double(previous) * firstCoefficient - double(beforePrevious) * secondCoefficient) / 64;
             const double step = std::ldexp(1.0, shift);
-            const int code = int(std::clamp(std::floor((wanted[i] - predicted) / step + 0.5), -8.0, 7.0));
+            const int code = int(std::clamp(std::floor((original[i] - predicted) / step + 0.5), -8.0, 7.0));
             codes[i] = code & 15;
-            beforeLast = last;
-            last = decoded[i] = int(std::clamp(std::floor(code * step + predicted), -32768.0, 32767.0));
-            error += std::pow(wanted[i] - last, 2.0);
+            beforePrevious = previous;
+            previous = decoded[i] = int(std::clamp(std::floor(code * step + predicted), -32768.0, 32767.0));
+            squaredError += std::pow(original[i] - previous, 2.0);
         }
     }
     int codes[32];
     int decoded[32];
-    double error = 0;
+    double squaredError = 0;
 };
 } // namespace
 
@@ -36,30 +38,30 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
     constexpr int kSecondCoefficients[] = {0, 0, 60, 52, 55};
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
     sound.decoded = signal;
-    const int blocks = (signal.frames() + 255) / 256;
-    std::vector<int16_t> last(signal.channels), beforeLast(signal.channels);
-    for (int block = 0; block < blocks; ++block)
+    const int blockCount = (signal.frames() + 255) / 256;
+    std::vector<int16_t> previous(signal.channels), beforePrevious(signal.channels);
+    for (int block = 0; block < blockCount; ++block)
         for (int channel = 0; channel < signal.channels; ++channel)
         {
-            int16_t wanted[256] = {};
-            const int count = std::min(256, signal.frames() - block * 256);
-            for (int i = 0; i < count; ++i)
-                wanted[i] = sample16(signal.samples[size_t((block * 256 + i) * signal.channels + channel)]);
+            int16_t original[256] = {};
+            const int sampleCount = std::min(256, signal.frames() - block * 256);
+            for (int i = 0; i < sampleCount; ++i)
+                original[i] = sample16(signal.samples[size_t((block * 256 + i) * signal.channels + channel)]);
             uint32_t predictors = 0, shifts = 0;
-            const std::string history = bytesOf(last[channel]) + bytesOf(beforeLast[channel]);
+            const std::string previousSamples = bytesOf(previous[channel]) + bytesOf(beforePrevious[channel]);
             std::string codes;
             for (int group = 0; group < 8; ++group)
             {
-                Group best(wanted + group * 32, 0, 0, 12, last[channel], beforeLast[channel]);
+                AdpcmGroup bestGroup(original + group * 32, 0, 0, 12, previous[channel], beforePrevious[channel]);
                 int predictor = 0, shift = 12;
                 for (int p = 0; p < 5; ++p)
                     for (int s = 0; s < 13; ++s)
                     {
-                        const Group tried(wanted + group * 32, kFirstCoefficients[p], kSecondCoefficients[p], s,
-                                          last[channel], beforeLast[channel]);
-                        if (tried.error < best.error)
+                        const AdpcmGroup candidate(original + group * 32, kFirstCoefficients[p], kSecondCoefficients[p],
+                                                   s, previous[channel], beforePrevious[channel]);
+                        if (candidate.squaredError < bestGroup.squaredError)
                         {
-                            best = tried;
+                            bestGroup = candidate;
                             predictor = p;
                             shift = s;
                         }
@@ -67,14 +69,14 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
                 predictors |= uint32_t(predictor) << 4 * group;
                 shifts |= uint32_t(shift) << 4 * group;
                 for (int i = 0; i < 32; i += 2)
-                    codes += char(best.codes[i] | best.codes[i + 1] << 4);
-                for (int i = 0; i < 32 && group * 32 + i < count; ++i)
+                    codes += char(bestGroup.codes[i] | bestGroup.codes[i + 1] << 4);
+                for (int i = 0; i < 32 && group * 32 + i < sampleCount; ++i)
                     sound.decoded.samples[size_t((block * 256 + group * 32 + i) * signal.channels + channel)] =
-                        float(best.decoded[i]) / 32768;
-                last[channel] = int16_t(best.decoded[31]);
-                beforeLast[channel] = int16_t(best.decoded[30]);
+                        float(bestGroup.decoded[i]) / 32768;
+                previous[channel] = int16_t(bestGroup.decoded[31]);
+                beforePrevious[channel] = int16_t(bestGroup.decoded[30]);
             }
-            sound.data += bytesOf(predictors) + bytesOf(shifts) + history + codes;
+            sound.data += bytesOf(predictors) + bytesOf(shifts) + previousSamples + codes;
         }
     return sound;
 }

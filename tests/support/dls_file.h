@@ -67,11 +67,11 @@ public:
     {
         std::string instrumentList, waveList, waveOffsets;
         for (const DlsInstrumentFile &each : instruments)
-            instrumentList += instrument(each);
+            instrumentList += instrumentChunk(each);
         for (const DlsWaveFile &each : waves)
         {
             waveOffsets += number(uint32_t(waveList.size()));
-            waveList += wave(each);
+            waveList += waveChunk(each);
         }
         return chunk("RIFF", "DLS " + chunk("colh", number(instruments.size())) + list("lins", instrumentList) +
                                  chunk("ptbl", number(8) + number(waves.size()) + waveOffsets) +
@@ -92,19 +92,19 @@ public:
     static std::string list(const std::string &type, const std::string &chunks) { return chunk("LIST", type + chunks); }
 
 private:
-    static std::string nameInfo(const std::string &name)
+    static std::string nameChunk(const std::string &name)
     {
         return name.empty() ? "" : list("INFO", chunk("INAM", name + '\0'));
     }
-    static std::string sample(const DlsSample &each)
+    static std::string sampleChunk(const DlsSample &each)
     {
-        const bool loops = each.loopLength;
+        const bool hasLoop = each.loopLength;
         return chunk("wsmp", number(20) + number(each.unityNote, 2) + number(each.fineTune, 2) +
-                                 number(each.attenuation) + number(0) + number(loops) +
-                                 (loops ? number(16) + number(0) + number(each.loopStart) + number(each.loopLength)
-                                        : std::string()));
+                                 number(each.attenuation) + number(0) + number(hasLoop) +
+                                 (hasLoop ? number(16) + number(0) + number(each.loopStart) + number(each.loopLength)
+                                          : std::string()));
     }
-    static std::string articulation(const std::vector<DlsConnection> &connections)
+    static std::string articulationChunk(const std::vector<DlsConnection> &connections)
     {
         std::string data = number(8) + number(connections.size());
         for (const DlsConnection &each : connections)
@@ -112,24 +112,24 @@ private:
                     number(each.transform, 2) + number(each.scale);
         return connections.empty() ? "" : list("lart", chunk("art1", data));
     }
-    static std::string region(const DlsRegionFile &each)
+    static std::string regionChunk(const DlsRegionFile &each)
     {
         return list("rgn ", chunk("rgnh", number(each.keyLow, 2) + number(each.keyHigh, 2) + number(0, 2) +
                                               number(127, 2) + number(0, 2) + number(each.keyGroup, 2)) +
-                                (each.hasSample ? sample(each.sample) : "") +
+                                (each.hasSample ? sampleChunk(each.sample) : "") +
                                 chunk("wlnk", number(0, 2) + number(0, 2) + number(1) + number(each.wave)) +
-                                articulation(each.articulation));
+                                articulationChunk(each.articulation));
     }
-    static std::string instrument(const DlsInstrumentFile &each)
+    static std::string instrumentChunk(const DlsInstrumentFile &each)
     {
-        std::string regions;
-        for (const DlsRegionFile &one : each.regions)
-            regions += region(one);
+        std::string regionList;
+        for (const DlsRegionFile &region : each.regions)
+            regionList += regionChunk(region);
         return list("ins ", chunk("insh", number(each.regions.size()) + number(each.bank) + number(each.program)) +
-                                list("lrgn", regions) + articulation(each.articulation) + nameInfo(each.name));
+                                list("lrgn", regionList) + articulationChunk(each.articulation) + nameChunk(each.name));
     }
     // 8-bit samples are unsigned.
-    static std::string wave(const DlsWaveFile &each)
+    static std::string waveChunk(const DlsWaveFile &each)
     {
         std::string data;
         for (float value : each.samples)
@@ -137,10 +137,10 @@ private:
                         ? number(uint8_t(std::lrint(value * 127) + 128), 1)
                         : number(uint32_t(int32_t(std::lrint(value * 32767.0f)) << std::max(each.bits - 16, 0)),
                                  each.bits / 8);
-        const int frame = each.channels * each.bits / 8;
-        return list("wave", chunk("fmt ", number(each.tag, 2) + number(each.channels, 2) + number(each.rate) +
-                                              number(each.rate * frame) + number(frame, 2) + number(each.bits, 2)) +
-                                chunk("data", data) + (each.hasSample ? sample(each.sample) : "") +
-                                nameInfo(each.name));
+        const int frameBytes = each.channels * each.bits / 8;
+        return list("wave",
+                    chunk("fmt ", number(each.tag, 2) + number(each.channels, 2) + number(each.rate) +
+                                      number(each.rate * frameBytes) + number(frameBytes, 2) + number(each.bits, 2)) +
+                        chunk("data", data) + (each.hasSample ? sampleChunk(each.sample) : "") + nameChunk(each.name));
     }
 };

@@ -27,14 +27,14 @@ EventRuntime::~EventRuntime()
     EXPECT_EQ(memoryInUse(), mMemoryBefore);
 }
 
-ZIRK::Quorin::Bank *EventRuntime::load(const EventBank &bank, ZIRK_RESULT expected)
+ZIRK::Quorin::Bank *EventRuntime::load(const EventBank &bank, ZIRK_RESULT expectedResult)
 {
     const std::string file = bank.bytes();
-    ZIRK::Quorin::Bank *loaded = nullptr;
+    ZIRK::Quorin::Bank *loadedBank = nullptr;
     EXPECT_EQ(mSystem->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
-                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded),
-              expected);
-    return loaded;
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &loadedBank),
+              expectedResult);
+    return loadedBank;
 }
 
 ZIRK::Quorin::EventDescription *EventRuntime::event(uint32_t number)
@@ -63,8 +63,8 @@ Signal EventRuntime::renderBlocks(int count)
 Samples EventRuntime::rendered(size_t skippedSamples)
 {
     const std::lock_guard lock(mOutput.renderedMutex);
-    const Samples &all = mOutput.rendered.samples;
-    return {all.begin() + long(skippedSamples), all.end()};
+    const Samples &samples = mOutput.rendered.samples;
+    return {samples.begin() + long(skippedSamples), samples.end()};
 }
 
 ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)

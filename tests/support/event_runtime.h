@@ -17,7 +17,7 @@ public:
     ZIRK::Quorin::System *operator->() const { return mSystem; }
     ZIRK::Quorin::System *system() const { return mSystem; }
 
-    ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expected = ZIRK_OK);
+    ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expectedResult = ZIRK_OK);
     // Events are found by the model numbers that they have in the EventBank.
     ZIRK::Quorin::EventDescription *event(uint32_t number);
     ZIRK::Quorin::EventInstance *create(uint32_t number);
