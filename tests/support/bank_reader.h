@@ -1,4 +1,4 @@
-// Reads bytes that a test has put together, as if they came from a bank file.
+// Reads a model from bytes that a test has composed, as if they came from a bank file.
 //
 //     MappingModel mapping;
 //     EXPECT_EQ(BankReader(chunk("MAP ", id(7), array({}))).read(mapping), ZIRK_OK);
@@ -10,6 +10,7 @@
 
 struct BankReader
 {
+    // `version` is the version of the bank format in which the bytes are written.
     explicit BankReader(const std::string &bankBytes, uint32_t version = kBankVersion)
         : bytes(bankBytes), stream(openFile(), uint32_t(bytes.size()))
     {
@@ -17,6 +18,7 @@ struct BankReader
     }
     BankReader(const BankReader &) = delete;
 
+    // Reads the next model from the bytes.
     template <class Model> ZIRK_RESULT read(Model &model)
     {
         model.serialize(stream);

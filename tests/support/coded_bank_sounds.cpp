@@ -7,8 +7,8 @@
 
 namespace
 {
-// A group of 32 ADPCM samples. A predictor with two coefficients predicts each sample from the previous two, `last` and
-// `beforeLast`. A code of 4 bits then adds a correction in steps of 2^shift. `decoded` is what the decoder must return.
+// Encodes a group of 32 samples as ADPCM. Two coefficients predict each sample from the two samples before it,
+// `previous` and `beforePrevious`. A code of 4 bits then corrects the prediction, in steps of 2^shift.
 struct AdpcmGroup
 {
     AdpcmGroup(const int16_t *original, int firstCoefficient, int secondCoefficient, int shift, int previous,
@@ -27,11 +27,14 @@ struct AdpcmGroup
         }
     }
     int codes[32];
-    int decoded[32];
+    int decoded[32]; // the samples that the decoder must return
     double squaredError = 0;
 };
 } // namespace
 
+// Each block contains 256 samples of one channel, in 8 groups. First come the predictor and the shift of each group
+// with 4 bits each, then the two samples before the block, and then the codes. The encoder tries all predictors and
+// shifts.
 BankSound zadpcmBankSound(const Signal &signal, int rate)
 {
     constexpr int kFirstCoefficients[] = {0, 60, 122, 115, 98};
@@ -83,7 +86,8 @@ BankSound zadpcmBankSound(const Signal &signal, int rate)
 
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality)
 {
-    constexpr int kSetupChunk = 11;
+    constexpr int kSetupChunk = 11; // type of the chunk that tells the decoder which Vorbis setup it needs
+    // For rates below 32000 Hz the encoder would use other block sizes, so it gets 44100 instead.
     const BankVorbis encoded = encodeBankVorbis(signal.samples, signal.channels, rate < 32000 ? 44100 : rate, quality);
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
     sound.data = encoded.data();

@@ -11,24 +11,26 @@
 #include <string>
 #include <vector>
 
-// Makes a source, such as an envelope, control a destination, such as the pitch. The numbers are those of the format.
+// A modulation of a note: adds `source` * `control` * `scale` to `destination`, for example an envelope to the pitch.
+// The DLS format defines the numbers of sources, controls, destinations and transforms.
 struct DlsConnection
 {
-    int source, control, destination;
-    int32_t scale;
+    int source, control, destination; // `control` is a second source, for example a MIDI controller
+    int32_t scale;                    // 1/65536 of the destination's unit
     int transform = 0;
 };
 
 // The pitch, level and loop with which a wave plays: the chunk "wsmp".
 struct DlsSample
 {
-    int unityNote = 60;
+    int unityNote = 60;      // the MIDI note that plays the wave at its own pitch
     int fineTune = 0;        // in cents
     int32_t attenuation = 0; // in 1/655360 dB; positive is louder
-    int loopStart = 0;       // in frames, like the length
-    int loopLength = 0;      // 0: no loop
+    int loopStart = 0;       // in frames
+    int loopLength = 0;      // in frames; 0: no loop
 };
 
+// A wave, which the regions of several instruments can play.
 struct DlsWaveFile
 {
     Samples samples;
@@ -41,19 +43,20 @@ struct DlsWaveFile
     int tag = 1; // format tag; 1: PCM
 };
 
+// A range of keys of an instrument, and the wave that these keys play.
 struct DlsRegionFile
 {
-    int wave = 0;
+    int wave = 0; // index in DlsFile::waves
     int keyLow = 0, keyHigh = 127;
-    int keyGroup = 0;
-    bool hasSample = false; // whether the region replaces the wave's chunk "wsmp" by its own
+    int keyGroup = 0;       // a new note stops the other notes of its group; 0: no group
+    bool hasSample = false; // whether the region uses its own `sample` instead of the wave's
     DlsSample sample = {};
     std::vector<DlsConnection> articulation = {};
 };
 
 struct DlsInstrumentFile
 {
-    uint32_t bank = 0;
+    uint32_t bank = 0; // the values of the two MIDI bank controllers, high << 8 | low; 0x80000000: drums
     uint32_t program = 0;
     std::vector<DlsRegionFile> regions = {{}};
     std::vector<DlsConnection> articulation = {};
@@ -81,6 +84,7 @@ public:
     std::vector<DlsInstrumentFile> instruments = {{}};
     std::vector<DlsWaveFile> waves = {};
 
+    // Returns the `size` lowest bytes of the value, the lowest one first.
     static std::string number(uint64_t value, int size = 4)
     {
         return {reinterpret_cast<const char *>(&value), size_t(size)};
@@ -128,7 +132,7 @@ private:
         return list("ins ", chunk("insh", number(each.regions.size()) + number(each.bank) + number(each.program)) +
                                 list("lrgn", regionList) + articulationChunk(each.articulation) + nameChunk(each.name));
     }
-    // 8-bit samples are unsigned.
+    // 8-bit samples are unsigned, all others are signed.
     static std::string waveChunk(const DlsWaveFile &each)
     {
         std::string data;

@@ -1,4 +1,4 @@
-// Runs signals through one of the built-in effects, in the chain of a channel.
+// Plays signals through one of the built-in effects, which is in the chain of a channel.
 //
 //     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
 //     rig->setParameterFloat(ZIRK_DSP_DISTORTION_LEVEL, 0.5f);
@@ -25,8 +25,8 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // Plays a signal into the unit. The unit starts as after a reset, but keeps its parameters. render() continues the
-    // playback.
+    // Starts a signal on a new channel, and moves the unit there. The unit is reset, but keeps its parameters. Call
+    // render() to hear the signal.
     void play(const Signal &signal)
     {
         if (mChannel)
@@ -35,8 +35,10 @@ public:
         EXPECT_EQ(mChannel->addDSP(0, mUnit), ZIRK_OK);
         EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);
     }
+    // Continues the playback by one block for each 512 of these frames, also if the blocks have another length.
     Signal render(int frames) { return mEngine.renderBlocks((frames + 511) / 512); }
 
+    // Plays the whole signal, and returns what is heard.
     Signal process(const Signal &signal)
     {
         play(signal);
@@ -52,7 +54,7 @@ private:
     ZIRK::Channel *mChannel = nullptr;
 };
 
-// The gain at a frequency, from an impulse response: the magnitude of its Fourier transform there.
+// Returns the gain of an effect at this frequency: the magnitude of the Fourier transform of its impulse response.
 inline float gainAt(const Samples &impulseResponse, double frequency, double rate = 48000)
 {
     double real = 0, imaginary = 0;
@@ -64,6 +66,7 @@ inline float gainAt(const Samples &impulseResponse, double frequency, double rat
     return float(std::hypot(real, imaginary));
 }
 
+// Returns one sample of 1, and then silence.
 inline Samples impulse(int length)
 {
     Samples out = silence(length);

@@ -17,9 +17,11 @@ public:
     ZIRK::Quorin::System *operator->() const { return mSystem; }
     ZIRK::Quorin::System *system() const { return mSystem; }
 
+    // Loads the bank from memory. Returns null if that fails.
     ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expectedResult = ZIRK_OK);
-    // Events are found by the model numbers that they have in the EventBank.
+    // Returns the event with this model number in an EventBank that was loaded.
     ZIRK::Quorin::EventDescription *event(uint32_t number);
+    // Creates an instance of the event with this model number.
     ZIRK::Quorin::EventInstance *create(uint32_t number);
 
     // Calls System::update once for each block, and returns what was mixed.
