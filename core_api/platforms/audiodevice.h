@@ -81,30 +81,30 @@ public:
     // write(), writeSilence() and read() process as many of the `count` frames as possible, and return their number.
     uint32_t write(const float *frames, uint32_t count)
     {
-        const uint32_t from = mFramesWritten.load(std::memory_order_relaxed);
+        const uint32_t position = mFramesWritten.load(std::memory_order_relaxed);
         count = std::min(count, freeFrames());
-        forEachPart(from, count,
+        forEachPart(position, count,
                     [&](float *part, uint32_t samples)
                     {
                         std::copy_n(frames, samples, part);
                         frames += samples;
                     });
-        mFramesWritten.store(from + count, std::memory_order_release);
+        mFramesWritten.store(position + count, std::memory_order_release);
         return count;
     }
     uint32_t writeSilence(uint32_t count)
     {
-        const uint32_t from = mFramesWritten.load(std::memory_order_relaxed);
+        const uint32_t position = mFramesWritten.load(std::memory_order_relaxed);
         count = std::min(count, freeFrames());
-        forEachPart(from, count, [](float *part, uint32_t samples) { std::fill_n(part, samples, 0.0f); });
-        mFramesWritten.store(from + count, std::memory_order_release);
+        forEachPart(position, count, [](float *part, uint32_t samples) { std::fill_n(part, samples, 0.0f); });
+        mFramesWritten.store(position + count, std::memory_order_release);
         return count;
     }
     uint32_t read(float *frames, uint32_t count)
     {
-        const uint32_t from = mFramesRead.load(std::memory_order_relaxed);
+        const uint32_t position = mFramesRead.load(std::memory_order_relaxed);
         count = std::min(count, filledFrames());
-        forEachPart(from, count,
+        forEachPart(position, count,
                     [&](const float *part, uint32_t samples) { frames = std::copy_n(part, samples, frames); });
         skip(count);
         return count;

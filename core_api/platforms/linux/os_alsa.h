@@ -17,8 +17,9 @@ extern "C" // ALSA's header lacks this for one function
 #include <alsa/asoundlib.h>
 }
 
-constexpr uint32_t kTimeoutMs = 1000;   // the longest wait for a thread that opens or closes a device
-constexpr char kHardware[] = "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
+constexpr uint32_t kTimeoutMs = 1000; // the longest wait for a thread that opens or closes a device
+constexpr char kHardwarePrefix[] =
+    "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
 
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
 {
@@ -38,10 +39,10 @@ public:
     ZIRK_RESULT startThread(const char *name, ZIRK_THREAD_PRIORITY priority)
     {
         ZIRK_TRY(mEndEvent.init());
-        ++mUsers;
+        ++mUserCount;
         const ZIRK_RESULT result = ZIRK_OS_Thread_Create(name, run, this, 0, priority, 0, &mThread);
         if (result != ZIRK_OK)
-            --mUsers;
+            --mUserCount;
         return result;
     }
     bool waitForEnd()
@@ -58,7 +59,7 @@ public:
             ZIRK_OS_Thread_Join(mThread);
         else if (mThread)
             ZIRK_OS_Thread_Destroy(mThread);
-        dropReference();
+        releaseUser();
     }
 
 protected:
@@ -72,18 +73,18 @@ private:
         self->work();
         self->mHasEnded = true;
         self->mEndEvent.signal();
-        self->dropReference();
+        self->releaseUser();
         return ZIRK_OK;
     }
-    void dropReference()
+    void releaseUser()
     {
-        if (--mUsers == 0)
+        if (--mUserCount == 0)
             Owned<Worker>{this};
     }
 
     ZIRK_OS_THREAD *mThread = nullptr;
     bool mIsAbandoned = false; // only used by the owner
-    std::atomic<int> mUsers = 1;
+    std::atomic<int> mUserCount = 1;
     std::atomic<bool> mHasEnded = false;
     AudioEvent mEndEvent;
 };
@@ -195,14 +196,14 @@ inline int openDevice(const Configuration &configuration, const char *id, bool f
     int hardwareChannels = 2;
     snd_pcm_hw_params_t *params;
     snd_pcm_hw_params_alloca(&params);
-    if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
+    if (ZIRK_strncmp(id, kHardwarePrefix, sizeof kHardwarePrefix - 1) == 0)
     {
-        AudioFormat found = *format;
+        AudioFormat hardwareFormat = *format;
         const int error = configuration.open(pcm, id + 4, forRecording); // without "plug": the hardware itself
         if (error < 0)
             return error;
-        if (chooseFormat(*pcm, params, false, &found) >= 0)
-            hardwareChannels = found.channels;
+        if (chooseFormat(*pcm, params, false, &hardwareFormat) >= 0)
+            hardwareChannels = hardwareFormat.channels;
         snd_pcm_close(*pcm);
     }
     const int error = configuration.open(pcm, id, forRecording);

@@ -22,26 +22,26 @@ namespace
 class DeviceListing final : public Worker
 {
 public:
-    explicit DeviceListing(bool forRecording) : mIsForRecording(forRecording) { ++sCount; }
-    ~DeviceListing() override { --sCount; }
+    explicit DeviceListing(bool forRecording) : mIsForRecording(forRecording) { ++sListingCount; }
+    ~DeviceListing() override { --sListingCount; }
 
-    static inline std::atomic<int> sCount = 0;
+    static inline std::atomic<int> sListingCount = 0;
 
     AudioEndpoint mEndpoints[kMaxEndpoints] = {};
-    int mCount = 0;
+    int mEndpointCount = 0;
 
 private:
     void work() override
     {
         mConfiguration.emplace();
-        add("default", "Default device");
+        addIfAvailable("default", "Default device");
         for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
-            addCard(card);
+            addDevicesOfCard(card);
         if (mIsForRecording)
-            add(kLoopbackInput, "Default device [loopback]");
+            addIfAvailable(kLoopbackInput, "Default device [loopback]");
     }
 
-    void addCard(int card)
+    void addDevicesOfCard(int card)
     {
         char name[32];
         ZIRK_snprintf(name, sizeof name, "hw:%d", card);
@@ -52,27 +52,27 @@ private:
         snd_ctl_card_info_alloca(&info);
         snd_pcm_info_t *device;
         snd_pcm_info_alloca(&device);
-        const bool known = snd_ctl_card_info(control, info) >= 0;
-        for (int number = -1; known && snd_ctl_pcm_next_device(control, &number) >= 0 && number >= 0;)
+        const bool hasInfo = snd_ctl_card_info(control, info) >= 0;
+        for (int number = -1; hasInfo && snd_ctl_pcm_next_device(control, &number) >= 0 && number >= 0;)
         {
             snd_pcm_info_set_device(device, unsigned(number));
             snd_pcm_info_set_stream(device, mIsForRecording ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
             if (snd_ctl_pcm_info(control, device) < 0)
                 continue; // this device can't play, or can't record
             AudioEndpoint endpoint;
-            ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardware,
+            ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardwarePrefix,
                           snd_ctl_card_info_get_id(info), number);
             ZIRK_snprintf(endpoint.name, sizeof endpoint.name, "%s, %s", snd_ctl_card_info_get_name(info),
                           snd_pcm_info_get_name(device));
-            add(endpoint.id, endpoint.name);
+            addIfAvailable(endpoint.id, endpoint.name);
         }
         snd_ctl_close(control);
     }
 
     // Adds a device to the list if it can be opened, or if another program is using it.
-    void add(const char *id, const char *name)
+    void addIfAvailable(const char *id, const char *name)
     {
-        if (mCount == kMaxEndpoints)
+        if (mEndpointCount == kMaxEndpoints)
             return;
         AudioFormat format = {48000, 2};
         snd_pcm_t *pcm;
@@ -86,7 +86,7 @@ private:
             chooseFormat(pcm, params, false, &format);
             snd_pcm_close(pcm);
         }
-        AudioEndpoint &endpoint = mEndpoints[mCount++];
+        AudioEndpoint &endpoint = mEndpoints[mEndpointCount++];
         ZIRK_strcpy_safe(endpoint.id, id, sizeof endpoint.id);
         ZIRK_strcpy_safe(endpoint.name, name, sizeof endpoint.name);
         endpoint.format = format;
@@ -109,7 +109,10 @@ struct BufferSizes
     {
     }
     // The number of frames for one write to a device whose buffer has room for `freeFrames`.
-    uint32_t chunkOf(uint32_t freeFrames) const { return std::clamp(block, 1u, std::max(freeFrames / 2, 1u)); }
+    uint32_t getChunkFrames(uint32_t bufferFrames) const
+    {
+        return std::clamp(block, 1u, std::max(bufferFrames / 2, 1u));
+    }
 
     uint32_t block, total, device;
 };
@@ -117,11 +120,11 @@ struct BufferSizes
 // Asks a stream's thread to end, and limits the time in which it may still play the remaining frames.
 struct CloseRequest
 {
-    uint32_t remainingMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
-    bool isTimeUp() const { return isWanted && remainingMs() == 0; }
+    uint32_t remainingMs() const { return uint32_t(std::max(int32_t(deadlineMs - nowMs()), 0)); }
+    bool isTimeUp() const { return isRequested && remainingMs() == 0; }
 
-    std::atomic<bool> isWanted = false;
-    std::atomic<uint32_t> latestMs = 0;
+    std::atomic<bool> isRequested = false;
+    std::atomic<uint32_t> deadlineMs = 0;
 };
 
 // A stream, and the thread that copies frames between its ring buffer and a device.
@@ -143,8 +146,8 @@ public:
     void close() override
     {
         const uint32_t frames = format.rate ? BufferSizes(mRequest, format.rate).total : 0;
-        mCloseRequest.latestMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
-        mCloseRequest.isWanted = true;
+        mCloseRequest.deadlineMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
+        mCloseRequest.isRequested = true;
         mWakeEvent.signal();
         joinOrAbandon();
     }
@@ -174,9 +177,9 @@ private:
     void work() override
     {
         format = mRequest.format;
-        result = resultOf(prepare());
+        result = toResult(prepare());
         mOpenedEvent.signal();
-        while (!mCloseRequest.isWanted && result == ZIRK_OK)
+        while (!mCloseRequest.isRequested && result == ZIRK_OK)
         {
             if (const int error = moveFrames(); error < 0)
             {
@@ -191,7 +194,7 @@ private:
         closeDevice();
     }
 
-    ZIRK_RESULT resultOf(int error) const
+    ZIRK_RESULT toResult(int error) const
     {
         if (error >= 0)
             return ZIRK_OK;
@@ -217,7 +220,7 @@ private:
 // Opens an ALSA device. `frames` selects the member of BufferSizes with the size of the device's buffer. `deviceFrames`
 // gets the size that the device has accepted.
 int openPcm(const Configuration &configuration, const char *id, bool forRecording, const AudioRequest &request,
-            uint32_t BufferSizes::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
+            uint32_t BufferSizes::*bufferSize, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
     int error = openDevice(configuration, id, forRecording, format, pcm);
     if (error < 0)
@@ -226,8 +229,8 @@ int openPcm(const Configuration &configuration, const char *id, bool forRecordin
     snd_pcm_hw_params_alloca(&params);
     error = chooseFormat(*pcm, params, request.convertRate, format);
     const BufferSizes sizes(request, format->rate);
-    *deviceFrames = sizes.*frames;
-    snd_pcm_uframes_t period = sizes.block;
+    *deviceFrames = sizes.*bufferSize;
+    snd_pcm_uframes_t periodFrames = sizes.block;
     if (error >= 0)
         error = snd_pcm_hw_params_set_access(*pcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
     if (error >= 0)
@@ -235,18 +238,18 @@ int openPcm(const Configuration &configuration, const char *id, bool forRecordin
     if (error >= 0)
         error = snd_pcm_hw_params_set_buffer_size_near(*pcm, params, deviceFrames);
     if (error >= 0)
-        error = snd_pcm_hw_params_set_period_size_near(*pcm, params, &period, nullptr);
+        error = snd_pcm_hw_params_set_period_size_near(*pcm, params, &periodFrames, nullptr);
     return error < 0 ? error : snd_pcm_hw_params(*pcm, params);
 }
 
 // Converts between the channel orders of ALSA and AudioFormat: ALSA has the back pair before the centre.
-void reorderChannels(float *frame, uint32_t frames, int channels, bool fromDevice)
+void reorderChannels(float *samples, uint32_t frames, int channels, bool fromDevice)
 {
-    const int centres = channels == 5 ? 1 : 2;
+    const int centreChannels = channels == 5 ? 1 : 2;
     if (channels != 5 && channels != 6 && channels != 8)
         return;
-    for (frame += 2; frames > 0; --frames, frame += channels)
-        std::rotate(frame, frame + (fromDevice ? 2 : centres), frame + centres + 2);
+    for (samples += 2; frames > 0; --frames, samples += channels)
+        std::rotate(samples, samples + (fromDevice ? 2 : centreChannels), samples + centreChannels + 2);
 }
 
 // Records from a device.
@@ -273,9 +276,9 @@ private:
             if (!mServer)
                 return -ENOMEM;
             if (mServer->open(fromSpeakers, format, BufferSizes(mRequest, format.rate).block, mWakeEvent.file(),
-                              mCloseRequest.isWanted))
+                              mCloseRequest.isRequested))
                 return 0;
-            if (mServer->isConnected() || mCloseRequest.isWanted)
+            if (mServer->isConnected() || mCloseRequest.isRequested)
                 return -ENODEV;
             mServer.reset();
         }
@@ -291,7 +294,7 @@ private:
         {
             const snd_pcm_sframes_t frames =
                 mServer ? mServer->read(mChunk.get(), freeFrames) : snd_pcm_readi(mPcm, mChunk.get(), freeFrames);
-            if (frames == 0 || frames == -EAGAIN || mCloseRequest.isWanted)
+            if (frames == 0 || frames == -EAGAIN || mCloseRequest.isRequested)
                 return 0;
             if (frames < 0)
                 return mServer ? int(frames) : snd_pcm_recover(mPcm, int(frames), 1);
@@ -361,8 +364,8 @@ public:
     {
         const BufferSizes sizes(request, request.format.rate);
         targetFrames = sizes.device;
-        chunkFrames = sizes.chunkOf(targetFrames);
-        return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isWanted);
+        chunkFrames = sizes.getChunkFrames(targetFrames);
+        return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
     }
 
     // False if the server can't be used: then the device must be opened through ALSA.
@@ -411,17 +414,17 @@ public:
         const BufferSizes sizes(request, format->rate);
         const auto deviceFrames = uint32_t(mDeviceFrames);
         targetFrames = std::min(sizes.device, deviceFrames);
-        chunkFrames = sizes.chunkOf(deviceFrames);
+        chunkFrames = sizes.getChunkFrames(deviceFrames);
         freeFrames = targetFrames;
         mFormat = *format;
-        snd_pcm_sw_params_t *software;
-        snd_pcm_sw_params_alloca(&software);
-        error = snd_pcm_sw_params_current(mPcm, software);
+        snd_pcm_sw_params_t *softwareParams;
+        snd_pcm_sw_params_alloca(&softwareParams);
+        error = snd_pcm_sw_params_current(mPcm, softwareParams);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, targetFrames);
+            error = snd_pcm_sw_params_set_start_threshold(mPcm, softwareParams, targetFrames);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - targetFrames + chunkFrames);
-        return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
+            error = snd_pcm_sw_params_set_avail_min(mPcm, softwareParams, deviceFrames - targetFrames + chunkFrames);
+        return error < 0 ? error : snd_pcm_sw_params(mPcm, softwareParams);
     }
 
 private:
@@ -434,10 +437,10 @@ private:
         const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
         if (available < 0)
             return recover(int(available));
-        const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        hasUnderrun |= empty == mDeviceFrames && freeFrames < targetFrames;
+        const auto emptyFrames = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
+        hasUnderrun |= emptyFrames == mDeviceFrames && freeFrames < targetFrames;
         mIsTooFast = isTooFast();
-        freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - empty, targetFrames);
+        freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - emptyFrames, targetFrames);
         return 0;
     }
 
@@ -447,29 +450,29 @@ private:
     bool isTooFast()
     {
         const uint32_t now = nowMs();
-        const uint64_t due = uint64_t(now - std::exchange(mLastCheckMs, now)) * uint32_t(mFormat.rate) / 950;
-        mFramesAhead -= std::min(mFramesAhead, due);
+        const uint64_t dueFrames = uint64_t(now - std::exchange(mLastCheckMs, now)) * uint32_t(mFormat.rate) / 950;
+        mFramesAhead -= std::min(mFramesAhead, dueFrames);
         return mFramesAhead > targetFrames + uint32_t(mFormat.rate);
     }
 
     // After an underrun, continues with the remaining frames.
     int write(const float *frames, uint32_t count) override
     {
-        for (uint32_t done = 0; done < count && !mCloseRequest.isTimeUp();)
+        for (uint32_t framesDone = 0; framesDone < count && !mCloseRequest.isTimeUp();)
         {
             const snd_pcm_sframes_t written =
-                snd_pcm_writei(mPcm, frames + size_t(done) * uint32_t(mFormat.channels), count - done);
+                snd_pcm_writei(mPcm, frames + size_t(framesDone) * uint32_t(mFormat.channels), count - framesDone);
             if (written == -EAGAIN)
                 snd_pcm_wait(mPcm, 1);
             else if (written >= 0)
             {
-                done += uint32_t(written);
+                framesDone += uint32_t(written);
                 mFramesAhead += uint32_t(written);
             }
             else if (const int error = recover(int(written)); error < 0)
                 return error;
             else
-                freeFrames = targetFrames - std::min(targetFrames, count - done);
+                freeFrames = targetFrames - std::min(targetFrames, count - framesDone);
         }
         return 0;
     }
@@ -552,7 +555,7 @@ private:
             if (server->isConnected())
                 return -ENODEV;
         }
-        if (mCloseRequest.isWanted)
+        if (mCloseRequest.isRequested)
             return -ENODEV;
         Owned<AlsaSink> device = make<AlsaSink>(mWakeEvent, mCloseRequest);
         if (!device)
@@ -564,9 +567,10 @@ private:
 
     int moveFrames() override
     {
-        const auto nextChunk = [this] { return std::min(ring.filledFrames(), mSink->chunkFrames); };
-        int error = updateFreeFrames(std::max(nextChunk(), 1u));
-        for (uint32_t frames = nextChunk(); error >= 0 && frames && frames <= mSink->freeFrames; frames = nextChunk())
+        const auto getNextChunkFrames = [this] { return std::min(ring.filledFrames(), mSink->chunkFrames); };
+        int error = updateFreeFrames(std::max(getNextChunkFrames(), 1u));
+        for (uint32_t frames = getNextChunkFrames(); error >= 0 && frames && frames <= mSink->freeFrames;
+             frames = getNextChunkFrames())
             error = writeNext(frames);
         if (error >= 0)
             error = mSink->finishWriting();
@@ -675,14 +679,14 @@ class Alsa final : public AudioDevices
 {
     int list(bool forRecording, AudioEndpoint *endpoints, int capacity) override
     {
-        if (DeviceListing::sCount >= kMaxDeviceListings)
+        if (DeviceListing::sListingCount >= kMaxDeviceListings)
             return -1;
         DeviceListing *listing = make<DeviceListing>(forRecording).release();
         if (!listing)
             return -1;
         int count = -1;
         if (listing->startThread("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
-            count = std::min(listing->mCount, capacity);
+            count = std::min(listing->mEndpointCount, capacity);
         std::copy_n(listing->mEndpoints, std::max(count, 0), endpoints);
         listing->joinOrAbandon();
         return count;

@@ -22,15 +22,15 @@ static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
 static int gInotify = -1;                         // file descriptor
 static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last unreported change; 0: none
 
-static void findSoundServer(char *folder, int size)
+static void getSoundServerFolder(char *folder, int size)
 {
-    const char *runtime = getenv("XDG_RUNTIME_DIR");
-    ZIRK_snprintf(folder, size, "%s/pulse", runtime ? runtime : "");
-    if (const char *server = getenv("PULSE_SERVER"))
+    const char *userFolder = getenv("XDG_RUNTIME_DIR");
+    ZIRK_snprintf(folder, size, "%s/pulse", userFolder ? userFolder : "");
+    if (const char *serverPath = getenv("PULSE_SERVER"))
     {
-        ZIRK_strcpy_safe(folder, server + (ZIRK_strncmp(server, "unix:", 5) == 0 ? 5 : 0), size);
-        if (const char *name = ZIRK_strrchr(folder, '/'))
-            folder[name - folder] = 0;
+        ZIRK_strcpy_safe(folder, serverPath + (ZIRK_strncmp(serverPath, "unix:", 5) == 0 ? 5 : 0), size);
+        if (const char *lastSlash = ZIRK_strrchr(folder, '/'))
+            folder[lastSlash - folder] = 0;
     }
 }
 
@@ -45,11 +45,11 @@ ZIRK_RESULT ZIRK_OS_Init()
     if (gInotify >= 0)
         return ZIRK_OK;
     gInotify = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    findSoundServer(gDeviceFolders[1].path, sizeof gDeviceFolders[1].path);
-    bool available = false;
+    getSoundServerFolder(gDeviceFolders[1].path, sizeof gDeviceFolders[1].path);
+    bool isAnyWatched = false;
     for (DeviceFolder &folder : gDeviceFolders)
-        available |= startWatch(folder);
-    if (!available)
+        isAnyWatched |= startWatch(folder);
+    if (!isAnyWatched)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Audio services unavailable.\n");
     return ZIRK_OK;
 }
@@ -74,20 +74,21 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
     for (ssize_t size; gInotify >= 0 && (size = read(gInotify, events, sizeof events)) > 0;)
     {
         ZIRK_OS_DeviceListChanged();
-        for (char *at = events; at < events + size;)
+        for (char *position = events; position < events + size;)
         {
-            const auto *event = reinterpret_cast<inotify_event *>(at);
+            const auto *event = reinterpret_cast<inotify_event *>(position);
             for (DeviceFolder &folder : gDeviceFolders)
                 if (event->mask & IN_IGNORED && event->wd == folder.watch) // the folder was deleted
                     folder.watch = -1;
-            at += sizeof *event + event->len;
+            position += sizeof *event + event->len;
         }
     }
     for (DeviceFolder &folder : gDeviceFolders)
         if (gInotify >= 0 && folder.watch < 0 && startWatch(folder))
             ZIRK_OS_DeviceListChanged();
 
-    uint32_t change = gDeviceChangeMs;
-    *changed = change != 0 && nowMs() - change > kDeviceSettleMs && gDeviceChangeMs.compare_exchange_strong(change, 0);
+    uint32_t changeMs = gDeviceChangeMs;
+    *changed =
+        changeMs != 0 && nowMs() - changeMs > kDeviceSettleMs && gDeviceChangeMs.compare_exchange_strong(changeMs, 0);
     return ZIRK_OK;
 }

@@ -20,9 +20,9 @@ struct pa_stream;
 
 struct pa_mainloop_api
 {
-    using Call = void(pa_mainloop_api *, pa_io_event *, int file, int events, void *data);
+    using IoCallback = void(pa_mainloop_api *, pa_io_event *, int file, int events, void *data);
     void *userdata;
-    pa_io_event *(*io_new)(pa_mainloop_api *, int file, int events, Call *, void *data);
+    pa_io_event *(*io_new)(pa_mainloop_api *, int file, int events, IoCallback *, void *data);
     // more members follow
 };
 
@@ -65,7 +65,7 @@ public:
     static constexpr int kSubscribeDefaults = 0x80;
     static constexpr int kEventTypeMask = 0x30;  // these bits contain the type of the event
     static constexpr int kEventChange = 0x10;    // the other types mean that something was added or removed
-    static constexpr int kEventSourceMask = 0xF; // these bits tell what kind of object has changed
+    static constexpr int kEventObjectMask = 0xF; // these bits tell what kind of object has changed
     static constexpr int kEventFromInput = 1;
 
     struct SampleSpec
@@ -176,7 +176,7 @@ protected:
     bool connectToServer(const AudioFormat &format, int wakeFile, const std::atomic<bool> &stop)
     {
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
-        return pa.isComplete && connect(wakeFile, stop);
+        return pa.isComplete && connectContext(wakeFile, stop);
     }
     // Creates a stream, and tries to connect it to each of these devices until one accepts it. Null stands for the
     // device in the user's environment variables, which may not exist any more, or else for the default device.
@@ -213,7 +213,7 @@ protected:
     bool mHasEvent = false; // `wakeFile` was signalled, or a reply has arrived
 
 private:
-    bool connect(int wakeFile, const std::atomic<bool> &stop)
+    bool connectContext(int wakeFile, const std::atomic<bool> &stop)
     {
         mLoop = pa.mainloop_new();
         if (!mLoop)
@@ -301,7 +301,7 @@ private:
     {
         const bool isChange = (event & PulseLibrary::kEventTypeMask) == PulseLibrary::kEventChange;
         // Changes of an input's settings, such as its volume, are ignored.
-        if (!isChange || (event & PulseLibrary::kEventSourceMask) != PulseLibrary::kEventFromInput)
+        if (!isChange || (event & PulseLibrary::kEventObjectMask) != PulseLibrary::kEventFromInput)
             ZIRK_OS_DeviceListChanged();
     }
 
@@ -339,15 +339,15 @@ public:
         if (!isOpen)
             return false;
         mFromSpeakers = fromSpeakers;
-        if (!fromSpeakers && device() != mSpeakerMonitor)
-            ZIRK_strcpy_safe(mMicrophone, device().data(), sizeof mMicrophone);
+        if (!fromSpeakers && deviceName() != mSpeakerMonitor)
+            ZIRK_strcpy_safe(mMicrophone, deviceName().data(), sizeof mMicrophone);
         return available() >= 0;
     }
     int available() const override
     {
         if (!isReady())
             return -ENODEV;
-        const bool recordsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
+        const bool recordsSpeakers = deviceName().ends_with(kMonitorSuffix) && deviceName() != mMicrophone;
         return recordsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
     // Reads at most `count` frames. Returns their number, or -ENODEV.
@@ -355,29 +355,29 @@ public:
     {
         if (const int error = available(); error <= 0)
             return error;
-        const void *block = nullptr; // null if frames are missing: then silence is returned
-        size_t bytes = 0;
-        if (pa.stream_peek(mStream, &block, &bytes) < 0)
+        const void *serverBlock = nullptr; // null if frames are missing: then silence is returned
+        size_t blockBytes = 0;
+        if (pa.stream_peek(mStream, &serverBlock, &blockBytes) < 0)
             return -ENODEV;
-        const size_t part = std::min(size_t(count) * mFrameBytes, bytes - mBytesRead);
-        if (block)
-            memcpy(frames, static_cast<const char *>(block) + mBytesRead, part);
+        const size_t bytesToCopy = std::min(size_t(count) * mFrameBytes, blockBytes - mBytesRead);
+        if (serverBlock)
+            memcpy(frames, static_cast<const char *>(serverBlock) + mBytesRead, bytesToCopy);
         else
-            memset(frames, 0, part);
-        mBytesRead += part;
-        if (mBytesRead == bytes)
+            memset(frames, 0, bytesToCopy);
+        mBytesRead += bytesToCopy;
+        if (mBytesRead == blockBytes)
         {
             pa.stream_drop(mStream);
             mBytesRead = 0;
         }
-        return int(part / mFrameBytes);
+        return int(bytesToCopy / mFrameBytes);
     }
 
 private:
-    static constexpr std::string_view kMonitor = ".monitor"; // names of inputs that record speakers end with this
+    static constexpr std::string_view kMonitorSuffix = ".monitor"; // names of inputs that record speakers end with this
 
     // The name of the device that is being recorded now. The server may switch the stream to another device.
-    std::string_view device() const
+    std::string_view deviceName() const
     {
         const char *const name = pa.stream_get_device_name(mStream);
         return name ? name : "";
@@ -397,7 +397,7 @@ private:
     {
         auto *self = static_cast<PulseRecorder *>(data);
         const char *const name = server && server->defaultSink ? server->defaultSink : "";
-        ZIRK_snprintf(self->mSpeakerMonitor, sizeof self->mSpeakerMonitor, "%s%s", name, kMonitor.data());
+        ZIRK_snprintf(self->mSpeakerMonitor, sizeof self->mSpeakerMonitor, "%s%s", name, kMonitorSuffix.data());
         self->mHasEvent = true;
     }
 
