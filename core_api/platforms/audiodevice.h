@@ -24,7 +24,7 @@ struct AudioEndpoint
 {
     char id[128]; // doesn't change while the device exists
     char name[256];
-    AudioFormat format;
+    AudioFormat format; // a format that the device supports
 };
 
 // One thread waits for a signal of another. Several signals before the next wait() count as one.
@@ -110,12 +110,15 @@ public:
         return count;
     }
 
-    // For readers that don't copy the frames: they read them from memory(), and then call skip().
+    // For readers that don't copy the frames: they read them from memory(), which returns the start of the buffer, and
+    // then call skip(). writePosition() is the index in that buffer of the frame that will be written next.
     float *memory() const { return mFrames.get(); }
     uint32_t writePosition() const { return mFramesWritten.load(std::memory_order_acquire) % mLength; }
     void skip(uint32_t frames) { mFramesRead.fetch_add(frames, std::memory_order_release); }
 
 private:
+    // Calls `visit` for the frames from `position` up to the end of the buffer, and for the rest, which is at the start
+    // of the buffer.
     template <class Visit> void forEachPart(uint32_t position, uint32_t count, Visit visit) const
     {
         const uint32_t start = position % mLength;
@@ -125,8 +128,10 @@ private:
     }
 
     OwnedArray<float> mFrames;
-    uint32_t mLength = 0; // frames; a power of two, so that the positions below may wrap
+    uint32_t mLength = 0; // size of the buffer in frames; a power of two
     uint32_t mChannels = 0;
+    // Numbers of frames since init(). After 2^32 frames they begin at 0 again, which does no harm, because mLength
+    // divides 2^32.
     std::atomic<uint32_t> mFramesWritten = 0;
     std::atomic<uint32_t> mFramesRead = 0;
 };
@@ -151,7 +156,7 @@ public:
     // Frames that were copied from `ring` to the device, but have not been played yet.
     std::atomic<uint32_t> framesInDevice = 0;
     std::atomic<ZIRK_RESULT> result = ZIRK_OK; // ZIRK_ERR_NO_DEVICE when the device was disconnected
-    std::atomic<bool> hadUnderrun = false;     // there was an underrun; the reader resets this
+    std::atomic<bool> hadUnderrun = false;     // set after an underrun; the engine resets this flag when it reads it
 };
 
 // The format and buffer size that the engine requests. The device may choose another format.

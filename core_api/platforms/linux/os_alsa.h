@@ -21,6 +21,7 @@ constexpr uint32_t kTimeoutMs = 1000; // the longest wait for a thread that open
 constexpr char kHardwarePrefix[] =
     "plughw:"; // names of hardware devices begin with this: ALSA converts their sample formats
 
+// ALSA calls this function for each of its error messages.
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
 {
     char text[256];
@@ -45,6 +46,8 @@ public:
             --mUserCount;
         return result;
     }
+    // Waits until the thread has ended, at most kTimeoutMs. Returns false if the thread still runs: the owner then
+    // abandons it, and later calls don't wait.
     bool waitForEnd()
     {
         if (mThread && !mHasEnded && !mIsAbandoned)
@@ -63,7 +66,7 @@ public:
     }
 
 protected:
-    virtual void work() = 0;
+    virtual void work() = 0; // the task, called on the thread
 
 private:
     static ZIRK_RESULT run(void *argument)
@@ -76,6 +79,7 @@ private:
         self->releaseUser();
         return ZIRK_OK;
     }
+    // Deletes this object after its last user has called this function.
     void releaseUser()
     {
         if (--mUserCount == 0)
@@ -83,8 +87,8 @@ private:
     }
 
     ZIRK_OS_THREAD *mThread = nullptr;
-    bool mIsAbandoned = false; // only used by the owner
-    std::atomic<int> mUserCount = 1;
+    bool mIsAbandoned = false;       // only used by the owner
+    std::atomic<int> mUserCount = 1; // the owner, and the thread while it runs
     std::atomic<bool> mHasEnded = false;
     AudioEvent mEndEvent;
 };
@@ -104,8 +108,10 @@ public:
         return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
     }
     void signal() const { eventfd_write(mFile, 1); }
+    // The file descriptor of the event. It becomes readable when signal() is called.
     int file() const { return mFile; }
-    // Waits for signal(), at most `ms` milliseconds. If `pcm` isn't null, also returns when this device is ready.
+    // Waits for signal(), at most `ms` milliseconds. If `pcm` isn't null, also returns when
+    // this device can play or record more frames.
     void wait(snd_pcm_t *pcm, int ms) const
     {
         pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
@@ -167,10 +173,11 @@ public:
 
 private:
     snd_config_t *mRoot = nullptr;
-    snd_config_update_t *mUpdate = nullptr;
+    snd_config_update_t *mUpdate = nullptr; // ALSA's list of the files that it has read
 };
 
-// Changes `format` to the most similar format that the device supports.
+// Changes `format` to the most similar format that the device supports. `convertRate` allows ALSA to resample, so that
+// the device supports every rate. Returns a negative error code of ALSA on failure.
 inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
 {
     auto channels = unsigned(format->channels);

@@ -8,9 +8,9 @@
 constexpr int kMaxEndpoints = 32;
 // The most DeviceListings that may exist at the same time, including abandoned ones.
 constexpr int kMaxDeviceListings = 8;
-constexpr uint32_t kCaptureFrames = 512; // the most frames in one read
+constexpr uint32_t kCaptureFrames = 512; // the most frames in one read from a recording device
 constexpr uint32_t kFadeFrames = 128;  // length of the fade-in at the start and of the fade-out at the end of a stream
-constexpr uint32_t kCloseExtraMs = 50; // a player that ends may take this much longer than its buffers last
+constexpr uint32_t kCloseExtraMs = 50; // after close(), a player may run this much longer than its buffers last
 // Id of the input that records what the default speakers play.
 constexpr char kLoopbackInput[] = "pulse:@DEFAULT_MONITOR@";
 
@@ -41,6 +41,7 @@ private:
             addIfAvailable(kLoopbackInput, "Default device [loopback]");
     }
 
+    // Adds each device of a sound card that can play, or record if the list is for recording.
     void addDevicesOfCard(int card)
     {
         char name[32];
@@ -108,7 +109,8 @@ struct BufferSizes
           device(std::max(total - std::min(block, total), std::min(2 * block, total)))
     {
     }
-    // The number of frames for one write to a device whose buffer has room for `freeFrames`.
+    // The number of frames for one write to a device with a buffer of `bufferFrames` frames: one block, but at most
+    // half of the buffer.
     uint32_t getChunkFrames(uint32_t bufferFrames) const
     {
         return std::clamp(block, 1u, std::max(bufferFrames / 2, 1u));
@@ -124,7 +126,7 @@ struct CloseRequest
     bool isTimeUp() const { return isRequested && remainingMs() == 0; }
 
     std::atomic<bool> isRequested = false;
-    std::atomic<uint32_t> deadlineMs = 0;
+    std::atomic<uint32_t> deadlineMs = 0; // a time of nowMs(); only valid if isRequested
 };
 
 // A stream, and the thread that copies frames between its ring buffer and a device.
@@ -194,6 +196,7 @@ private:
         closeDevice();
     }
 
+    // Converts an error code of ALSA, and logs it.
     ZIRK_RESULT toResult(int error) const
     {
         if (error >= 0)
@@ -214,11 +217,11 @@ private:
         }
     }
 
-    AudioEvent mOpenedEvent;
+    AudioEvent mOpenedEvent; // signalled when the device was opened, or when this has failed
 };
 
-// Opens an ALSA device. `frames` selects the member of BufferSizes with the size of the device's buffer. `deviceFrames`
-// gets the size that the device has accepted.
+// Opens an ALSA device, and sets its format and the size of its buffer. `bufferSize` selects the member of BufferSizes
+// that contains this size. `deviceFrames` gets the size that the device has accepted.
 int openPcm(const Configuration &configuration, const char *id, bool forRecording, const AudioRequest &request,
             uint32_t BufferSizes::*bufferSize, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
@@ -245,7 +248,7 @@ int openPcm(const Configuration &configuration, const char *id, bool forRecordin
 // Converts between the channel orders of ALSA and AudioFormat: ALSA has the back pair before the centre.
 void reorderChannels(float *samples, uint32_t frames, int channels, bool fromDevice)
 {
-    const int centreChannels = channels == 5 ? 1 : 2;
+    const int centreChannels = channels == 5 ? 1 : 2; // without or with the low frequency channel
     if (channels != 5 && channels != 6 && channels != 8)
         return;
     for (samples += 2; frames > 0; --frames, samples += channels)
@@ -320,7 +323,7 @@ private:
             snd_pcm_close(mPcm);
     }
 
-    // Only one of these is used.
+    // A recording sound server or an ALSA device. The other one is null.
     Owned<PulseRecorder> mServer;
     snd_pcm_t *mPcm = nullptr;
 };
@@ -335,7 +338,7 @@ public:
     virtual int updateFreeFrames(uint32_t wanted) = 0;
     // Writes all frames. Waits if there is not enough room.
     virtual int write(const float *frames, uint32_t count) = 0;
-    // Called after the last write, before the thread waits.
+    // Called after the player has written all frames that it has or that fit, before its thread waits.
     virtual int finishWriting() = 0;
     // Waits until the stream's mWakeEvent is signalled, or until `ms` milliseconds have passed. If `hasRoom` is false,
     // also returns when there is room for more frames.
@@ -345,12 +348,13 @@ public:
 
     uint32_t targetFrames = 0; // the number of frames with which the sink should be filled
     uint32_t chunkFrames = 0;  // frames in one write
-    // Frames that are missing until the sink has targetFrames; known since the last updateFreeFrames(), and corrected
-    // by each write.
+    // Frames that are missing until the sink has targetFrames. updateFreeFrames() reads this number from the device,
+    // and each write reduces it.
     uint32_t freeFrames = 0;
-    bool hasUnderrun = false;
+    bool hasUnderrun = false; // there was an underrun since the player last read this flag
 };
 
+// Plays through the sound server, without ALSA.
 class PulseSink final : public Sink
 {
 public:
@@ -392,6 +396,7 @@ private:
     PulsePlayer mServer;
 };
 
+// Plays on an ALSA device.
 class AlsaSink final : public Sink
 {
 public:
@@ -428,8 +433,8 @@ public:
     }
 
 private:
-    // Calls to a sound server through ALSA are slow. So the device is only asked if the last known freeFrames is not
-    // enough: each block needs one such call and one write.
+    // Calls to a sound server through ALSA are slow. So the device is only asked if freeFrames is less than `wanted`.
+    // In this way, each block needs one such call and one write.
     int updateFreeFrames(uint32_t wanted) override
     {
         if (freeFrames >= wanted)
@@ -438,6 +443,7 @@ private:
         if (available < 0)
             return recover(int(available));
         const auto emptyFrames = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
+        // The whole buffer is empty, although frames were written to it.
         hasUnderrun |= emptyFrames == mDeviceFrames && freeFrames < targetFrames;
         mIsTooFast = isTooFast();
         freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - emptyFrames, targetFrames);
@@ -618,7 +624,8 @@ private:
         const BufferSizes sizes(mRequest, format.rate);
         if (queuedFrames() + sizes.block <= sizes.total)
             framesMoved.signal();
-        // These frames were written before mWantsFrames was set, so the engine hasn't woken this thread: don't wait.
+        // If the ring buffer already has frames, the engine has written them before mWantsFrames was set, and will not
+        // wake this thread for them. So the thread must not wait.
         if (hasRoom && ring.filledFrames() > 0)
             return;
         mSink->wait(hasRoom, 2 * blockMs());
@@ -671,10 +678,11 @@ private:
     }
 
     Owned<Sink> mSink;
-    uint32_t mLastWriteFrames = 0;          // number of frames in the last write, which are still in mChunk
+    uint32_t mLastWriteFrames = 0;          // number of frames in the last write, still in mChunk; 0: no write yet
     std::atomic<bool> mWantsFrames = false; // the player is waiting for new frames in the ring buffer
 };
 
+// The devices of this computer. Each list and each stream is made on a thread of its own.
 class Alsa final : public AudioDevices
 {
     int list(bool forRecording, AudioEndpoint *endpoints, int capacity) override

@@ -22,6 +22,7 @@ static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
 static int gInotify = -1;                         // file descriptor
 static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last unreported change; 0: none
 
+// Gets the folder that contains the socket of the sound server.
 static void getSoundServerFolder(char *folder, int size)
 {
     const char *userFolder = getenv("XDG_RUNTIME_DIR");
@@ -34,6 +35,7 @@ static void getSoundServerFolder(char *folder, int size)
     }
 }
 
+// Requests notifications for a folder. Returns false if the folder doesn't exist.
 static bool startWatch(DeviceFolder &folder)
 {
     folder.watch = inotify_add_watch(gInotify, folder.path, IN_CREATE | IN_DELETE | IN_DELETE_SELF);
@@ -83,6 +85,7 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
             position += sizeof *event + event->len;
         }
     }
+    // A folder that can be watched now, but couldn't before, is new: a device or a sound server may be new, too.
     for (DeviceFolder &folder : gDeviceFolders)
         if (gInotify >= 0 && folder.watch < 0 && startWatch(folder))
             ZIRK_OS_DeviceListChanged();

@@ -27,9 +27,10 @@ struct pa_mainloop_api
 };
 
 // The functions and constants of PulseAudio's client library that are used here. The library is loaded at run time, if
-// it exists. So the engine can be built without its headers, and can run without the library.
+// it exists. So the engine can be built without the library's headers, and can run without the library.
 class PulseLibrary
 {
+    // The address of a function. It converts to a pointer of the type that is needed.
     struct Symbol
     {
         template <class Function> operator Function *() const { return reinterpret_cast<Function *>(address); }
@@ -51,21 +52,23 @@ public:
         return library;
     }
 
-    // Smaller values: still connecting; greater ones: the connection has failed or ended.
+    // State of a connection. In smaller states, it is still being made; in greater ones, it has failed or ended.
     static constexpr int kContextReady = 4;
-    static constexpr int kContextNoAutospawn = 1;
+    static constexpr int kContextNoAutospawn = 1; // don't start a server if none is running
     static constexpr int kIoEventInput = 1;
     static constexpr int kStreamCreating = 1;
     static constexpr int kStreamReady = 2;
+    // The device works in steps of BufferAttributes::minreq for playing, or BufferAttributes::fragsize for recording.
     static constexpr int kStreamEarlyRequests = 0x4000;
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
-    static constexpr int kSeekRelative = 0;
-    static constexpr int kSubscribeInputs = 2; // events of inputs; each output also has an input that records it
-    static constexpr int kSubscribeDefaults = 0x80;
-    static constexpr int kEventTypeMask = 0x30;  // these bits contain the type of the event
-    static constexpr int kEventChange = 0x10;    // the other types mean that something was added or removed
-    static constexpr int kEventObjectMask = 0xF; // these bits tell what kind of object has changed
+    static constexpr int kSeekRelative = 0; // append to the frames written before
+    static constexpr int kSubscribeInputs =
+        2; // events of inputs, and so of outputs: each output has an input that records it
+    static constexpr int kSubscribeDefaults = 0x80; // events of the server, such as a new default device
+    static constexpr int kEventTypeMask = 0x30;     // these bits contain the type of the event
+    static constexpr int kEventChange = 0x10;       // the other types mean that something was added or removed
+    static constexpr int kEventObjectMask = 0xF;    // these bits tell what kind of object has changed
     static constexpr int kEventFromInput = 1;
 
     struct SampleSpec
@@ -79,7 +82,9 @@ public:
         uint8_t channels;
         int map[32];
     };
-    struct BufferAttributes // in bytes
+    // Buffer sizes in bytes: the largest size, the size for playing, and how many bytes the device needs to start, the
+    // server requests at a time, and the server delivers at a time when it records. uint32_t(-1): chosen by the server.
+    struct BufferAttributes
     {
         uint32_t maxlength, tlength, prebuf, minreq, fragsize;
     };
@@ -93,7 +98,7 @@ public:
     using SuccessCallback = void(pa_stream *, int success, void *data);
     using EventCallback = void(pa_context *, int event, uint32_t, void *data);
 
-    bool isComplete = mFile;
+    bool isComplete = mFile; // the library exists and has all functions
     // clang-format off
     pa_mainloop *(*mainloop_new)() = find("pa_mainloop_new");
     void (*mainloop_free)(pa_mainloop *) = find("pa_mainloop_free");
@@ -178,8 +183,9 @@ protected:
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connectContext(wakeFile, stop);
     }
-    // Creates a stream, and tries to connect it to each of these devices until one accepts it. Null stands for the
-    // device in the user's environment variables, which may not exist any more, or else for the default device.
+    // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. The device null is
+    // the one that the user's environment variables name, or the default device if they name none. The named device may
+    // not exist any more.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
@@ -229,6 +235,7 @@ private:
         return state() == pa.kContextReady;
     }
 
+    // The state of the stream, or that of the connection to the server while no stream exists.
     int state() const { return mStream ? pa.stream_get_state(mStream) : pa.context_get_state(mContext); }
 
     static void onWakeEvent(pa_mainloop_api *, pa_io_event *, int wakeFile, int, void *self)
@@ -241,6 +248,7 @@ private:
     pa_mainloop *mLoop = nullptr;
 };
 
+// Plays on the default device.
 class PulsePlayer final : public PulseStream
 {
 public:
@@ -317,12 +325,12 @@ private:
 };
 
 // If there is no microphone, or it was disconnected, the server records the sound of the speakers instead, which would
-// cause feedback. So this class then reports a missing device, unless the caller has asked for the speakers.
+// cause feedback. In that case, this class reports a missing device, unless the caller has asked for the speakers.
 class PulseRecorder final : public PulseStream
 {
 public:
-    // Opens the default microphone, or the input that records the default speakers. The server delivers `blockFrames`
-    // frames at a time.
+    // Opens the default microphone, or, if `fromSpeakers`, the input that records the default speakers. The server
+    // delivers `blockFrames` frames at a time.
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int wakeFile,
               const std::atomic<bool> &stop)
     {
@@ -347,6 +355,7 @@ public:
     {
         if (!isReady())
             return -ENODEV;
+        // The server may have switched the stream from the microphone to the speakers, or back.
         const bool recordsSpeakers = deviceName().ends_with(kMonitorSuffix) && deviceName() != mMicrophone;
         return recordsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
@@ -355,7 +364,7 @@ public:
     {
         if (const int error = available(); error <= 0)
             return error;
-        const void *serverBlock = nullptr; // null if frames are missing: then silence is returned
+        const void *serverBlock = nullptr; // null if the server has lost frames: they are replaced by silence
         size_t blockBytes = 0;
         if (pa.stream_peek(mStream, &serverBlock, &blockBytes) < 0)
             return -ENODEV;
@@ -402,8 +411,9 @@ private:
     }
 
     bool mFromSpeakers = false;
-    char mSpeakerMonitor[256] = ""; // the input that records the default speakers
-    // The microphone; its name may also end with kMonitor, for example that of a voice changer.
+    char mSpeakerMonitor[256] = ""; // name of the input that records the default speakers
+    // Name of the microphone that open() has found. It may also end with kMonitorSuffix, for example if the microphone
+    // is a voice changer.
     char mMicrophone[256] = "";
     size_t mBytesRead = 0; // bytes already read from the current block
 };
