@@ -63,8 +63,8 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0; // append to the frames written before
-    static constexpr int kSubscribeInputs =
-        2; // events of inputs, and so of outputs: each output has an input that records it
+    // Events of inputs. They also tell of new outputs, because each output has an input that records it.
+    static constexpr int kSubscribeInputs = 2;
     static constexpr int kSubscribeDefaults = 0x80; // events of the server, such as a new default device
     static constexpr int kEventTypeMask = 0x30;     // these bits contain the type of the event
     static constexpr int kEventChange = 0x10;       // the other types mean that something was added or removed
