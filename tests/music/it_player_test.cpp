@@ -16,7 +16,7 @@
 
 namespace
 {
-constexpr uint32_t kTick = 960; // frames per tick, at 125 beats per minute
+constexpr uint32_t kTickFrames = 960; // frames per tick, at 125 beats per minute
 
 // What the output shows at the end of a tick.
 struct TickMeasurement
@@ -52,10 +52,10 @@ public:
     // Plays one tick. Measures the last frames of the tick, because the gain still changes in the first ones.
     TickMeasurement playTick()
     {
-        std::vector<float> out(2 * kTick);
+        std::vector<float> out(2 * kTickFrames);
         uint32_t framesRead = 0;
-        EXPECT_EQ(mCodec->read(out.data(), kTick, &framesRead), ZIRK_OK);
-        const float *const lastTwoFrames = &out[2 * kTick - 4];
+        EXPECT_EQ(mCodec->read(out.data(), kTickFrames, &framesRead), ZIRK_OK);
+        const float *const lastTwoFrames = &out[2 * kTickFrames - 4];
         const double left = lastTwoFrames[2], right = lastTwoFrames[3], squaredLevel = left * left + right * right;
         TickMeasurement measured;
         measured.volume =
@@ -279,7 +279,7 @@ TEST(ITPlayer, PlaysTheRowsInTheOrderOfTheSong)
         for (const auto &[pattern, row] : c.firstRows)
             file.patterns[pattern][0] = row;
         Song song(file);
-        EXPECT_EQ(song.codec().format.lengthpcm, kTick * c.rows.size()) << &c - cases;
+        EXPECT_EQ(song.codec().format.lengthpcm, kTickFrames * c.rows.size()) << &c - cases;
         std::vector<int> rows;
         for (size_t i = 0; i < c.rows.size(); ++i)
         {
@@ -296,7 +296,7 @@ TEST(ITPlayer, CommandsRepeatRows)
     ITFile file = songOfOnePattern({". . . SB0", "", ". . . SB2"});
     file.speed = 1;
     Song song(file);
-    EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTick);
+    EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTickFrames);
 }
 
 // The command T sets the tempo in beats per minute. T0x slows the song down by x in each tick, T1x speeds it up. At 125
@@ -444,10 +444,11 @@ TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
 // Above its cutoff, a two-pole lowpass attenuates a tone by the square of frequency / cutoff.
 TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
 {
-    constexpr int kPeriod = 8; // frames
-    ITFile::Sample tone = {.frames = std::vector<int16_t>(8 * kPeriod), .loopEnd = 8 * kPeriod, .rate = 48000};
+    constexpr int kPeriodFrames = 8; // frames
+    ITFile::Sample tone = {
+        .frames = std::vector<int16_t>(8 * kPeriodFrames), .loopEnd = 8 * kPeriodFrames, .rate = 48000};
     for (size_t i = 0; i < tone.frames.size(); ++i)
-        tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriod));
+        tone.frames[i] = int16_t(16000 * std::sin(2 * M_PI * double(i) / kPeriodFrames));
     // Returns the level of the second tick. Only ratios of these levels matter.
     const auto playAndMeasureLevel = [&](const ITFile::Instrument &instrument, int flags)
     {
@@ -455,12 +456,12 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
         file.samples = {tone};
         file.flags = flags;
         Song song(file);
-        std::vector<float> out(2 * 2 * kTick);
+        std::vector<float> out(2 * 2 * kTickFrames);
         uint32_t framesRead = 0;
-        song.codec()->read(out.data(), 2 * kTick, &framesRead);
-        return std::sqrt(std::inner_product(out.end() - kTick, out.end(), out.end() - kTick, 0.0));
+        song.codec()->read(out.data(), 2 * kTickFrames, &framesRead);
+        return std::sqrt(std::inner_product(out.end() - kTickFrames, out.end(), out.end() - kTickFrames, 0.0));
     };
-    const double unfilteredLevel = playAndMeasureLevel({}, 8), toneHz = 48000 / kPeriod;
+    const double unfilteredLevel = playAndMeasureLevel({}, 8), toneHz = 48000 / kPeriodFrames;
     const struct
     {
         int cutoff; // as the instrument stores it: 0 to 127, plus 128 to turn the filter on
@@ -485,13 +486,13 @@ TEST(ITPlayer, SeeksToTheExactFrame)
 {
     ITFile file = songOfOnePattern({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, risingSample());
     file.speed = 3;
-    constexpr uint32_t kSongFrames = 20000, kTargetFrame = 7777, kLastNoteFrame = 2 * 3 * kTick + 2 * 3 * 1250,
+    constexpr uint32_t kSongFrames = 20000, kTargetFrame = 7777, kLastNoteFrame = 2 * 3 * kTickFrames + 2 * 3 * 1250,
                        kFadeFrames = 64;
     Song song(file);
     const std::string wholeSong = song.codec().read(1000, kSongFrames);
     const struct
     {
-        uint32_t seekFrame, firstEqualFrame;
+        uint32_t frameBeforeSeek, firstEqualFrame;
     } cases[] = {{0, kTargetFrame},
                  {kTargetFrame - 1, kTargetFrame},
                  {kTargetFrame, kTargetFrame},
@@ -499,12 +500,12 @@ TEST(ITPlayer, SeeksToTheExactFrame)
     for (const auto &c : cases)
     {
         Song seekingSong(file);
-        seekingSong.codec().read(1000, c.seekFrame);
+        seekingSong.codec().read(1000, c.frameBeforeSeek);
         EXPECT_EQ(seekingSong.codec()->setPosition(0, kTargetFrame, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         const std::string framesAfterSeek = seekingSong.codec().read(1000, kSongFrames - kTargetFrame);
         EXPECT_TRUE(framesAfterSeek.substr(8 * (c.firstEqualFrame - kTargetFrame)) ==
                     wholeSong.substr(8 * c.firstEqualFrame))
-            << c.seekFrame;
+            << c.frameBeforeSeek;
     }
     EXPECT_EQ(song.codec()->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_ERR_BAD_POSITION);
 }

@@ -20,8 +20,8 @@
 namespace
 {
 constexpr int kRate = 48000;
-constexpr int kStep = 512;                 // frames per step: the player handles events once per step
-constexpr int kTick = kRate / 960;         // frames per tick, at 480 ticks per quarter note of half a second
+constexpr int kStepFrames = 512;           // frames per step: the player handles events once per step
+constexpr int kTickFrames = kRate / 960;   // frames per tick, at 480 ticks per quarter note of half a second
 constexpr float kCentreGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 DlsWaveFile constantWave(float level = 0.5f)
@@ -86,7 +86,7 @@ private:
 // Returns the level of the last frame of a step. The ramp to the gain of this step has ended there.
 float levelInStep(const Samples &samples, int step)
 {
-    return samples.at(step * kStep + kStep - 1);
+    return samples.at(step * kStepFrames + kStepFrames - 1);
 }
 
 int findFirstAudibleFrame(const Samples &samples)
@@ -107,8 +107,8 @@ TEST(Midi, NotesBeginWithTheNextStep)
     MidiFile song;
     song.track().note(480, 480, 60).end(1920);
     const Signal out = MidiEngine().render(song);
-    EXPECT_EQ(findFirstAudibleFrame(out.left()), (480 * kTick + kStep - 1) / kStep * kStep);
-    EXPECT_EQ(out.frames(), 1920 * kTick);
+    EXPECT_EQ(findFirstAudibleFrame(out.left()), (480 * kTickFrames + kStepFrames - 1) / kStepFrames * kStepFrames);
+    EXPECT_EQ(out.frames(), 1920 * kTickFrames);
 }
 
 TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
@@ -128,8 +128,8 @@ TEST(Midi, TempoAndDivisionSetTheLengthOfATick)
         song.track().tempo(480, each.tempo).end(960 + 9600);
         song.track().note(960, 480, 60);
         const int noteFrame = findFirstAudibleFrame(MidiEngine().render(song).left());
-        EXPECT_GE(noteFrame, each.expectedFrame - kStep) << each.division;
-        EXPECT_LE(noteFrame, each.expectedFrame + 2 * kStep) << each.division;
+        EXPECT_GE(noteFrame, each.expectedFrame - kStepFrames) << each.division;
+        EXPECT_LE(noteFrame, each.expectedFrame + 2 * kStepFrames) << each.division;
     }
 }
 
@@ -209,8 +209,8 @@ TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
     const Samples out = MidiEngine(bank).render(song).left();
     // Returns the gain of the envelope. The note is released after 5 seconds.
     const auto gainAt = [&](double seconds)
-    { return levelInStep(out, int(seconds * kRate / kStep)) / 0.5f / kCentreGain; };
-    const double secondsPerStep = double(kStep) / kRate;
+    { return levelInStep(out, int(seconds * kRate / kStepFrames)) / 0.5f / kCentreGain; };
+    const double secondsPerStep = double(kStepFrames) / kRate;
     EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, secondsPerStep);
     EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, secondsPerStep);
     // The decay is computed in steps of 0.5 dB.
@@ -286,7 +286,8 @@ TEST(Midi, NotesEndAtANoteOffUnlessThePedalIsDown)
     {
         MidiFile song;
         song.track() = notes.control(0, 7, 127).end(1920);
-        return levelInStep(MidiEngine(bank).render(song).left(), int(seconds * kRate / kStep)) / 0.5f / kCentreGain;
+        return levelInStep(MidiEngine(bank).render(song).left(), int(seconds * kRate / kStepFrames)) / 0.5f /
+               kCentreGain;
     };
     const auto startNote = [](int key) { return MidiTrack().event(0, {0x90, key, 127}); };
     EXPECT_NEAR(countAudibleNotes(startNote(60).event(480, {0x80, 60, 0}), 0.6), 0, 1e-3);
@@ -413,7 +414,7 @@ TEST(Midi, TheSongSoundsTheSameAfterASeek)
 
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(midi.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
-    for (int position : {100000, 100001, 150000, 777, 0, 60 * kStep, wholeSong.frames() - 1000})
+    for (int position : {100000, 100001, 150000, 777, 0, 60 * kStepFrames, wholeSong.frames() - 1000})
     {
         Signal afterSeek;
         afterSeek.samples.resize(2000);

@@ -14,7 +14,7 @@
 
 namespace
 {
-constexpr uint32_t kTick = 960; // frames per tick, at 48000 Hz and 125 beats per minute
+constexpr uint32_t kTickFrames = 960; // frames per tick, at 48000 Hz and 125 beats per minute
 
 enum Format
 {
@@ -110,10 +110,10 @@ template <class Measure> void expectTicks(const EffectCase &test, int instrument
     const bool hasSecondRow =
         secondRow.note || secondRow.instrument || secondRow.volume || secondRow.effect || secondRow.parameter;
     for (int i = 0; i < (hasSecondRow ? 6 : 0); ++i)
-        song.read(kTick);
+        song.read(kTickFrames);
     std::vector<double> measured;
     for (size_t i = 0; i < test.expected.size(); ++i)
-        measured.push_back(measureTick(song.read(kTick)));
+        measured.push_back(measureTick(song.read(kTickFrames)));
     for (size_t i = 0; i < measured.size(); ++i)
         EXPECT_NEAR(measured[i], test.expected[i], tolerance) << test.name << ", tick " << i;
 }
@@ -233,8 +233,8 @@ TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
             OpenSong song(format, bytesOf(file, format));
             for (const double expected : {64, 64, 64, 0})
             {
-                song.read(5 * kTick);
-                EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01) << "format " << format << ", " << parameter;
+                song.read(5 * kTickFrames);
+                EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01) << "format " << format << ", " << parameter;
             }
         }
 }
@@ -250,7 +250,7 @@ TEST(Tracker, AnEnvelopeAndAFadeoutReduceTheVolume)
     // The envelope falls to its second point, the sustain point, and stays at 32 until the key-off. After the key-off,
     // the rest of the envelope and the fadeout both reduce the volume.
     for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
-        EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01);
+        EXPECT_NEAR(volume(song.read(kTickFrames)), expected, 0.01);
 }
 
 TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
@@ -321,11 +321,11 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         file.patterns = test.patterns;
         OpenSong song(test.format, bytesOf(file, test.format));
         ASSERT_EQ(song.result, ZIRK_OK) << test.name;
-        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.numRows) * 6 * kTick) << test.name;
+        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.numRows) * 6 * kTickFrames) << test.name;
         std::vector<int> rows;
         for (int i = 0, previousPosition = -2; i < test.numRows; ++i)
         {
-            song.read(6 * kTick);
+            song.read(6 * kTickFrames);
             const int position = 100 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW);
             if (position != previousPosition + 1)
                 rows.push_back(position);
@@ -348,9 +348,9 @@ TEST(Tracker, SpeedTempoAndDelaysSetTheLengthOfRows)
     for (Format format : {MOD, XM})
     {
         OpenSong song(format, bytesOf(file, format));
-        EXPECT_EQ(song.format.lengthpcm, 3 * kTick + (3 + 9 + 3) * kTick / 2);
+        EXPECT_EQ(song.format.lengthpcm, 3 * kTickFrames + (3 + 9 + 3) * kTickFrames / 2);
         EXPECT_EQ(song->mDescription.setmusicspeed(song.operator->(), 2.0f), ZIRK_OK);
-        song.read(3 * kTick / 2 + 1);
+        song.read(3 * kTickFrames / 2 + 1);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 1);
     }
 }
@@ -398,7 +398,7 @@ TEST(Tracker, ASeekToAnOrderUsesTheTempoOfThatOrder)
         file.patterns = {
             {{.effect = tempoEffect, .parameter = 250}}, {}, {{.row = 63, .effect = jumpEffect, .parameter = 1}}};
         OpenSong song(format, bytesOf(file, format));
-        constexpr int kPatternFrames = 64 * 6 * kTick / 2;
+        constexpr int kPatternFrames = 64 * 6 * kTickFrames / 2;
         EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPatternFrames);
         song.read(100);
         for (const int order : {2, 1})
