@@ -16,7 +16,7 @@
 
 namespace
 {
-constexpr uint32_t kTickFrames = 960; // frames per tick, at 125 beats per minute
+constexpr uint32_t kTickFrames = 960; // at 125 beats per minute
 
 // What the output shows at the end of a tick.
 struct TickMeasurement
@@ -126,7 +126,7 @@ TEST(ITPlayer, CommandsChangeTheVolume)
         {{"C-5 1 32 V40", ". . . WF8", ". . . W40"},
          {16, 16, 16, 16, 16, 16, 14, 14, 14, 14, 14, 14, //
           14, 15, 16, 17, 18, 19}},
-        // I: the note is heard for two ticks, then it is silent until the next row.
+        // I10 plays the note for two ticks. Then the note is silent until the next row.
         {{"C-5 1 . I10", ". . . I00"}, {64, 64, 0, 0, 0, 0, 64, 64, 0, 0, 0, 0}},
         // SC2 cuts the note after two ticks.
         {{"C-5 1 . SC2"}, {64, 64, 0, 0, 0, 0}},
@@ -143,8 +143,8 @@ TEST(ITPlayer, CommandsChangeTheVolume)
         EXPECT_EQ(Song(songOfOnePattern(c.rows)).playTicks(int(c.volumes.size())), c.volumes) << c.rows[0];
 }
 
-// With the flag 8, slides move the pitch in steps of 1/64 semitone. Without this flag they change the period of the
-// note, which is counted in ticks of a clock.
+// With the flag 8, slides change the pitch in steps of 1/64 semitone. Without this flag, they change the period of the
+// note, which is inversely proportional to the frequency.
 TEST(ITPlayer, CommandsChangeThePitch)
 {
     // Converts a period to semitones above middle C, whose period is 1712.
@@ -169,6 +169,7 @@ TEST(ITPlayer, CommandsChangeThePitch)
         {{"C-5 1 117", ". . 107"}, {0.5, 1, 1.5, 2, 2.5, 3, 2.5, 2, 1.5, 1, 0.5, 0}},
         // H is a vibrato: speed 8, depth 8.
         {{"C-5 1 . H88"}, {0, 22 / 64., 30 / 64., -22 / 64., 0, -22 / 64.}},
+        // The last number switches the flag 8 off.
         {{"C-5 1"}, {0, 0}, 0},
         {{"C-5 1 . F10", "C-6 1"},
          {0, semitonesOfPeriod(1712 - 64), semitonesOfPeriod(1712 - 128), semitonesOfPeriod(1712 - 192)},
@@ -318,7 +319,7 @@ TEST(ITPlayer, CommandsSetOrSlideTheTempo)
 
 namespace
 {
-// A song on one channel. Each row lasts three ticks.
+// Returns a song in which each row lasts three ticks. The notes choose an instrument by its number.
 ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
 {
     ITFile file = songOfOnePattern(rows);
@@ -332,7 +333,7 @@ ITFile songWithInstruments(const std::vector<ITFile::Instrument> &instruments, c
 // so only the old note is heard.
 TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
 {
-    enum
+    enum // values of `newNote`
     {
         CUT,
         CONTINUE,
@@ -362,6 +363,7 @@ TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
     };
     for (const auto &c : cases)
     {
+        // S70 in the third row cuts the old note if it still plays.
         Song song(songWithInstruments({c.instrument}, {"C-5 1", c.secondRow, ". . . S70"}));
         song.playTicks(3);
         EXPECT_EQ(song.playTicks(int(c.volumes.size())), c.volumes) << c.secondRow << " after " << c.instrument.newNote;
@@ -394,6 +396,9 @@ TEST(ITPlayer, ANewNoteStealsABackgroundNoteWhenNoVoiceIsFree)
     EXPECT_GT(song.playTick().volume, 100);
 }
 
+// The flags of an envelope: 1 on, 2 with a loop, 4 with a sustain loop, which repeats until the note is released. A
+// node is a tick and a volume. `loop` contains the first and the last node of the loop, and then those of the sustain
+// loop.
 TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
 {
     const struct
@@ -403,6 +408,7 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
         std::vector<int> volumes; // expected in each tick
     } cases[] = {
         {{.flags = 1, .nodes = {{0, 64}, {4, 0}}}, "", {64, 48, 32, 16, 0, 0}},
+        // Two nodes at tick 2: the volume jumps.
         {{.flags = 1, .nodes = {{0, 0}, {2, 32}, {2, 64}, {3, 16}}}, "", {0, 16, 64, 16, 16, 16}},
         // A loop between two nodes. Its first round ends one tick early, so the envelope does not reach 48 in that
         // round.
@@ -411,8 +417,8 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
         {{.flags = 5, .nodes = {{0, 64}, {1, 32}, {3, 0}}, .loop = {0, 0, 1, 1}},
          "===",
          {64, 32, 32, 32, 32, 32, 32, 16, 0, 0}},
-        {{.flags = 0, .nodes = {{0, 0}, {1, 0}}}, "", {64, 64}},
-        {{.flags = 1, .nodes = {{0, 0}}}, "", {64, 64}}, // an envelope of a single node has no effect
+        {{.flags = 0, .nodes = {{0, 0}, {1, 0}}}, "", {64, 64}}, // switched off
+        {{.flags = 1, .nodes = {{0, 0}}}, "", {64, 64}},         // an envelope of a single node has no effect
     };
     for (const auto &c : cases)
     {
@@ -422,6 +428,7 @@ TEST(ITPlayer, TheVolumeFollowsItsEnvelope)
     }
 }
 
+// In the second tick, the pan envelope is at the left, and the pitch envelope is 24 half semitones higher.
 TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
 {
     ITFile file = songWithInstruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
@@ -444,7 +451,7 @@ TEST(ITPlayer, PitchAndPanFollowTheirEnvelopes)
 // Above its cutoff, a two-pole lowpass attenuates a tone by the square of frequency / cutoff.
 TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
 {
-    constexpr int kPeriodFrames = 8; // frames
+    constexpr int kPeriodFrames = 8;
     ITFile::Sample tone = {
         .frames = std::vector<int16_t>(8 * kPeriodFrames), .loopEnd = 8 * kPeriodFrames, .rate = 48000};
     for (size_t i = 0; i < tone.frames.size(); ++i)
@@ -473,7 +480,8 @@ TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
         EXPECT_NEAR(20 * std::log10(playAndMeasureLevel({.cutoff = c.cutoff}, c.flags) / unfilteredLevel),
                     40 * std::log10(c.cutoffHz / toneHz), 2);
     EXPECT_EQ(playAndMeasureLevel({.cutoff = 0xFF}, 8), unfilteredLevel); // a fully open filter is bypassed
-    // An instrument with a filter envelope always uses the filter, even without the 128 in its cutoff.
+    // An envelope with the flag 128 controls the filter. An instrument with such an envelope always uses the filter,
+    // also without the 128 in its cutoff.
     for (const int cutoff : {0xFF, 0x7F, 0})
         EXPECT_LT(
             playAndMeasureLevel({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
@@ -492,6 +500,7 @@ TEST(ITPlayer, SeeksToTheExactFrame)
     const std::string wholeSong = song.codec().read(1000, kSongFrames);
     const struct
     {
+        // Where the song is when the host seeks to kTargetFrame, and from where on the output must be the same.
         uint32_t frameBeforeSeek, firstEqualFrame;
     } cases[] = {{0, kTargetFrame},
                  {kTargetFrame - 1, kTargetFrame},

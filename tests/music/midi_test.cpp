@@ -19,9 +19,9 @@
 
 namespace
 {
-constexpr int kRate = 48000;
-constexpr int kStepFrames = 512;           // frames per step: the player handles events once per step
-constexpr int kTickFrames = kRate / 960;   // frames per tick, at 480 ticks per quarter note of half a second
+constexpr int kRate = 48000;               // sample rate of the mixer
+constexpr int kStepFrames = 512;           // the player handles events once per step
+constexpr int kTickFrames = kRate / 960;   // at 480 ticks per quarter note of half a second
 constexpr float kCentreGain = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 DlsWaveFile constantWave(float level = 0.5f)
@@ -76,7 +76,7 @@ public:
     }
 
     OfflineEngine engine;
-    ZIRK_CREATESOUNDEXINFO info = {};
+    ZIRK_CREATESOUNDEXINFO info = {}; // used by open(): the path of the bank, and what a test adds
 
 private:
     const std::string mBankPath;
@@ -94,7 +94,7 @@ int findFirstAudibleFrame(const Samples &samples)
     return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
 }
 
-// Converts a time to the unit of DLS files: 1/1200 of an octave relative to a second, in 1/65536.
+// Converts a time to the unit of DLS files, in which 1200 * 65536 stands for twice the time, and 0 for one second.
 int32_t timecents(double seconds)
 {
     return int32_t(1200 * std::log2(seconds) * 65536);
@@ -147,7 +147,7 @@ TEST(Midi, LevelFollowsVelocityAndControllers)
     struct
     {
         int velocity, volume, expression, pan;
-        float left, right;
+        float left, right; // expected gains
     } cases[] = {{127, 127, 127, 64, kCentreGain, kCentreGain},
                  {64, 127, 127, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
                  {127, 64, 127, 64, 0.25396f * kCentreGain, 0.25396f * kCentreGain},
@@ -195,8 +195,8 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     }
 }
 
-// The player knows 128 different times. It uses 1225.16 ms for one second, and 5103.77 ms for four seconds. In its
-// decay and its release, an envelope falls by 96 dB in the time that is set.
+// The player knows 128 different times. It uses 1225.16 ms for one second, and 5103.77 ms for four seconds. The
+// time of a decay or a release is the time in which the level would fall by 96 dB.
 TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -220,7 +220,7 @@ TEST(Midi, TheVolumeEnvelopeRisesFallsAndStopsAtItsSustainLevel)
     EXPECT_NEAR(20 * std::log10(gainAt(6)), -24 - 96 * (6 - 5) / 5.10377, 0.7);
 }
 
-// The wheel is at 0 until the first second, and then at its maximum.
+// The wheel is at 0 for one second, and then at its maximum.
 TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 {
     DlsFile bank = bankWithWave(constantWave());
@@ -239,7 +239,8 @@ TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 }
 
 // The wave of the first instrument has the level 0.1, that of the second one 0.2, and so on. So the output shows which
-// instrument plays.
+// instrument plays. If a channel chooses a bank or a drum kit that doesn't exist, bank 0 or drum kit 0 plays instead.
+// If the program doesn't exist in bank 0, nothing is heard.
 TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
@@ -257,9 +258,8 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     {
         int channel, bankHigh, bankLow, program;
         float expectedInstrument; // counted from 1; 0: silence
-        // If the bank number of a channel doesn't exist, the instrument of bank 0 with the same program plays.
     } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, {0, 0, 0, 6, 0},
-                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}}; // Drum kit 7 doesn't exist, so kit 0 plays.
+                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}};
     for (const auto &each : cases)
     {
         MidiFile song;
@@ -323,7 +323,7 @@ TEST(Midi, ACutNoteFadesOutWhileTheNextNotesPlay)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
 }
 
-// The song may play two notes at a time. The third note replaces the quieter one of the first two.
+// The host allows two notes at a time. The third note replaces the quieter one of the first two.
 TEST(Midi, ANewNoteStealsTheQuietestNote)
 {
     MidiEngine midi;
@@ -377,7 +377,7 @@ TEST(Midi, ASongLoopsAtItsEndAtAnySpeed)
     }
 }
 
-// The note plays when the song jumps back, and it must continue.
+// The loop ends in the middle of a note. The song must jump back to the start of the loop without a click.
 TEST(Midi, ASongLoopsWithoutAClickInTheMiddleOfANote)
 {
     MidiEngine midi(bankWithWave({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));

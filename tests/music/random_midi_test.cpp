@@ -15,8 +15,8 @@
 
 namespace
 {
-constexpr int kStepFrames = 512,
-              kRampFrames = 64;    // events are handled once per step; a ramp leads to each new gain
+// The player handles events at the start of each step. A ramp then leads to the new gains.
+constexpr int kStepFrames = 512, kRampFrames = 64;
 constexpr int kTickFrames = 48;    // a tick is a millisecond
 constexpr int kSongTicks = 3000;   // length of a song
 constexpr int kPeriodFrames = 200; // of the sine that all notes play
@@ -32,6 +32,7 @@ enum Control
     PEDAL = 64
 };
 
+// A message as MIDI files store it.
 struct Event
 {
     int tick, status, data1, data2;
@@ -113,6 +114,7 @@ struct ModelPlayer
     }
     void handleEvent(const Event &event)
     {
+        // `kind` is 8 for a note-off, 9 for a note-on, 0xB for a controller, and 0xE for a pitch bend.
         const int channel = event.status & 15, kind = event.status >> 4;
         if (kind == 0xE)
             mChannels[channel].bend = event.data1 + (event.data2 - 64) * 128;
@@ -128,7 +130,7 @@ struct ModelPlayer
         const auto &[controls, bend] = mChannels[note.channel];
         if (note.isKeyUp && !controls[PEDAL] && note.releaseMs < 0)
             note.releaseMs = 0;
-        // How far the release has reduced the level. It does so in steps of 0.5 dB.
+        // By how much the release has reduced the level, in steps of 0.5 dB.
         const double releaseDb = std::trunc(2 * 96 * std::max(note.releaseMs, 0.0) / kReleaseMs) / 2;
         const double amplitude = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
         const double level = amplitude * amplitude * std::pow(10, -releaseDb / 20), pan = controls[PAN] / 128.0;
@@ -171,6 +173,7 @@ TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
             const int tick = randomBelow(kSongTicks), channel = randomBelow(3), key = 50 + randomBelow(24),
                       value = randomBelow(128), kind = randomBelow(8);
             constexpr int kControls[] = {VOLUME, PAN, EXPRESSION, PEDAL};
+            // Each event is a pitch bend (0), a controller (1 to 3) or a note (4 to 7).
             if (kind < 4)
                 model.events.push_back({tick, (kind ? 0xB0 : 0xE0) | channel, kind ? kControls[value % 4] : 0, value});
             else

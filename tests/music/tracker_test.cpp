@@ -14,7 +14,7 @@
 
 namespace
 {
-constexpr uint32_t kTickFrames = 960; // frames per tick, at 48000 Hz and 125 beats per minute
+constexpr uint32_t kTickFrames = 960; // at 48000 Hz and 125 beats per minute
 
 enum Format
 {
