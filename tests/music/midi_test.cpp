@@ -94,7 +94,7 @@ int findFirstAudibleFrame(const Samples &samples)
     return int(std::find_if(samples.begin(), samples.end(), [](float each) { return each != 0; }) - samples.begin());
 }
 
-// Converts a time to the unit of DLS files, in which 1200 * 65536 stands for twice the time, and 0 for one second.
+// Converts a time to the unit of DLS files: 0 is one second, and each doubling of the time adds 1200 * 65536.
 int32_t timecents(double seconds)
 {
     return int32_t(1200 * std::log2(seconds) * 65536);
