@@ -46,8 +46,8 @@ HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(ans
     // Limits packets to the size that they have in real networks. Otherwise, packets on the loopback address have 64
     // KB. The kernel sends such a packet only when the buffer of a slow reader has room for all of it, and checks this
     // at longer and longer intervals.
-    const int bytes = 1460;
-    EXPECT_EQ(setsockopt(mListeningSocket, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
+    const int maxPacketBytes = 1460;
+    EXPECT_EQ(setsockopt(mListeningSocket, IPPROTO_TCP, TCP_MAXSEG, &maxPacketBytes, sizeof maxPacketBytes), 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -135,10 +135,11 @@ HttpAnswer serveFile(const std::string &bytes)
     return [=](HttpConnection &client)
     {
         const size_t rangeHeader = client.request.find("Range: bytes=");
-        const size_t from = rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
-        const std::string rest = bytes.substr(std::min(from, bytes.size()));
-        client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
-                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(rest.size())) + "\r\n\r\n" + rest);
+        const size_t firstByte =
+            rangeHeader == std::string::npos ? 0 : std::stoul(client.request.substr(rangeHeader + 13));
+        const std::string body = bytes.substr(std::min(firstByte, bytes.size()));
+        client.send((firstByte ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(body.size())) + "\r\n\r\n" + body);
     };
 }
 

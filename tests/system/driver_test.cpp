@@ -215,12 +215,12 @@ TEST_F(Driver, AnOutputWithoutAListOfDriversCanReplaceThePlayingOutput)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
-    ZIRK_OUTPUT_DESCRIPTION plain = {};
-    plain.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-    plain.name = "Plain";
-    plain.init = init;
-    plain.close = close;
-    ASSERT_EQ(mSystem->registerOutput(&plain, &mOutputHandle), ZIRK_OK);
+    ZIRK_OUTPUT_DESCRIPTION minimalOutput = {};
+    minimalOutput.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    minimalOutput.name = "Plain";
+    minimalOutput.init = init;
+    minimalOutput.close = close;
+    ASSERT_EQ(mSystem->registerOutput(&minimalOutput, &mOutputHandle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
     EXPECT_EQ(currentOutput(), ZIRK_OUTPUTTYPE_PLUGIN);
     changeDevices({});
@@ -243,16 +243,17 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndThePreviousDeviceContinues)
     EXPECT_EQ(driver, 0);
     EXPECT_EQ(gOutput.playingDriver, 0);
 
-    ZIRK_OUTPUT_DESCRIPTION busy = {};
-    busy.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
-    busy.name = "Busy";
-    busy.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *, ZIRK_SOUND_FORMAT *, int,
-                   int *, int *, void *) -> ZIRK_RESULT { return ZIRK_ERR_DEVICE_IN_USE; };
-    unsigned int handle = 0, current = 0;
-    ASSERT_EQ(mSystem->registerOutput(&busy, &handle), ZIRK_OK);
-    EXPECT_EQ(mSystem->setOutputByPlugin(handle), ZIRK_ERR_DEVICE_IN_USE);
-    EXPECT_EQ(mSystem->getOutputByPlugin(&current), ZIRK_OK);
-    EXPECT_EQ(current, mOutputHandle);
+    ZIRK_OUTPUT_DESCRIPTION busyOutput = {};
+    busyOutput.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
+    busyOutput.name = "Busy";
+    busyOutput.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
+                         ZIRK_SOUND_FORMAT *, int, int *, int *, void *) -> ZIRK_RESULT
+    { return ZIRK_ERR_DEVICE_IN_USE; };
+    unsigned int busyHandle = 0, currentHandle = 0;
+    ASSERT_EQ(mSystem->registerOutput(&busyOutput, &busyHandle), ZIRK_OK);
+    EXPECT_EQ(mSystem->setOutputByPlugin(busyHandle), ZIRK_ERR_DEVICE_IN_USE);
+    EXPECT_EQ(mSystem->getOutputByPlugin(&currentHandle), ZIRK_OK);
+    EXPECT_EQ(currentHandle, mOutputHandle);
     EXPECT_EQ(gOutput.playingDriver, 0);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }

@@ -19,12 +19,12 @@ protected:
     {
         mFolder = std::filesystem::temp_directory_path() / ("zirk_first_sound_" + std::to_string(getpid()));
         std::filesystem::create_directory(mFolder);
-        mOutput = mFolder / "out.wav";
+        mOutputPath = mFolder / "out.wav";
         ASSERT_EQ(ZIRK_System_Create(&mSystem, ZIRK_VERSION), ZIRK_OK);
         ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
         ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
         ASSERT_EQ(mSystem->setDSPBufferSize(kBlockFrames, 4), ZIRK_OK);
-        std::string output = mOutput;
+        std::string output = mOutputPath;
         ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, output.data()), ZIRK_OK);
     }
     void TearDown() override
@@ -43,11 +43,11 @@ protected:
     {
         EXPECT_EQ(mSystem->release(), ZIRK_OK);
         mSystem = nullptr;
-        return readWav(mOutput);
+        return readWav(mOutputPath);
     }
 
     std::filesystem::path mFolder;
-    std::filesystem::path mOutput;
+    std::filesystem::path mOutputPath;
     ZIRK::System *mSystem = nullptr;
 };
 
@@ -74,13 +74,13 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
         left.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
         right.push_back(float((i * 101) % 30000 - 15000) / 32768.0f);
     }
-    const std::string input = mFolder / "in.wav";
+    const std::string inputPath = mFolder / "in.wav";
     const std::string bytes = makeWav(stereo(left, right), 48000);
-    std::ofstream(input, std::ios::binary).write(bytes.data(), bytes.size());
+    std::ofstream(inputPath, std::ios::binary).write(bytes.data(), bytes.size());
 
     ZIRK::Sound *sound = nullptr;
     ZIRK::Channel *channel = nullptr;
-    ASSERT_EQ(mSystem->createSound(input.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    ASSERT_EQ(mSystem->createSound(inputPath.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
     ASSERT_EQ(mSystem->playSound(sound, nullptr, false, &channel), ZIRK_OK);
     bool playing = false;
     EXPECT_EQ(channel->isPlaying(&playing), ZIRK_OK);
@@ -104,10 +104,10 @@ TEST_F(FirstSound, AStreamHasNoGapsWhenAFileIsWritten)
     Samples samples;
     for (int i = 0; i < 48000 * 8; ++i)
         samples.push_back(float((i * 37) % 20000 - 10000) / 32768.0f);
-    const std::filesystem::path file = mFolder / "long.wav";
-    std::ofstream(file, std::ios::binary) << makeWav(stereo(samples, samples), 48000);
+    const std::filesystem::path inputPath = mFolder / "long.wav";
+    std::ofstream(inputPath, std::ios::binary) << makeWav(stereo(samples, samples), 48000);
     ZIRK::Sound *sound = nullptr;
-    ASSERT_EQ(mSystem->createStream(file.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
+    ASSERT_EQ(mSystem->createStream(inputPath.c_str(), ZIRK_DEFAULT, nullptr, &sound), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
     ASSERT_EQ(mSystem->playSound(sound, nullptr, false, &channel), ZIRK_OK);
     int mixedBlocks = 0;

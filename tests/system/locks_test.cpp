@@ -94,15 +94,15 @@ TEST(SystemLocks, AThreadThatLocksTheMixerCountsAsTheMixerThread)
 {
     OfflineEngine engine;
     SystemI *system = implementationOf(engine);
-    const auto checkThread = [&] { return system->isInMixerThread() ? ZIRK_OK : ZIRK_ERR_WRONG_THREAD; };
-    EXPECT_EQ(checkThread(), ZIRK_ERR_WRONG_THREAD);
+    const auto checkIsMixerThread = [&] { return system->isInMixerThread() ? ZIRK_OK : ZIRK_ERR_WRONG_THREAD; };
+    EXPECT_EQ(checkIsMixerThread(), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
     EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
-    EXPECT_EQ(checkThread(), ZIRK_OK);
-    EXPECT_EQ(callOnAnotherThread(checkThread), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(checkIsMixerThread(), ZIRK_OK);
+    EXPECT_EQ(callOnAnotherThread(checkIsMixerThread), ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
-    EXPECT_EQ(checkThread(), ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(checkIsMixerThread(), ZIRK_ERR_WRONG_THREAD);
 }
 
 ZIRK_RESULT lockMixerBriefly(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)

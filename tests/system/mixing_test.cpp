@@ -58,8 +58,8 @@ public:
 
     Signal render(int blocks)
     {
-        Signal all;
-        all.samples.reserve(size_t(blocks) * kBlockFrames * 2);
+        Signal mix;
+        mix.samples.reserve(size_t(blocks) * kBlockFrames * 2);
         for (int i = 0; i < blocks; ++i, ++mBlockIndex)
         {
             const float angle = 0.1f * float(mBlockIndex);
@@ -75,9 +75,9 @@ public:
                 EXPECT_EQ(mEngine->playSound(mShortSound, mGroups[mBlockIndex % 4], false, &shot), ZIRK_OK);
             }
             const Signal block = mEngine.renderBlocks(1);
-            all.samples.insert(all.samples.end(), block.samples.begin(), block.samples.end());
+            mix.samples.insert(mix.samples.end(), block.samples.begin(), block.samples.end());
         }
-        return all;
+        return mix;
     }
 
 private:
