@@ -41,9 +41,9 @@ struct OfflineOutput
     void *driverData() { return this; } // for System::init
 
     EngineSetup setup = {};
-    Signal rendered = {};
+    Signal rendered = {};          // what the engine has mixed
     std::mutex renderedMutex = {}; // guards `rendered`, because a thread of the event runtime may call System::update
-    int blockLength = 0;
+    int blockLength = 0;           // in frames
 };
 
 class OfflineEngine

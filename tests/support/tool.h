@@ -12,7 +12,7 @@
 #include <functional>
 #include <string>
 
-// A packet with its header.
+// A packet with its header of 12 bytes: size of the packet (4), time in ms (4), type, subtype, version and flags.
 struct ToolPacket
 {
     std::string bytes; // empty if no packet has arrived
