@@ -66,8 +66,8 @@ struct SleepyFile
             ZIRK_OS_Time_Sleep(readMs);
         if (ZIRK::System *const engine = systemToQuery)
         {
-            int playing = 0, heard = 0;
-            EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+            int playingCount = 0, audibleCount = 0;
+            EXPECT_EQ(engine->getChannelsPlaying(&playingCount, &audibleCount), ZIRK_OK);
         }
         position = offset + *bytesRead;
         return *bytesRead == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
@@ -341,13 +341,13 @@ TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
         engine.play(sound);
     engine->unlockDSP();
 
-    const auto start = std::chrono::steady_clock::now();
+    const auto startTime = std::chrono::steady_clock::now();
     int wrong = 0, silent = 0, correct = 0; // numbers of frames of the slow stream
     for (int block = 0; block < 8 * kRate / 512; ++block)
     {
         if (block == kRate / 512)
             slowFile.readMs = 500;
-        std::this_thread::sleep_until(start + std::chrono::microseconds(block * 512'000'000ll / kRate));
+        std::this_thread::sleep_until(startTime + std::chrono::microseconds(block * 512'000'000ll / kRate));
         const Signal out = engine.renderBlocks(1);
         EXPECT_EQ(peak(out.left()), 0) << "the healthy one, in block " << block;
         const Samples heard = out.right();
@@ -428,7 +428,7 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnotherSound)
 {
     SleepyFile slowFile(0.25f), healthyFile(0.5f);
     OfflineEngine engine;
-    const auto open = [&](SleepyFile &file, ZIRK_MODE mode)
+    const auto openInBackground = [&](SleepyFile &file, ZIRK_MODE mode)
     {
         ZIRK_CREATESOUNDEXINFO info = file.soundInfo(false);
         ZIRK::Sound *sound = nullptr;
@@ -441,10 +441,10 @@ TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnotherSound)
         EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
         return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
     };
-    ZIRK::Sound *stream = open(healthyFile, ZIRK_CREATESTREAM);
+    ZIRK::Sound *stream = openInBackground(healthyFile, ZIRK_CREATESTREAM);
     EXPECT_TRUE(waitUntil([&] { return isReady(stream); }));
     slowFile.setAsleep(true);
-    ZIRK::Sound *slowSample = open(slowFile, ZIRK_CREATESAMPLE);
+    ZIRK::Sound *slowSample = openInBackground(slowFile, ZIRK_CREATESAMPLE);
     ZIRK::Channel *channel = engine.play(stream);
     engine.renderBlocks(2);
     EXPECT_EQ(channel->setPosition(kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -488,12 +488,13 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
         calls.haveReturned = true;
         return ZIRK_OK;
     };
-    Thread events;
-    ASSERT_EQ(events.initThread("events", makeCalls, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
-              ZIRK_OK);
+    Thread updateThread;
+    ASSERT_EQ(
+        updateThread.initThread("events", makeCalls, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
+        ZIRK_OK);
     EXPECT_TRUE(waitUntil([&] { return calls.haveReturned.load(); }));
     file.setAsleep(false);
-    EXPECT_EQ(events.closeThread(), ZIRK_OK);
+    EXPECT_EQ(updateThread.closeThread(), ZIRK_OK);
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
@@ -677,7 +678,7 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
         ZIRK_CREATESOUNDEXINFO info = files[i].soundInfo(false);
         ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &info, &layers[i]), ZIRK_OK);
     }
-    const auto areReady = [&]
+    const auto areBothReady = [&]
     {
         EXPECT_EQ(system->update(), ZIRK_OK);
         return std::all_of(layers, layers + 2,
@@ -688,9 +689,9 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
                                return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
                            });
     };
-    ASSERT_TRUE(waitUntil(areReady));
+    ASSERT_TRUE(waitUntil(areBothReady));
     ZIRK::Channel *channels[2] = {};
-    const auto play = [&]
+    const auto playBoth = [&]
     {
         for (int i = 0; i < 2; ++i)
             ASSERT_EQ(system->playSound(layers[i], nullptr, true, &channels[i]), ZIRK_OK);
@@ -699,13 +700,13 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
     };
-    const auto playAgain = [&]
+    const auto stopAndPlayBoth = [&]
     {
         ASSERT_EQ(system->lockDSP(), ZIRK_OK);
         for (ZIRK::Channel *channel : channels)
             EXPECT_EQ(channel->stop(), ZIRK_OK);
         ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
-        play();
+        playBoth();
     };
     const auto seekBoth = [&]
     {
@@ -714,26 +715,27 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
             EXPECT_EQ(channel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
     };
-    const auto arePlaying = [&]
+    const auto areBothPlaying = [&]
     {
         unsigned int positions[2] = {};
         for (int i = 0; i < 2; ++i)
             channels[i]->getPosition(&positions[i], ZIRK_TIMEUNIT_PCM);
         const auto hasPlayed2000Frames = [](unsigned int position) { return position % (2 * kRate) > 2000; };
-        return areReady() && hasPlayed2000Frames(positions[0]) && hasPlayed2000Frames(positions[1]);
+        return areBothReady() && hasPlayed2000Frames(positions[0]) && hasPlayed2000Frames(positions[1]);
     };
-    play();
-    ASSERT_TRUE(waitUntil(arePlaying));
-    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(seekBoth)})
+    playBoth();
+    ASSERT_TRUE(waitUntil(areBothPlaying));
+    for (const std::function<void()> &restart :
+         {std::function<void()>(stopAndPlayBoth), std::function<void()>(seekBoth)})
         // A layer waits for the other one for a limited time. If a busy machine needs longer, the test tries again.
         for (uint32_t durationMs = UINT32_MAX; durationMs > 300;)
         {
             loudest = 0;
             const uint32_t startMs = nowMs();
-            call();
-            ASSERT_TRUE(waitUntil(areReady));
+            restart();
+            ASSERT_TRUE(waitUntil(areBothReady));
             durationMs = nowMs() - startMs;
-            ASSERT_TRUE(waitUntil(arePlaying));
+            ASSERT_TRUE(waitUntil(areBothPlaying));
             EXPECT_TRUE(loudest == 0 || durationMs > 300) << loudest;
         }
     EXPECT_EQ(system->release(), ZIRK_OK);

@@ -120,8 +120,8 @@ TEST_P(NetStream, PlaysAFileWithALongHeader)
 // long.
 TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
 {
-    constexpr int kFrames = 30 * 512 + 100;
-    const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * kFrames);
+    constexpr int kDataFrames = 30 * 512 + 100;
+    const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * kDataFrames);
     std::string live = wav, shortLive = wav.substr(0, 44 + 4 * 700);
     for (std::string *file : {&live, &shortLive})
         for (const size_t sizeOffset : {4, 40})
