@@ -175,17 +175,17 @@ ModuleSample squareWave(int loopFrames = 16)
 }
 
 // The average of the absolute values of `count` frames, from the frame `from` on.
-double averageLevel(const Signal &out, int from, int count)
+double averageLevel(const Signal &out, int firstFrame, int frames)
 {
     double sum = 0;
-    for (const float sample : out.left(from, from + count))
+    for (const float sample : out.left(firstFrame, firstFrame + frames))
         sum += std::fabs(sample);
-    return sum / count;
+    return sum / frames;
 }
 // Counts the periods in a tenth of a second, from the frame `from` on. One period stands for 10 Hz.
-int countPeriodsIn100Ms(const Signal &out, int from)
+int countPeriodsIn100Ms(const Signal &out, int firstFrame)
 {
-    const Samples samples = out.left(from, from + 4800);
+    const Samples samples = out.left(firstFrame, firstFrame + 4800);
     int periods = 0;
     for (size_t i = 1; i < samples.size(); ++i)
         periods += samples[i - 1] < 0 && samples[i] >= 0;

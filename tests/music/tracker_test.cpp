@@ -262,7 +262,7 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
         std::vector<int> rows; // expected: each row that isn't the one after the previous row, as order * 100 + row
-        int numRows;           // expected length of the song
+        int rowCount;          // expected length of the song
     };
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
@@ -321,9 +321,9 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         file.patterns = test.patterns;
         OpenSong song(test.format, bytesOf(file, test.format));
         ASSERT_EQ(song.result, ZIRK_OK) << test.name;
-        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.numRows) * 6 * kTickFrames) << test.name;
+        EXPECT_EQ(song.format.lengthpcm, uint32_t(test.rowCount) * 6 * kTickFrames) << test.name;
         std::vector<int> rows;
-        for (int i = 0, previousPosition = -2; i < test.numRows; ++i)
+        for (int i = 0, previousPosition = -2; i < test.rowCount; ++i)
         {
             song.read(6 * kTickFrames);
             const int position = 100 * song.position(ZIRK_TIMEUNIT_ORDER) + song.position(ZIRK_TIMEUNIT_ROW);
