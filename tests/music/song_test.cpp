@@ -174,7 +174,7 @@ ModuleSample squareWave(int loopFrames = 16)
     return sample;
 }
 
-// The average of the absolute values of `count` frames, from the frame `from` on.
+// The average of the absolute values of `frames` frames.
 double averageLevel(const Signal &out, int firstFrame, int frames)
 {
     double sum = 0;
@@ -182,7 +182,7 @@ double averageLevel(const Signal &out, int firstFrame, int frames)
         sum += std::fabs(sample);
     return sum / frames;
 }
-// Counts the periods in a tenth of a second, from the frame `from` on. One period stands for 10 Hz.
+// Counts the periods in a tenth of a second. One period stands for 10 Hz.
 int countPeriodsIn100Ms(const Signal &out, int firstFrame)
 {
     const Samples samples = out.left(firstFrame, firstFrame + 4800);
@@ -249,7 +249,7 @@ TEST(Song, LoopsWhereItEnds)
         const struct
         {
             std::string bytes;
-            float speed;
+            float speed; // 1.92: each pattern takes 4 seconds
             int startOrder;
             std::vector<int> periods; // expected in a tenth of a second, every 4 seconds
         } cases[] = {{bytesOf(file, format), 1.92f, 0, {52, 104, 52, 104}},
@@ -451,8 +451,8 @@ TEST(Song, KeepsItsNotesWhileItIsVirtual)
     }
 }
 
-// A file of a few bytes can describe hours of music. As a stream it plays; as a sample it must be refused before memory
-// is allocated for it.
+// A file of a few bytes can describe hours of music. The engine must open such a file as a stream. As a sample, it must
+// refuse the file before it allocates memory for all the frames.
 TEST(Song, ALongSongOpensOnlyAsAStream)
 {
     ModuleFile file;

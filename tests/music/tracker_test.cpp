@@ -91,7 +91,7 @@ struct EffectCase
     Format format;
     ModuleCell firstRow; // the effect in the row of the note
     ModuleCell secondRow;
-    std::vector<double> expected; // for each tick of the second row; if that cell is empty, from the first row on
+    std::vector<double> expected; // in each tick, from the second row on, or from the first one if `secondRow` is empty
 };
 
 // Plays a note of the sample number `instrument`, and compares each tick with `test.expected`. `measureTick` returns
@@ -187,8 +187,8 @@ TEST(Tracker, EffectsChangeThePitch)
          {},
          {.note = kMiddleC + 4, .effect = 3, .parameter = 0x20},
          ratesOfPeriods({1712, 1584, 1456, 1356, 1356})},
-        // Depth 8, and the sine advances by 8 per tick: 8 * (0, 180, 255, 180) / 32, rounded to whole quarters of a
-        // period.
+        // Depth 8, and the sine advances by 8 per tick: 8 * (0, 180, 255, 180) / 32, rounded down to a multiple
+        // of 4.
         {"MOD vibrato",
          MOD,
          {.effect = 4, .parameter = 0x88},
@@ -261,9 +261,12 @@ TEST(Tracker, JumpsBreaksAndLoopsSetTheNextRow)
         Format format;
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
-        std::vector<int> rows; // expected: each row that isn't the one after the previous row, as order * 100 + row
-        int rowCount;          // expected length of the song
+        // Expected positions, as order * 100 + row: the first row, the first row of each later order, and the target of
+        // each jump.
+        std::vector<int> rows;
+        int rowCount; // expected length of the song
     };
+    // A break continues at a row of the next order. Its parameter contains this row as two decimal digits.
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = commandNumber('B'), kS3MBreak = commandNumber('C');
     const Case cases[] = {
         {"from start to end", MOD, {0, 0}, {{}}, {0, 100}, 128},

@@ -105,12 +105,12 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 8}});
     Signal allChannels{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
-    for (int i = 0; i < 9; ++i)
+    for (int i = 0; i < 9; ++i) // each time, the length doubles
         allChannels.samples.insert(allChannels.samples.end(), allChannels.samples.begin(), allChannels.samples.end());
     const struct
     {
         ZIRK_SPEAKERMODE mode;
-        Samples levels;
+        Samples levels; // expected on each channel of the device
     } cases[] = {
         // In the device's channel order, the back pair comes before the side pair.
         {ZIRK_SPEAKERMODE_7POINT1, {0.1f, 0.2f, 0.3f, 0.4f, 0.7f, 0.8f, 0.5f, 0.6f}},
@@ -228,7 +228,8 @@ TEST_F(SoundDevice, ContinuesToPlayWhileTheSearchForDevicesHangs)
     EXPECT_NE(speakers.stream, nullptr);
 }
 
-// The host asks for microphones right after the start, when a sound server may not answer yet.
+// The host asks for microphones directly after the start. At that time, the sound server may still be too busy to
+// answer.
 TEST_F(SoundDevice, MicrophonesAreListedWhenABusyServerAnswersLate)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -353,7 +354,7 @@ TEST_F(SoundDevice, BufferStarvationIsReported)
     EXPECT_EQ(notifications, 1);
 }
 
-// For example, the machine is overloaded.
+// The device reads faster than the mixer can mix, for example because the machine is overloaded.
 TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
