@@ -187,7 +187,8 @@ TEST_F(SoundDevice, TheEngineStartsSilentlyWithoutADeviceAndReportsABusyOne)
     ASSERT_EQ(system->close(), ZIRK_OK);
 
     audio.plug({.id = "busy", .format = {48000, 2}, .openResult = ZIRK_ERR_DEVICE_IN_USE});
-    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE) << "the device is tried again";
+    EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE)
+        << "a missing device is no error, but a busy one is";
 }
 
 // A sound server that starts slowly, or hangs for a moment, sends no notification when it is ready.
@@ -285,7 +286,7 @@ TEST_F(SoundDevice, TheEngineFindsANewDeviceEvenIfTheHostHasADeviceListCallback)
     audio.isListingBlocked = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForDeviceList();
-    EXPECT_EQ(notifications, 3) << "the host had chosen another output before the search ended";
+    EXPECT_EQ(notifications, 3) << "the host is notified although it chose another output during the search";
 }
 
 TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
