@@ -138,7 +138,7 @@ struct SleepyFile
 };
 
 // Returns whether the buffer of the stream's file lacks some of the next `bytes` bytes. Takes the stream's lock,
-// because normally only the stream thread may read this.
+// because normally only the stream thread may call File::isStarving.
 bool isStarving(SoundI &stream, uint32_t bytes)
 {
     const StreamCrit update(stream.mSystem, stream.streamLock());
@@ -166,6 +166,7 @@ std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthyStream,
 }
 } // namespace
 
+// Two streams wait for their files and are silent. The third one, whose file is always ready, must continue to play.
 TEST(LateStream, DoesNotInterruptOtherStreams)
 {
     for (const char *reason : {"its host answers late", "its host's read is slow"})
@@ -369,6 +370,8 @@ TEST(LateStream, IsSilentWhileItWaitsForTheStartOfItsLoop)
         EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
+// The file is asleep during the second half of the sound. The stream is silent meanwhile, but must end together with a
+// sample of the same length.
 TEST(LateStream, EndsOnTime)
 {
     SleepyFile file(0.25f, 2);
@@ -720,6 +723,7 @@ TEST(LateStream, LayersThatSeekTogetherStayInSync)
         unsigned int positions[2] = {};
         for (int i = 0; i < 2; ++i)
             channels[i]->getPosition(&positions[i], ZIRK_TIMEUNIT_PCM);
+        // A layer has started either at 0 or, after the seek, at 2 * kRate.
         const auto hasPlayed2000Frames = [](unsigned int position) { return position % (2 * kRate) > 2000; };
         return areBothReady() && hasPlayed2000Frames(positions[0]) && hasPlayed2000Frames(positions[1]);
     };

@@ -26,7 +26,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// Two seconds of sound with a different value at each position.
+// Returns two seconds of stereo sound. The left and the right value together are different at each position.
 const Signal &song()
 {
     static const Signal signal = []
@@ -282,6 +282,7 @@ TEST_P(NetStream, SeeksInALongSongWithItsTableOfContents)
     std::string song = shortSong.substr(0, audioStart);
     for (int i = 0; i < kRepeats; ++i)
         song += shortSong.substr(audioStart);
+    // Entry i of the table tells where i % of the playing time have passed, in 1/256 of the file.
     for (int i = 0; i < 100; ++i)
         song[tableOfContents + 16 + i] = char(i * 256 / 100);
     uint32_t frameCount = 0;
@@ -318,6 +319,7 @@ TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
     EXPECT_LT(sentBytes, song.size() / 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
+    // A loop that comes from a server must sound like the same loop from disk.
     const std::string path = testing::TempDir() + "song.mp3";
     std::ofstream(path, std::ios::binary) << song.substr(0, 100'000);
     Samples heard[2];
