@@ -40,7 +40,8 @@ protected:
         EXPECT_FALSE(log.contains("starvation")) << log.text();
     }
 
-    // The sample rates of the main mix and of the port, and how many frames the device reads from each at a time.
+    // The sample rates of the main mix and of the port, and how many frames the device reads from each at a time. If
+    // `mixRate` is 0, the device uses the rate of the mixer.
     struct ReadSettings
     {
         int mixRate, mixFramesPerRead, portRate, portFramesPerRead;
@@ -127,7 +128,7 @@ TEST_F(PortTest, APortIsDisconnectedEvenIfTheDeviceFailsToCloseIt)
     EXPECT_EQ(peak(device.port.right()), 0.25f) << "a second copy would double the level";
 }
 
-// The head is the last unit of a group. The port reads the output of this unit.
+// The head is the last unit of a group. When a unit is added or removed there, the port must stay connected.
 TEST_F(PortTest, AGroupStaysOnItsPortWhenUnitsAtItsHeadChange)
 {
     ZIRK::DSP *unit = nullptr;
@@ -276,7 +277,7 @@ TEST_F(PortTest, APortWithAnotherRatePlaysTheSamePitchWithoutGaps)
     const struct
     {
         ZIRK_OUTPUT_METHOD method;
-        int mixRate, mixFramesPerRead, portRate, portFramesPerRead;
+        int mixRate, mixFramesPerRead, portRate, portFramesPerRead; // as in ReadSettings
     } cases[] = {
         {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 24000, 256},       {ZIRK_OUTPUT_METHOD_DIRECT, 0, 512, 96000, 1024},
         {ZIRK_OUTPUT_METHOD_BUFFERED, 44100, 441, 48000, 480}, {ZIRK_OUTPUT_METHOD_BUFFERED, 24000, 240, 16000, 160},
