@@ -15,22 +15,27 @@
 // A strict check: also refuses overlong forms, surrogates, and characters above U+10FFFF.
 static bool isUtf8(const char *text)
 {
-    for (const auto *p = reinterpret_cast<const uint8_t *>(text); *p;)
+    for (const auto *character = reinterpret_cast<const uint8_t *>(text); *character;)
     {
-        const int length = *p < 0x80 ? 1 : *p < 0xC2 ? 0 : *p < 0xE0 ? 2 : *p < 0xF0 ? 3 : *p < 0xF5 ? 4 : 0;
-        if (length == 0)
+        const int charBytes = *character < 0x80   ? 1
+                              : *character < 0xC2 ? 0
+                              : *character < 0xE0 ? 2
+                              : *character < 0xF0 ? 3
+                              : *character < 0xF5 ? 4
+                                                  : 0;
+        if (charBytes == 0)
             return false;
-        uint32_t code = length == 1 ? *p : *p & (0x7F >> length);
-        for (int i = 1; i < length; ++i)
+        uint32_t codePoint = charBytes == 1 ? *character : *character & (0x7F >> charBytes);
+        for (int i = 1; i < charBytes; ++i)
         {
-            if ((p[i] & 0xC0) != 0x80)
+            if ((character[i] & 0xC0) != 0x80)
                 return false;
-            code = code << 6 | (p[i] & 0x3F);
+            codePoint = codePoint << 6 | (character[i] & 0x3F);
         }
-        const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
-        if (overlong || (code >= 0xD800 && code < 0xE000) || code > 0x10FFFF)
+        const bool isOverlong = (charBytes == 3 && codePoint < 0x800) || (charBytes == 4 && codePoint < 0x10000);
+        if (isOverlong || (codePoint >= 0xD800 && codePoint < 0xE000) || codePoint > 0x10FFFF)
             return false;
-        p += length;
+        character += charBytes;
     }
     return true;
 }
@@ -55,28 +60,29 @@ static ZIRK_OS_FILE *toHandle(int descriptor)
     return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
 }
 
-static ZIRK_RESULT logFailure(const char *function, const char *what, int error)
+static ZIRK_RESULT logFailure(const char *function, const char *action, int error)
 {
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", what, strerror(error));
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", action, strerror(error));
     return ZIRK_ERR_FILE_LOAD;
 }
 
 ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZIRK_OS_FILE **handle)
 {
     ZIRK_TRY(checkName(name));
-    const bool reading = mode == ZIRK_OS_FILE_READ;
+    const bool isForReading = mode == ZIRK_OS_FILE_READ;
     // O_NONBLOCK, because otherwise opening a named pipe would wait until a program writes to it.
-    const int file = open(name, (reading ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
+    const int file =
+        open(name, (isForReading ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
     if (file < 0)
     {
-        if (reading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
+        if (isForReading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
             return ZIRK_ERR_FILE_MISSING;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be %s: %s.\n", name,
-                 reading ? "read" : "written", strerror(errno));
+                 isForReading ? "read" : "written", strerror(errno));
         return ZIRK_ERR_FILE_LOAD;
     }
     struct stat status = {};
-    if (reading && (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)))
+    if (isForReading && (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be read: %s.\n", name,
                  S_ISDIR(status.st_mode) ? strerror(EISDIR) : "Not a regular file");
@@ -151,13 +157,13 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
 
     void *opened = openLibrary(name);
     const char *triedName = name;
-    const size_t length = strlen(name);
+    const size_t nameLength = strlen(name);
     char path[PATH_MAX];
-    if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
+    if (!opened && nameLength > 4 && nameLength < sizeof path && ZIRK_stricmp(name + nameLength - 4, ".dll") == 0 &&
         access(name, F_OK) != 0)
     {
         // Hosts may use the same plugin names on all systems: for "name.dll", tries "name.so".
-        ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
+        ZIRK_snprintf(path, sizeof path, "%.*s.so", int(nameLength) - 4, name);
         opened = openLibrary(path);
         triedName = path;
     }

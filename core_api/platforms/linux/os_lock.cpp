@@ -23,7 +23,7 @@ constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
 // A flag in `owner`, set by the kernel: threads may be waiting in its queue.
 constexpr uint32_t kHasWaiters = 0x80000000;
-constexpr int kSpins = 3;
+constexpr int kAttemptsWithoutSleep = 3;
 constexpr int kMaxSleeps = 50; // in tests, 10 was too few: once the threads used the queue, they never stopped using it
 constexpr int kSleepUs = 20;
 
@@ -43,8 +43,8 @@ static bool isHeldByThisThread(const ZIRK_OS_CRITICALSECTION *crit)
 
 static bool tryLock(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
 {
-    uint32_t free = 0;
-    return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
+    uint32_t noOwner = 0;
+    return crit->owner.compare_exchange_strong(noOwner, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
 // Waits about half a microsecond before the next look at the lock. Each look moves the lock's cache line from the
@@ -59,9 +59,9 @@ static void pauseBriefly()
 #endif
 }
 
-static bool spinForLock(ZIRK_OS_CRITICALSECTION *crit)
+static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
 {
-    for (int i = 0; i < kSpins; ++i)
+    for (int i = 0; i < kAttemptsWithoutSleep; ++i)
     {
         pauseBriefly();
         if (crit->owner.load(std::memory_order_relaxed) == 0 && tryLock(crit, currentThreadId()))
@@ -72,27 +72,27 @@ static bool spinForLock(ZIRK_OS_CRITICALSECTION *crit)
 
 [[gnu::noinline]] static void waitForLock(ZIRK_OS_CRITICALSECTION *crit)
 {
-    if (spinForLock(crit))
+    if (tryRepeatedly(crit))
         return;
-    for (int i = 0; i < kMaxSleeps && gBlockingWork == 0; ++i)
+    for (int i = 0; i < kMaxSleeps && gUrgentWorkCount == 0; ++i)
     {
         usleep(kSleepUs);
-        if (spinForLock(crit))
+        if (tryRepeatedly(crit))
             return;
     }
     while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
     {
         usleep(kSleepUs); // an error: the owner's thread has ended or is about to end, or this kernel has no such queue
-        if (spinForLock(crit))
+        if (tryRepeatedly(crit))
             return;
     }
     crit->owner.load(std::memory_order_acquire); // makes everything visible that the last owner wrote
 }
 
-static void countEnter(ZIRK_OS_CRITICALSECTION *crit)
+static void countLock(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (crit->depth++ == 0)
-        ++gBlockingWork;
+        ++gUrgentWorkCount;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock)
@@ -122,7 +122,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit)
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
     if (!tryLock(crit, currentThreadId()) && !isHeldByThisThread(crit))
         waitForLock(crit);
-    countEnter(crit);
+    countLock(crit);
     return ZIRK_OK;
 }
 
@@ -132,7 +132,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     ZIRK_ASSERT(isHeldByThisThread(crit), ZIRK_ERR_INTERNAL_FAULT);
     if (--crit->depth != 0)
         return ZIRK_OK;
-    --gBlockingWork;
+    --gUrgentWorkCount;
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
@@ -146,7 +146,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool
 {
     *entered = isHeldByThisThread(crit) || tryLock(crit, currentThreadId());
     if (*entered)
-        countEnter(crit);
+        countLock(crit);
     return ZIRK_OK;
 }
 
@@ -163,14 +163,14 @@ struct ZIRK_OS_SEMAPHORE
 
 ZIRK_RESULT ZIRK_OS_Semaphore_Create(ZIRK_OS_SEMAPHORE **semaphore)
 {
-    Owned<ZIRK_OS_SEMAPHORE> created = make<ZIRK_OS_SEMAPHORE>();
-    ZIRK_REQUIRE(created, ZIRK_ERR_NO_MEMORY);
-    if (sem_init(&created->semaphore, 0, 0) != 0)
+    Owned<ZIRK_OS_SEMAPHORE> newSemaphore = make<ZIRK_OS_SEMAPHORE>();
+    ZIRK_REQUIRE(newSemaphore, ZIRK_ERR_NO_MEMORY);
+    if (sem_init(&newSemaphore->semaphore, 0, 0) != 0)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "CreateSemaphore failed, getLastError = %d.\n", errno);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    *semaphore = created.release();
+    *semaphore = newSemaphore.release();
     return ZIRK_OK;
 }
 
@@ -189,17 +189,17 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Free(ZIRK_OS_SEMAPHORE *semaphore)
 ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore)
 {
     int count = 0;
-    const bool full = sem_getvalue(&semaphore->semaphore, &count) == 0 && count >= kSemaphoreMaximum;
-    if (full || sem_post(&semaphore->semaphore) != 0)
+    const bool isAtMaximum = sem_getvalue(&semaphore->semaphore, &count) == 0 && count >= kSemaphoreMaximum;
+    if (isAtMaximum || sem_post(&semaphore->semaphore) != 0)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "ReleaseSemaphore failed, getLastError = %d.\n",
-                 full ? EOVERFLOW : errno);
+                 isAtMaximum ? EOVERFLOW : errno);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     return ZIRK_OK;
 }
 
-static ZIRK_RESULT semaphoreResult(int error)
+static ZIRK_RESULT toWaitResult(int error)
 {
     if (error == 0 || error == ETIMEDOUT)
         return ZIRK_OK;
@@ -214,19 +214,19 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Wait(ZIRK_OS_SEMAPHORE *semaphore)
     do
         error = sem_wait(&semaphore->semaphore) == 0 ? 0 : errno;
     while (error == EINTR);
-    return semaphoreResult(error);
+    return toWaitResult(error);
 }
 
 ZIRK_RESULT ZIRK_OS_Semaphore_WaitFor(ZIRK_OS_SEMAPHORE *semaphore, unsigned int ms)
 {
     timespec end;
     clock_gettime(CLOCK_MONOTONIC, &end);
-    const int64_t ns = end.tv_nsec + int64_t(ms) * 1'000'000;
-    end.tv_sec += ns / 1'000'000'000;
-    end.tv_nsec = ns % 1'000'000'000;
+    const int64_t endNs = end.tv_nsec + int64_t(ms) * 1'000'000;
+    end.tv_sec += endNs / 1'000'000'000;
+    end.tv_nsec = endNs % 1'000'000'000;
     int error = 0;
     do
         error = sem_clockwait(&semaphore->semaphore, CLOCK_MONOTONIC, &end) == 0 ? 0 : errno;
     while (error == EINTR);
-    return semaphoreResult(error);
+    return toWaitResult(error);
 }

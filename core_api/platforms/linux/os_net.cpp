@@ -34,8 +34,8 @@ ZIRK_RESULT ZIRK_OS_Net_Shutdown()
 
 static ZIRK_RESULT waitFor(int socket, short event, uint32_t timeoutMs)
 {
-    pollfd waiting = {socket, event, 0};
-    const int ready = poll(&waiting, 1, int(std::min<uint32_t>(timeoutMs, INT32_MAX)));
+    pollfd request = {socket, event, 0};
+    const int ready = poll(&request, 1, int(std::min<uint32_t>(timeoutMs, INT32_MAX)));
     if (ready > 0)
         return ZIRK_OK;
     return ready == 0 || errno == EINTR ? ZIRK_ERR_NET_PENDING : ZIRK_ERR_NET_SOCKET_FAULT;
@@ -44,8 +44,8 @@ static ZIRK_RESULT waitFor(int socket, short event, uint32_t timeoutMs)
 static ZIRK_RESULT setBlocking(int socket, bool blocking)
 {
     const int flags = fcntl(socket, F_GETFL);
-    const bool done = fcntl(socket, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK) == 0;
-    return done ? ZIRK_OK : ZIRK_ERR_NET_SOCKET_FAULT;
+    const bool isSet = fcntl(socket, F_SETFL, blocking ? flags & ~O_NONBLOCK : flags | O_NONBLOCK) == 0;
+    return isSet ? ZIRK_OK : ZIRK_ERR_NET_SOCKET_FAULT;
 }
 
 static ZIRK_RESULT setOptions(int socket, bool blocking)
@@ -79,36 +79,36 @@ struct Lookup
     char host[256];
     char port[8];
     int error = 0;
-    addrinfo *found = nullptr;
-    std::atomic<bool> done = false;
-    std::atomic<int> owners = 1;
+    addrinfo *addresses = nullptr;
+    std::atomic<bool> isDone = false;
+    std::atomic<int> ownerCount = 1;
 
-    void dropReference()
+    void releaseOwner()
     {
-        if (--owners > 0)
+        if (--ownerCount > 0)
             return;
-        if (found)
-            freeaddrinfo(found);
+        if (addresses)
+            freeaddrinfo(addresses);
         delete this;
     }
 };
 } // namespace
 
-static int lookUp(Lookup &lookup, int flags)
+static int findAddresses(Lookup &lookup, int flags)
 {
     addrinfo hints = {};
     hints.ai_family = AF_UNSPEC;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = AI_NUMERICSERV | flags;
-    return getaddrinfo(lookup.host, lookup.port, &hints, &lookup.found);
+    return getaddrinfo(lookup.host, lookup.port, &hints, &lookup.addresses);
 }
 
-static void *lookUpInThread(void *argument)
+static void *findAddressesInThread(void *argument)
 {
     Lookup *const lookup = static_cast<Lookup *>(argument);
-    lookup->error = lookUp(*lookup, 0);
-    lookup->done = true;
-    lookup->dropReference();
+    lookup->error = findAddresses(*lookup, 0);
+    lookup->isDone = true;
+    lookup->releaseOwner();
     return nullptr;
 }
 
@@ -117,26 +117,26 @@ static void *lookUpInThread(void *argument)
 static void keepLibraryLoaded()
 {
     Dl_info library;
-    if (dladdr(reinterpret_cast<void *>(lookUpInThread), &library))
+    if (dladdr(reinterpret_cast<void *>(findAddressesInThread), &library))
         dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }
 
 // Gets the addresses of the host in `lookup`. A numeric address needs no thread.
 static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic<bool> *cancelled)
 {
-    lookup.error = lookUp(lookup, AI_NUMERICHOST);
+    lookup.error = findAddresses(lookup, AI_NUMERICHOST);
     pthread_t thread;
     if (lookup.error == EAI_NONAME)
     {
-        ++lookup.owners;
-        if (const int error = pthread_create(&thread, nullptr, lookUpInThread, &lookup))
+        ++lookup.ownerCount;
+        if (const int error = pthread_create(&thread, nullptr, findAddressesInThread, &lookup))
         {
-            --lookup.owners;
+            --lookup.ownerCount;
             NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "getaddrinfo failed with %d (%d)\n", EAI_SYSTEM, error);
             return ZIRK_ERR_NO_MEMORY;
         }
         pthread_detach(thread);
-        for (const uint32_t start = nowMs(); !lookup.done; ZIRK_OS_Time_Sleep(1))
+        for (const uint32_t start = nowMs(); !lookup.isDone; ZIRK_OS_Time_Sleep(1))
         {
             const bool isCancelled = cancelled && *cancelled;
             if (!isCancelled && nowMs() - start < timeoutMs)
@@ -218,40 +218,40 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
     if (result == ZIRK_OK)
     {
         result = ZIRK_ERR_NET_NO_CONNECTION;
-        for (const addrinfo *address = lookup->found; address && result == ZIRK_ERR_NET_NO_CONNECTION;
+        for (const addrinfo *address = lookup->addresses; address && result == ZIRK_ERR_NET_NO_CONNECTION;
              address = address->ai_next)
         {
             logAttempt(__func__, *address);
-            const int created = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, address->ai_protocol);
-            if (created < 0)
+            const int newSocket = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC, address->ai_protocol);
+            if (newSocket < 0)
             {
                 NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed with %d\n", errno);
                 continue;
             }
-            result = tryAddress(created, *address, timeoutMs, cancelled);
+            result = tryAddress(newSocket, *address, timeoutMs, cancelled);
             if (result == ZIRK_OK && !nonBlocking)
-                result = setBlocking(created, true);
+                result = setBlocking(newSocket, true);
             if (result == ZIRK_OK)
-                *handle = created;
+                *handle = newSocket;
             else
-                close(created);
+                close(newSocket);
         }
     }
-    lookup->dropReference();
+    lookup->releaseOwner();
     return result;
 }
 
 static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));
-    const int yes = 1; // so that the port can be used again immediately after it was closed
-    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    const int enabled = 1; // so that the port can be used again immediately after it was closed
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &enabled, sizeof enabled);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(allAddresses ? INADDR_ANY : INADDR_LOOPBACK);
-    const bool bound = bind(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
-    if (bound && listen(socket, kBacklog) == 0)
+    const bool isBound = bind(socket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0;
+    if (isBound && listen(socket, kBacklog) == 0)
         return ZIRK_OK;
     if (errno == EADDRINUSE)
         NET_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Cannot listen for connections, port %hu is currently in use.\n", port);
@@ -261,7 +261,7 @@ static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, b
                 "configured.\n",
                 port);
     else
-        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, bound ? "listen failed %d\n" : "bind failed %d\n", errno);
+        NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, isBound ? "listen failed %d\n" : "bind failed %d\n", errno);
     return ZIRK_ERR_NET_SOCKET_FAULT;
 }
 
@@ -270,17 +270,17 @@ ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAd
     ZIRK_ASSERT(port, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(handle, ZIRK_ERR_BAD_ARGUMENT);
     *handle = ZIRK_OS_NO_SOCKET;
-    const int created = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (created < 0)
+    const int newSocket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (newSocket < 0)
     {
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "socket failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;
     }
-    const ZIRK_RESULT result = startListening(created, port, nonBlocking, allAddresses);
+    const ZIRK_RESULT result = startListening(newSocket, port, nonBlocking, allAddresses);
     if (result == ZIRK_OK)
-        *handle = created;
+        *handle = newSocket;
     else
-        close(created);
+        close(newSocket);
     return result;
 }
 

@@ -15,23 +15,23 @@ bool ZIRK_OS_CpuHasFeature(int feature)
 
 #if defined(__x86_64__)
 constexpr unsigned int kFlushToZero = 0x8040; // sets two flags: denormal results and denormal operands become 0
-static unsigned int floatControl()
+static unsigned int readFloatControl()
 {
     return __builtin_ia32_stmxcsr();
 }
-static void setFloatControl(unsigned int control)
+static void writeFloatControl(unsigned int control)
 {
     __builtin_ia32_ldmxcsr(control);
 }
 #else
 constexpr unsigned int kFlushToZero = 1u << 24;
-static unsigned int floatControl()
+static unsigned int readFloatControl()
 {
     uint64_t control;
     __asm__ volatile("mrs %0, fpcr" : "=r"(control));
     return static_cast<unsigned int>(control);
 }
-static void setFloatControl(unsigned int control)
+static void writeFloatControl(unsigned int control)
 {
     __asm__ volatile("msr fpcr, %0" : : "r"(uint64_t(control)));
 }
@@ -39,15 +39,15 @@ static void setFloatControl(unsigned int control)
 
 ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
 {
-    ++gBlockingWork;
-    *state = floatControl();
-    setFloatControl(*state | kFlushToZero);
+    ++gUrgentWorkCount;
+    *state = readFloatControl();
+    writeFloatControl(*state | kFlushToZero);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 {
-    setFloatControl(state);
-    --gBlockingWork;
+    writeFloatControl(state);
+    --gUrgentWorkCount;
     return ZIRK_OK;
 }

@@ -23,11 +23,11 @@
 #include <unistd.h>
 
 constexpr int kTimeoutMs = 250; // time limit for each send and receive
-constexpr uint32_t kHeadSize = 16;
+constexpr uint32_t kHeaderBytes = 16;
 
 namespace
 {
-enum Type : uint8_t
+enum MessageType : uint8_t
 {
     CALL = 1,
     REPLY,
@@ -42,10 +42,10 @@ public:
             std::string_view types)
     {
         for (const char byte : {'l', char(CALL), '\0', '\1'})
-            add(byte);
-        add(uint32_t(0)); // length of the body, set later
-        add(serial);
-        add(uint32_t(0));
+            addNumber(byte);
+        addNumber(uint32_t(0)); // length of the body, set later
+        addNumber(serial);
+        addNumber(uint32_t(0));
         // The fields: 1: object path, 2: interface, 3: method, 6: destination, 8: signature of the arguments.
         addField(1, 'o', path);
         addField(2, 's', service);
@@ -55,21 +55,21 @@ public:
         {
             align(8);
             for (const char byte : {'\10', '\1', 'g', '\0', char(types.size())})
-                add(byte);
+                addNumber(byte);
             addText(types);
         }
-        put(kHeadSize - 4, mSize - kHeadSize);
+        overwrite(kHeaderBytes - 4, mSize - kHeaderBytes);
         align(8);
         mBodyStart = mSize;
     }
     // Adds a number. Its position is a multiple of its size.
-    template <class T> void add(T value)
+    template <class T> void addNumber(T value)
     {
         align(sizeof value);
         std::memcpy(mBytes + mSize, &value, sizeof value);
         mSize += sizeof value;
         if (mBodyStart)
-            put(4, mSize - mBodyStart);
+            overwrite(4, mSize - mBodyStart);
     }
     std::string_view bytes() const { return {mBytes, mSize}; }
 
@@ -79,7 +79,7 @@ private:
         while (mSize % size)
             mBytes[mSize++] = 0;
     }
-    void put(uint32_t place, uint32_t value) { std::memcpy(mBytes + place, &value, sizeof value); }
+    void overwrite(uint32_t position, uint32_t value) { std::memcpy(mBytes + position, &value, sizeof value); }
     void addText(std::string_view text)
     {
         std::memcpy(mBytes + mSize, text.data(), text.size());
@@ -90,8 +90,8 @@ private:
     {
         align(8);
         for (const char byte : {code, '\1', type, '\0'})
-            add(byte);
-        add(uint32_t(text.size()));
+            addNumber(byte);
+        addNumber(uint32_t(text.size()));
         addText(text);
     }
 
@@ -100,10 +100,10 @@ private:
     uint32_t mBodyStart = 0; // where the body begins; 0 until the head is complete
 };
 
-class Bus
+class BusConnection
 {
 public:
-    ~Bus()
+    ~BusConnection()
     {
         if (mSocket >= 0)
             close(mSocket);
@@ -111,12 +111,13 @@ public:
     bool connect()
     {
         sockaddr_un address = {.sun_family = AF_UNIX};
-        const char *const environment = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
-        constexpr std::string_view kPath = "unix:path=";
-        const std::string_view busAddress = environment ? environment : "unix:path=/run/dbus/system_bus_socket";
-        if (!busAddress.starts_with(kPath))
+        const char *const customAddress = std::getenv("DBUS_SYSTEM_BUS_ADDRESS");
+        constexpr std::string_view kPathPrefix = "unix:path=";
+        const std::string_view busAddress = customAddress ? customAddress : "unix:path=/run/dbus/system_bus_socket";
+        if (!busAddress.starts_with(kPathPrefix))
             return false;
-        const std::string_view path = busAddress.substr(kPath.size(), busAddress.find_first_of(",;") - kPath.size());
+        const std::string_view path =
+            busAddress.substr(kPathPrefix.size(), busAddress.find_first_of(",;") - kPathPrefix.size());
         if (path.size() >= sizeof address.sun_path)
             return false;
         path.copy(address.sun_path, path.size());
@@ -139,22 +140,22 @@ public:
         {
             struct
             {
-                uint8_t order, type, flags, version;
-                uint32_t body, serial, fields;
-            } head;
-            static_assert(sizeof head == kHeadSize);
-            if (!receive(reinterpret_cast<char *>(&head), sizeof head) || head.order != 'l')
+                uint8_t byteOrder, type, flags, version;
+                uint32_t bodyBytes, serial, fieldBytes;
+            } header;
+            static_assert(sizeof header == kHeaderBytes);
+            if (!receive(reinterpret_cast<char *>(&header), sizeof header) || header.byteOrder != 'l')
                 return false;
-            for (uint64_t remaining = (uint64_t(head.fields) + 7) / 8 * 8 + head.body; remaining;)
+            for (uint64_t remaining = (uint64_t(header.fieldBytes) + 7) / 8 * 8 + header.bodyBytes; remaining;)
             {
                 char discarded[256];
-                const size_t part = std::min<uint64_t>(remaining, sizeof discarded);
-                if (!receive(discarded, part))
+                const size_t partSize = std::min<uint64_t>(remaining, sizeof discarded);
+                if (!receive(discarded, partSize))
                     return false;
-                remaining -= part;
+                remaining -= partSize;
             }
-            if (head.type == REPLY || head.type == FAILURE)
-                return head.type == REPLY;
+            if (header.type == REPLY || header.type == FAILURE)
+                return header.type == REPLY;
         }
     }
 
@@ -164,11 +165,11 @@ private:
     {
         char user[16], line[64];
         const int digits = ZIRK_snprintf(user, sizeof user, "%u", unsigned(getuid()));
-        int length = ZIRK_snprintf(line + 1, sizeof line - 1, "AUTH EXTERNAL ") + 1;
+        int lineLength = ZIRK_snprintf(line + 1, sizeof line - 1, "AUTH EXTERNAL ") + 1;
         line[0] = 0;
         for (int i = 0; i < digits; ++i)
-            length += ZIRK_snprintf(line + length, int(sizeof line) - length, "%x", unsigned(user[i]));
-        if (!send({line, size_t(length)}) || !send("\r\n"))
+            lineLength += ZIRK_snprintf(line + lineLength, int(sizeof line) - lineLength, "%x", unsigned(user[i]));
+        if (!send({line, size_t(lineLength)}) || !send("\r\n"))
             return false;
         char reply[2];
         if (!receive(reply, sizeof reply) || std::string_view(reply, 2) != "OK")
@@ -188,9 +189,9 @@ bool requestNice(pid_t thread, int nice)
     Message hello(1, "org.freedesktop.DBus", "/org/freedesktop/DBus", "Hello", "");
     Message niceRequest(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority",
                         "ti");
-    niceRequest.add(uint64_t(thread));
-    niceRequest.add(int32_t(nice));
-    Bus bus;
+    niceRequest.addNumber(uint64_t(thread));
+    niceRequest.addNumber(int32_t(nice));
+    BusConnection bus;
     return bus.connect() && bus.send(hello.bytes()) && bus.receiveReply() && bus.send(niceRequest.bytes()) &&
            bus.receiveReply();
 }

@@ -45,12 +45,12 @@ static const cpu_set_t gProcessors = []
     return processors;
 }();
 
-static bool becomeRealTime()
+static bool useRealTimeScheduling()
 {
     rlimit limit = {};
     getrlimit(RLIMIT_RTPRIO, &limit);
-    const int wanted = sched_get_priority_min(SCHED_RR) + 10;
-    for (const int priority : {wanted, int(std::min<rlim_t>(limit.rlim_cur, wanted))})
+    const int wantedPriority = sched_get_priority_min(SCHED_RR) + 10;
+    for (const int priority : {wantedPriority, int(std::min<rlim_t>(limit.rlim_cur, wantedPriority))})
     {
         const sched_param parameters = {priority};
         if (priority > 0 && pthread_setschedparam(pthread_self(), SCHED_RR, &parameters) == 0)
@@ -59,7 +59,7 @@ static bool becomeRealTime()
     return false;
 }
 
-static void leaveRealTime()
+static void useNormalScheduling()
 {
     int policy;
     sched_param parameters;
@@ -96,11 +96,11 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         break;
     case ZIRK_THREAD_PRIORITY_EXTREME:
     case ZIRK_THREAD_PRIORITY_CRITICAL:
-        if (becomeRealTime())
+        if (useRealTimeScheduling())
             return true;
         nice = -15;
     }
-    leaveRealTime();
+    useNormalScheduling();
     if (setNice(nice))
         return true;
     if (errno != EACCES && errno != EPERM)
@@ -157,15 +157,15 @@ static bool applyAttributes(const StartRecord &record)
     return false;
 }
 
-static void *run(void *argument)
+static void *runThread(void *argument)
 {
     auto *record = static_cast<StartRecord *>(argument);
     const ZIRK_OS_THREAD_ENTRY entry = record->entry;
     void *const entryArgument = record->argument;
-    const bool ready = applyAttributes(*record);
-    record->state.store(ready ? 1 : -1, std::memory_order_release);
+    const bool isReady = applyAttributes(*record);
+    record->state.store(isReady ? 1 : -1, std::memory_order_release);
     record->state.notify_one();
-    if (ready)
+    if (isReady)
         entry(entryArgument);
     return nullptr;
 }
@@ -186,7 +186,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
         sigdelset(&blockedSignals, fault);
     pthread_sigmask(SIG_SETMASK, &blockedSignals, &hostSignals);
     pthread_t thread;
-    const int error = pthread_create(&thread, &attributes, run, &record);
+    const int error = pthread_create(&thread, &attributes, runThread, &record);
     pthread_sigmask(SIG_SETMASK, &hostSignals, nullptr);
     pthread_attr_destroy(&attributes);
     if (error != 0)
@@ -203,7 +203,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-static ZIRK_RESULT closeResult(int error)
+static ZIRK_RESULT toCloseResult(int error)
 {
     if (error == 0)
         return ZIRK_OK;
@@ -214,16 +214,16 @@ static ZIRK_RESULT closeResult(int error)
 
 ZIRK_RESULT ZIRK_OS_Thread_Destroy(ZIRK_OS_THREAD *handle)
 {
-    return closeResult(handle ? pthread_detach(reinterpret_cast<pthread_t>(handle)) : ESRCH);
+    return toCloseResult(handle ? pthread_detach(reinterpret_cast<pthread_t>(handle)) : ESRCH);
 }
 
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle)
 {
-    return closeResult(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
+    return toCloseResult(handle ? pthread_join(reinterpret_cast<pthread_t>(handle), nullptr) : ESRCH);
 }
 
 // Explained in os_threadid.h.
-constinit thread_local int gBlockingWork = 0;
+constinit thread_local int gUrgentWorkCount = 0;
 constinit thread_local uint32_t gThreadId = 0;
 
 uint32_t queryThreadId()

@@ -4,7 +4,7 @@
 
 // Greater than 0 while other threads may be waiting for this one: the number of locks that it holds, plus 1 while it
 // renders a block.
-extern constinit thread_local int gBlockingWork [[gnu::tls_model("initial-exec")]];
+extern constinit thread_local int gUrgentWorkCount [[gnu::tls_model("initial-exec")]];
 
 // The thread's id in the kernel, stored here after the first query; 0 before.
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];

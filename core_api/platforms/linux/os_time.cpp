@@ -29,8 +29,8 @@ ZIRK_RESULT ZIRK_OS_Time_GetMs(unsigned int *ms)
 
 ZIRK_RESULT ZIRK_OS_Time_Sleep(unsigned int ms)
 {
-    timespec left = {time_t(ms / 1000), long(ms % 1000) * 1000000};
-    while (nanosleep(&left, &left) != 0 && errno == EINTR)
+    timespec remaining = {time_t(ms / 1000), long(ms % 1000) * 1000000};
+    while (nanosleep(&remaining, &remaining) != 0 && errno == EINTR)
     {
     }
     return ZIRK_OK;
