@@ -40,6 +40,7 @@ static bool isUtf8(const char *text)
     return true;
 }
 
+// Refuses file names that aren't valid UTF-8.
 static ZIRK_RESULT checkName(const char *name)
 {
     ZIRK_REQUIRE(name, ZIRK_ERR_BAD_ARGUMENT);
@@ -60,6 +61,7 @@ static ZIRK_OS_FILE *toHandle(int descriptor)
     return reinterpret_cast<ZIRK_OS_FILE *>(intptr_t(descriptor) + 1);
 }
 
+// Logs that `action` has failed, with the system's text for `error`.
 static ZIRK_RESULT logFailure(const char *function, const char *action, int error)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, function, "%s failed: %s.\n", action, strerror(error));
@@ -139,8 +141,8 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
     return ZIRK_OK;
 }
 
-// A name without a folder means a file in the current folder, as for all other files. Only if there is no such file
-// does dlopen search the system's libraries.
+// A name without a folder means a file in the current folder, as for all other files. If this file doesn't exist,
+// dlopen searches the system's libraries.
 static void *openLibrary(const char *name)
 {
     char path[PATH_MAX];

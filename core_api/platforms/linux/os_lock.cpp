@@ -5,9 +5,9 @@
 //
 // After that, the mixer waits in the kernel's queue for this lock (a futex with priority inheritance). While the mixer
 // waits there, the owner of the lock runs with the mixer's priority; otherwise a busy machine might not let the owner
-// run, and the mixer would be late. Threads that hold another lock also use the queue, as the mixer may be waiting for
-// them. The queue is slow, since each waiting thread must be woken up before the next can have the lock. So all other
-// threads sleep briefly and try again, and only use the queue when this has failed many times.
+// run, and the mixer would be late. Threads that hold another lock also use the queue, because the mixer may be waiting
+// for them. The queue is slow, since each waiting thread must be woken up before the next can have the lock. So all
+// other threads sleep briefly and try again, and only use the queue when this has failed many times.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -23,8 +23,10 @@ constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
 // A flag in `owner`, set by the kernel: threads may be waiting in its queue.
 constexpr uint32_t kHasWaiters = 0x80000000;
-constexpr int kAttemptsWithoutSleep = 3;
-constexpr int kMaxSleeps = 50; // in tests, 10 was too few: once the threads used the queue, they never stopped using it
+constexpr int kAttemptsWithoutSleep = 3; // attempts to get the lock before the thread sleeps, and after each sleep
+// How often a thread sleeps and tries again before it waits in the queue. In tests, 10 was too few: after the threads
+// had begun to use the queue, they never stopped using it.
+constexpr int kMaxSleeps = 50;
 constexpr int kSleepUs = 20;
 
 struct ZIRK_OS_CRITICALSECTION
@@ -41,6 +43,7 @@ static bool isHeldByThisThread(const ZIRK_OS_CRITICALSECTION *crit)
     return (crit->owner.load(std::memory_order_relaxed) & ~kHasWaiters) == currentThreadId();
 }
 
+// Gives the lock to the thread `owner` if the lock is free.
 static bool tryLock(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
 {
     uint32_t noOwner = 0;
@@ -59,6 +62,7 @@ static void pauseBriefly()
 #endif
 }
 
+// Tries to take the lock several times within about two microseconds.
 static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
 {
     for (int i = 0; i < kAttemptsWithoutSleep; ++i)
@@ -70,6 +74,7 @@ static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
     return false;
 }
 
+// Waits in the three ways that are explained at the top of this file.
 [[gnu::noinline]] static void waitForLock(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (tryRepeatedly(crit))
@@ -89,6 +94,7 @@ static bool tryRepeatedly(ZIRK_OS_CRITICALSECTION *crit)
     crit->owner.load(std::memory_order_acquire); // makes everything visible that the last owner wrote
 }
 
+// Counts how many times this thread has entered the lock. The lock itself counts once as urgent work.
 static void countLock(ZIRK_OS_CRITICALSECTION *crit)
 {
     if (crit->depth++ == 0)
@@ -199,6 +205,7 @@ ZIRK_RESULT ZIRK_OS_Semaphore_Signal(ZIRK_OS_SEMAPHORE *semaphore)
     return ZIRK_OK;
 }
 
+// Converts the error number of a wait. A time-out is no error.
 static ZIRK_RESULT toWaitResult(int error)
 {
     if (error == 0 || error == ETIMEDOUT)

@@ -8,7 +8,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-static std::atomic<int> gLogFile = -1;
+static std::atomic<int> gLogFile = -1; // file descriptor; -1: no log file
 
 static void writeText(int file, const char *text)
 {

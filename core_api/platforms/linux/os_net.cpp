@@ -14,10 +14,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-constexpr int kPollMs = 10;
+constexpr int kPollMs = 10; // how often a waiting call checks whether it was cancelled
 // After this time without data, and then at this interval, the system checks whether the other side still exists.
 constexpr int kKeepAliveSeconds = 1;
-constexpr int kBacklog = 3;
+constexpr int kBacklog = 3; // how many clients can wait for ZIRK_OS_Net_Accept
 
 #define NET_LOG(level, ...) ZIRK_LOG(level, nullptr, __func__, __VA_ARGS__)
 
@@ -32,6 +32,7 @@ ZIRK_RESULT ZIRK_OS_Net_Shutdown()
     return ZIRK_OK;
 }
 
+// Waits for an event of poll(): POLLIN or POLLOUT. Returns ZIRK_ERR_NET_PENDING after `timeoutMs`.
 static ZIRK_RESULT waitFor(int socket, short event, uint32_t timeoutMs)
 {
     pollfd request = {socket, event, 0};
@@ -68,7 +69,7 @@ static ZIRK_RESULT setOptions(int socket, bool blocking)
     return ZIRK_OK;
 }
 
-// ---- names ----
+// ---- host names ----
 
 namespace
 {
@@ -78,10 +79,10 @@ struct Lookup
 {
     char host[256];
     char port[8];
-    int error = 0;
+    int error = 0; // an error code of getaddrinfo
     addrinfo *addresses = nullptr;
     std::atomic<bool> isDone = false;
-    std::atomic<int> ownerCount = 1;
+    std::atomic<int> ownerCount = 1; // the caller, and the thread while it runs
 
     void releaseOwner()
     {
@@ -94,6 +95,7 @@ struct Lookup
 };
 } // namespace
 
+// Fills `lookup.addresses`. Returns an error code of getaddrinfo, or 0.
 static int findAddresses(Lookup &lookup, int flags)
 {
     addrinfo hints = {};
@@ -167,6 +169,7 @@ static void logAttempt(const char *function, const addrinfo &address)
              host, port);
 }
 
+// Connects `socket` to one address of the host.
 static ZIRK_RESULT tryAddress(int socket, const addrinfo &address, uint32_t timeoutMs,
                               const std::atomic<bool> *cancelled)
 {

@@ -13,8 +13,9 @@ bool ZIRK_OS_CpuHasFeature(int feature)
     return feature == kCpuFeatureVector; // all supported processors have vectors of four floats
 }
 
+// The floating-point control register of this thread, and the flags in it that turn denormal numbers into 0.
 #if defined(__x86_64__)
-constexpr unsigned int kFlushToZero = 0x8040; // sets two flags: denormal results and denormal operands become 0
+constexpr unsigned int kFlushToZero = 0x8040; // two flags: one for the results of operations, one for their operands
 static unsigned int readFloatControl()
 {
     return __builtin_ia32_stmxcsr();
@@ -24,7 +25,7 @@ static void writeFloatControl(unsigned int control)
     __builtin_ia32_ldmxcsr(control);
 }
 #else
-constexpr unsigned int kFlushToZero = 1u << 24;
+constexpr unsigned int kFlushToZero = 1u << 24; // one flag for both
 static unsigned int readFloatControl()
 {
     uint64_t control;

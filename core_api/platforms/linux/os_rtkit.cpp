@@ -1,10 +1,14 @@
 // Calls rtkit, the service that raises thread priorities, through D-Bus. This file implements the small part of the
 // D-Bus protocol that this call needs, so that the engine needs no library for it:
 //
-//     "\0AUTH EXTERNAL <user id in hex>", "OK ...", "BEGIN", then messages. Each is a head, its fields padded to 8
-//     bytes, and a body (sizes in bits):
-//     'l', type 8, flags 8, version 8, body length 32, serial 32, length of the fields 32,
-//     fields: code 8, signature of the value, value; each begins at a multiple of 8
+//     login     the engine sends "\0AUTH EXTERNAL <user id>", the bus replies "OK ...", the engine sends "BEGIN". Each
+//               character of the user id is sent as its code in hexadecimal
+//     message   header, fields, padding up to a multiple of 8 bytes, body
+//     header    'l' (little-endian), type 8 bits, flags 8, version 8, length of the body 32, serial number 32, length
+//     of
+//               the fields 32; lengths are in bytes
+//     field     code 8 bits, type of the value, value; begins at a multiple of 8 bytes
+//     body      the arguments of the call
 //
 // rtkit also offers real-time scheduling, but only if the kernel may kill the process when a thread runs for 200 ms
 // without a pause. That may happen to a busy mixer, and must not end the game.
@@ -22,8 +26,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-constexpr int kTimeoutMs = 250; // time limit for each send and receive
-constexpr uint32_t kHeaderBytes = 16;
+constexpr int kTimeoutMs = 250;       // time limit for each send and receive
+constexpr uint32_t kHeaderBytes = 16; // without the fields
 
 namespace
 {
@@ -34,6 +38,7 @@ enum MessageType : uint8_t
     FAILURE
 };
 
+// A call of a method of a D-Bus service, as the bytes that are sent.
 class Message
 {
 public:
@@ -45,7 +50,7 @@ public:
             addNumber(byte);
         addNumber(uint32_t(0)); // length of the body, set later
         addNumber(serial);
-        addNumber(uint32_t(0));
+        addNumber(uint32_t(0)); // length of the fields, set later
         // The fields: 1: object path, 2: interface, 3: method, 6: destination, 8: signature of the arguments.
         addField(1, 'o', path);
         addField(2, 's', service);
@@ -79,6 +84,7 @@ private:
         while (mSize % size)
             mBytes[mSize++] = 0;
     }
+    // Replaces the number at `position`.
     void overwrite(uint32_t position, uint32_t value) { std::memcpy(mBytes + position, &value, sizeof value); }
     void addText(std::string_view text)
     {
@@ -97,9 +103,10 @@ private:
 
     char mBytes[512];
     uint32_t mSize = 0;
-    uint32_t mBodyStart = 0; // where the body begins; 0 until the head is complete
+    uint32_t mBodyStart = 0; // where the body begins; 0 until the fields are complete
 };
 
+// A connection to the D-Bus of the system.
 class BusConnection
 {
 public:
@@ -160,6 +167,7 @@ public:
     }
 
 private:
+    // Waits until `size` bytes have arrived. Returns false after a time-out or an error.
     bool receive(char *bytes, size_t size) const { return recv(mSocket, bytes, size, MSG_WAITALL) == ssize_t(size); }
     bool logIn() const
     {
@@ -186,9 +194,10 @@ private:
 
 bool requestNice(pid_t thread, int nice)
 {
+    // The bus expects this call first.
     Message hello(1, "org.freedesktop.DBus", "/org/freedesktop/DBus", "Hello", "");
     Message niceRequest(2, "org.freedesktop.RealtimeKit1", "/org/freedesktop/RealtimeKit1", "MakeThreadHighPriority",
-                        "ti");
+                        "ti"); // 64 bits unsigned, 32 bits signed
     niceRequest.addNumber(uint64_t(thread));
     niceRequest.addNumber(int32_t(nice));
     BusConnection bus;

@@ -45,11 +45,13 @@ static const cpu_set_t gProcessors = []
     return processors;
 }();
 
+// Gives this thread real-time scheduling. Returns false if the user has no right to use it.
 static bool useRealTimeScheduling()
 {
     rlimit limit = {};
     getrlimit(RLIMIT_RTPRIO, &limit);
     const int wantedPriority = sched_get_priority_min(SCHED_RR) + 10;
+    // If the wanted priority is refused, the highest one that this user is allowed to use may work.
     for (const int priority : {wantedPriority, int(std::min<rlim_t>(limit.rlim_cur, wantedPriority))})
     {
         const sched_param parameters = {priority};
@@ -59,6 +61,7 @@ static bool useRealTimeScheduling()
     return false;
 }
 
+// Ends real-time scheduling of this thread, if it has it.
 static void useNormalScheduling()
 {
     int policy;
@@ -74,9 +77,10 @@ static bool setNice(int nice)
     return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
 }
 
-// The highest priorities use real-time scheduling, the others a nice value. If the user has no right to use these, the
-// thread gets the best priority that is allowed. A new thread inherits the scheduling policy of the thread that creates
-// it. If that is a real-time policy, it must be reset first, because nice values have no effect on it.
+// The highest priorities use real-time scheduling, the others a nice value. A `priority` that is no
+// ZIRK_THREAD_PRIORITY_* value is a nice value. If the user has no right to use the priority, the thread gets the best
+// one that is allowed. A new thread inherits the scheduling policy of the thread that creates it. If that is a
+// real-time policy, it must be reset first, because nice values have no effect on it.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;
@@ -109,6 +113,7 @@ static bool setPriority(ZIRK_THREAD_PRIORITY priority)
         return true;
     rlimit limit = {};
     getrlimit(RLIMIT_NICE, &limit);
+    // The limit is stored as 20 minus the lowest nice value that this user is allowed to use.
     const int lowestNice = 20 - int(std::min<rlim_t>(limit.rlim_cur, 40));
     const bool isSet = lowestNice < 0 && setNice(lowestNice);
     static std::atomic<bool> isLogged = false;
@@ -145,6 +150,7 @@ static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
     pthread_setaffinity_np(pthread_self(), sizeof gProcessors, &gProcessors);
 }
 
+// Sets the name, the processors and the priority of this thread. Returns false if the priority can't be set.
 static bool applyAttributes(const StartRecord &record)
 {
     char name[kNameSize];
@@ -157,6 +163,7 @@ static bool applyAttributes(const StartRecord &record)
     return false;
 }
 
+// The first function of each new thread.
 static void *runThread(void *argument)
 {
     auto *record = static_cast<StartRecord *>(argument);
@@ -203,6 +210,7 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
+// Converts the error number of pthread_detach or pthread_join.
 static ZIRK_RESULT toCloseResult(int error)
 {
     if (error == 0)

@@ -22,7 +22,7 @@ ZIRK_RESULT ZIRK_OS_Time_GetMs(unsigned int *ms)
 {
     const timespec time = now();
     *ms = uint32_t(uint64_t(time.tv_sec) * 1000 + time.tv_nsec / 1000000);
-    if (*ms == 0)
+    if (*ms == 0) // 0 means "no time" in other code
         *ms = 1;
     return ZIRK_OK;
 }
