@@ -7,8 +7,8 @@
 
 int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments)
 {
-    static const locale_t cLocale =
-        newlocale(LC_ALL_MASK, "C", nullptr); // a static object of the C library, which must not be freed
+    // This object belongs to the C library, and must not be freed.
+    static const locale_t cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
     const locale_t hostLocale = uselocale(cLocale);
     const int length = vsnprintf(buffer, size, format, arguments);
     uselocale(hostLocale);

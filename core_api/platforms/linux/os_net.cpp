@@ -14,7 +14,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-constexpr int kPollMs = 10; // how often a waiting call checks whether it was cancelled
+constexpr int kPollMs = 10; // interval at which a waiting call checks whether it was cancelled
 // After this time without data, and then at this interval, the system checks whether the other side still exists.
 constexpr int kKeepAliveSeconds = 1;
 constexpr int kBacklog = 3; // how many clients can wait for ZIRK_OS_Net_Accept

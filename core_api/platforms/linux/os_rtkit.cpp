@@ -4,9 +4,8 @@
 //     login     the engine sends "\0AUTH EXTERNAL <user id>", the bus replies "OK ...", the engine sends "BEGIN". Each
 //               character of the user id is sent as its code in hexadecimal
 //     message   header, fields, padding up to a multiple of 8 bytes, body
-//     header    'l' (little-endian), type 8 bits, flags 8, version 8, length of the body 32, serial number 32, length
-//     of
-//               the fields 32; lengths are in bytes
+//     header    'l' (little-endian), type 8 bits, flags 8, version 8, length of the body 32, serial number 32,
+//               length of the fields 32; lengths are in bytes
 //     field     code 8 bits, type of the value, value; begins at a multiple of 8 bytes
 //     body      the arguments of the call
 //
