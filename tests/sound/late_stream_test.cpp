@@ -169,7 +169,7 @@ std::vector<float> listLevels(OfflineEngine &engine, ZIRK::Sound *healthyStream,
 // Two streams wait for their files and are silent. The third one, whose file is always ready, must continue to play.
 TEST(LateStream, DoesNotInterruptOtherStreams)
 {
-    for (const char *reason : {"its host answers late", "its host's read is slow"})
+    for (const char *reason : {"asynchronous reads are answered late", "synchronous reads are slow"})
     {
         SCOPED_TRACE(reason);
         SleepyFile lateFiles[2] = {SleepyFile(0.25f), SleepyFile(0.125f)}, healthyFile(0.5f);
@@ -216,7 +216,8 @@ TEST(LateStream, ResumesAtThePositionThatItWouldHaveReached)
         noise.samples.push_back(float(noiseIntegers.back()) / 32768);
         inverted.samples.push_back(-noise.samples.back());
     }
-    for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the middle of a coded frame"})
+    for (const char *reason :
+         {"the file is asleep", "the medium is ejected", "the medium is ejected in the middle of a coded frame"})
     {
         SCOPED_TRACE(reason);
         const bool isEjected = strstr(reason, "ejected"), isFlac = strstr(reason, "coded");

@@ -127,7 +127,7 @@ TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
         for (const size_t sizeOffset : {4, 40})
             file->replace(sizeOffset, 4, 4, '\xFF');
     for (const auto &[name, file, blockOfEnd] :
-         {std::tuple{"live", live, 31}, {"brief", shortLive, 2}, {"broken", wav, 31}})
+         {std::tuple{"live", live, 31}, {"short live", shortLive, 2}, {"incomplete", wav, 31}})
     {
         SCOPED_TRACE(name);
         HttpServer server(respond("HTTP/1.0 200 OK", "", file));
