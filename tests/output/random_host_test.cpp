@@ -490,7 +490,7 @@ TEST(Outputs, CanBeChangedAtAnyMoment)
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
-        const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+        const LogCapture errorLog(ZIRK_DEBUG_LEVEL_ERROR);
         const int memoryBefore = memoryInUse();
         {
             RandomHost host(seed);
@@ -498,7 +498,7 @@ TEST(Outputs, CanBeChangedAtAnyMoment)
             host.finish();
         }
         EXPECT_EQ(memoryInUse(), memoryBefore);
-        const auto countInLog = [log = quiet.text()](const std::string &part)
+        const auto countInLog = [log = errorLog.text()](const std::string &part)
         {
             int occurrences = 0;
             for (size_t position = 0; (position = log.find(part, position)) != std::string::npos; ++position)
@@ -506,6 +506,6 @@ TEST(Outputs, CanBeChangedAtAnyMoment)
             return occurrences;
         };
         // The only assertion that may fail here is the one that refuses a callback inside another callback.
-        EXPECT_EQ(countInLog("assertion"), countInLog("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
+        EXPECT_EQ(countInLog("assertion"), countInLog("assertion: 'mUserCallbackThreadId == 0'")) << errorLog.text();
     }
 }

@@ -114,14 +114,14 @@ TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
     FileTool emptyTool(engine.system(), {}),
         toolWithFile(engine.system(), {{"music/long.wav", makeWav(stereo(constantSignal, constantSignal), 48000)}});
     {
-        OpeningSound opening(engine, "zirk:///remote/music/long.wav");
-        ASSERT_EQ(opening.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_READY);
+        OpeningSound longSound(engine, "zirk:///remote/music/long.wav");
+        ASSERT_EQ(longSound.waitUntilOpen({&emptyTool, &toolWithFile}), ZIRK_OPENSTATE_READY);
         EXPECT_EQ(emptyTool.requestedNames, std::vector<std::string>{"music/long.wav"});
         EXPECT_TRUE(emptyTool.requestedLengths.empty());
         // The game reads at most 64 KB at once.
         EXPECT_EQ(*std::max_element(toolWithFile.requestedLengths.begin(), toolWithFile.requestedLengths.end()),
                   65536u);
-        engine.play(opening.sound);
+        engine.play(longSound.sound);
         EXPECT_NEAR(engine.renderBlocks(10).left().back(), 0.25f, 1e-4f);
 
         // The prefix of remote names may have capital letters, but only its usual spelling is removed from the
@@ -139,10 +139,10 @@ TEST(RemoteFile, FailsWhenItsToolDisconnects)
 {
     OfflineEngine engine(setupWithProfiler());
     FileTool tool(engine.system(), {});
-    OpeningSound opening(engine, "zirk:///remote/a.wav");
+    OpeningSound interruptedSound(engine, "zirk:///remote/a.wav");
     EXPECT_EQ(tool.next(kRemoteFiles).subtype(), OPEN);
     tool.disconnect();
-    EXPECT_EQ(opening.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
+    EXPECT_EQ(interruptedSound.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
     OpeningSound soundWithoutTool(engine, "zirk:///remote/a.wav");
     EXPECT_EQ(soundWithoutTool.waitUntilOpen({}), ZIRK_OPENSTATE_ERROR);
 }
