@@ -26,6 +26,7 @@ int randomBelow(int end)
 {
     return int(gRandom() % unsigned(end));
 }
+// True in one of 8 calls.
 bool rarely()
 {
     return randomBelow(8) == 0;
@@ -39,15 +40,14 @@ template <class T> T pickAny(std::initializer_list<T> values)
 class HostOutput
 {
 public:
-    // Which thread reads from the mixer: the one that calls System::update, a thread of the engine (directly, or from
-    // the mixer's ring buffer), or a thread that the plugin has started.
+    // The kinds differ in the thread that reads from the mixer.
     enum Kind
     {
-        IN_UPDATE,
-        ON_ENGINE_THREAD,
-        BUFFERED,
-        ON_OWN_THREAD,
-        KINDS
+        IN_UPDATE,        // the thread that calls System::update
+        ON_ENGINE_THREAD, // a thread of the engine
+        BUFFERED,      // a thread of the engine, which reads blocks that were mixed ahead; has ports and objects, too
+        ON_OWN_THREAD, // a thread that the plugin starts
+        KINDS          // number of kinds
     };
     static ZIRK_OUTPUT_DESCRIPTION describe(int kind)
     {
@@ -269,6 +269,7 @@ private:
         FakeDevice &speakers = mAudio.plug({.id = "good", .format = {48000, 2}});
         for (FakeDevice *device : mDevices)
             mAudio.unplug(*device);
+        // This output plays on the default device, which is now `speakers`.
         EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WASAPI), ZIRK_OK);
 
         ZIRK::Sound *const sound = makeSound(mSystem, mono(constant(0.5f, 4800)), ZIRK_LOOP_NORMAL);

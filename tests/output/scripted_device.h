@@ -24,7 +24,7 @@ struct ScriptedDevice
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
     int additionalBlocks = 0;             // blocks by which the ring buffer may grow
-    ZIRK_RESULT expectedResult = ZIRK_OK; // of reading from the mixer
+    ZIRK_RESULT expectedResult = ZIRK_OK; // what reading from the mixer must return
 
     Signal played; // what the device has played of the main mix
 

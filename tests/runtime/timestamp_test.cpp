@@ -3,10 +3,10 @@
 
 #include <gtest/gtest.h>
 
-// The tests give the meter the time, except for the last one.
+// Most tests tell the meter the time. Only ReadsTheClockByItself uses the real clock.
 struct CpuMeter : testing::Test
 {
-    // Calls `work` three times, with a pause of 400 microseconds after each call, and returns the usage in percent.
+    // Calls `work` three times, lets 400 microseconds pass after each call, and returns the usage in percent.
     // Three rounds are enough, because the time before the first round doesn't count.
     template <class Work> float usageAfterRounds(Work work)
     {
