@@ -22,9 +22,9 @@ struct BankBytes
     std::string bytes() const
     {
         std::string body = chunk("BNKI", id(bankID), uint64_t(0), 0u, flags);
-        for (const auto &[name, since] : kLists)
+        for (const auto &[name, firstVersion] : kLists)
         {
-            if (version >= since)
+            if (version >= firstVersion)
             {
                 const auto found = lists.find(name);
                 std::string items;
@@ -36,26 +36,29 @@ struct BankBytes
             if (version < 60 && std::string(name) == "EFIS")
                 body += list("SUBS");
         }
-        const std::string tail =
+        const std::string tables =
             chunk("STDT", names.empty() ? paths : pathTree(names)) + (version >= 45 ? chunk("STBL", soundTable) : "") +
             (version >= 89 ? chunk("HASH", hashes) : "") +
             (version >= 93 ? chunk("DEL ", liveUpdateArrays(deleted)) : "") +
             (version >= 95 ? chunk("MUTE", liveUpdateArrays(muted)) : "") +
             (version >= 98 ? chunk("REFI", liveUpdateArrays(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
-        const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
-        const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
-        size_t at = 12 + 16 + 8 + bodySize + 8; // after the headers of the file, the version and the body
-        std::vector<std::string> places;
-        std::string data;
+        const size_t locationsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
+        const size_t bodySize = 4 + body.size() + 8 + locationsSize + tables.size();
+        size_t soundDataPosition =
+            12 + 16 + 8 + bodySize + 8; // after the headers of the file, the version and the body
+        std::vector<std::string> sampleBankLocations;
+        std::string soundData;
         for (const std::string &bank : sampleBanks)
         {
-            places.push_back(::bytes(uint32_t(at + data.size()), uint32_t(bank.size())));
-            data += bank;
+            sampleBankLocations.push_back(
+                ::bytes(uint32_t(soundDataPosition + soundData.size()), uint32_t(bank.size())));
+            soundData += bank;
         }
-        const std::string all = "QBN " + chunk("FMT ", version, compatVersion ? compatVersion : version) +
-                                list("PROJ", body, chunk("SNDH", places.empty() ? "" : array(places)), tail) +
-                                chunk("SND ", data);
-        return chunk("RIFF", all);
+        const std::string content =
+            "QBN " + chunk("FMT ", version, compatVersion ? compatVersion : version) +
+            list("PROJ", body, chunk("SNDH", sampleBankLocations.empty() ? "" : array(sampleBankLocations)), tables) +
+            chunk("SND ", soundData);
+        return chunk("RIFF", content);
     }
 
     uint32_t version = kNewestVersion;

@@ -18,9 +18,9 @@ requires std::is_arithmetic_v<T> std::string field(T number)
 {
     return bytesOf(number);
 }
-template <class... T> std::string bytes(const T &...each)
+template <class... T> std::string bytes(const T &...parts)
 {
-    return (std::string() + ... + field(each));
+    return (std::string() + ... + field(parts));
 }
 
 // IDs whose first field is `number` and whose other fields are 0: as bytes, and as a ZIRK_GUID.
@@ -33,19 +33,19 @@ inline ZIRK_GUID guid(uint32_t number)
     return {number, 0, 0, {}};
 }
 
-template <class... T> std::string chunk(const std::string &name, const T &...each)
+template <class... T> std::string chunk(const std::string &name, const T &...parts)
 {
-    const std::string data = bytes(each...);
+    const std::string data = bytes(parts...);
     return name + bytesOf(uint32_t(data.size())) + data + std::string(data.size() % 2, '\0');
 }
-template <class... T> std::string list(const std::string &name, const T &...each)
+template <class... T> std::string list(const std::string &name, const T &...parts)
 {
-    return chunk("LIST", name, each...);
+    return chunk("LIST", name, parts...);
 }
 // Data with its size before it.
-template <class... T> std::string element(const T &...each)
+template <class... T> std::string element(const T &...parts)
 {
-    const std::string data = bytes(each...);
+    const std::string data = bytes(parts...);
     return bytesOf(uint16_t(data.size())) + data;
 }
 // If all elements have the same size (`isShared`), the array states this size once, before the elements. Otherwise each

@@ -6,12 +6,12 @@
 std::string EventBank::publicId(uint32_t number)
 {
     const ZIRK_GUID id = guid(number);
-    uint32_t first = 0, second = 0;
-    hashlittle2(&id.Data1, sizeof id.Data1, &first, &second);
-    hashlittle2(&id.Data2, sizeof id.Data2, &first, &second);
-    hashlittle2(&id.Data3, sizeof id.Data3, &first, &second);
-    hashlittle2(&id.Data4, sizeof id.Data4, &first, &second);
-    return ::bytes(first, second);
+    uint32_t firstHash = 0, secondHash = 0;
+    hashlittle2(&id.Data1, sizeof id.Data1, &firstHash, &secondHash);
+    hashlittle2(&id.Data2, sizeof id.Data2, &firstHash, &secondHash);
+    hashlittle2(&id.Data3, sizeof id.Data3, &firstHash, &secondHash);
+    hashlittle2(&id.Data4, sizeof id.Data4, &firstHash, &secondHash);
+    return ::bytes(firstHash, secondHash);
 }
 
 uint64_t EventBank::keyOf(const std::string &text)

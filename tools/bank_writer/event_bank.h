@@ -30,14 +30,14 @@ struct EventBank : BankBytes
     // Starts a section of model numbers, which depend on its name. Banks share a model if it has the same number in all
     // of them. So add shared models to sections of the same name in the same order in each bank, and models of a single
     // bank to a section whose name no other bank uses.
-    void section(const std::string &name) { mNext = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
+    void section(const std::string &name) { mNextNumber = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
 
     // --- Sounds.
     // `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
     uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
-        mModes[number] = mode;
+        mLoadingModes[number] = mode;
         lists["WAVS"].push_back(chunk("WAV ", id(number), element(0u, addSound(signal, rate), since(70, mode))));
         return number;
     }
@@ -46,14 +46,14 @@ struct EventBank : BankBytes
     uint32_t looseWaveform(const std::string &path, uint32_t mode = 1)
     {
         const uint32_t number = next();
-        mModes[number] = mode;
+        mLoadingModes[number] = mode;
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
     // Adds a sound that the host finds by its key, for programmer instruments.
     void sound(const std::string &key, const Signal &signal, int rate = 48000)
     {
-        mKeys[keyOf(key)] = addSound(signal, rate);
+        mSoundsByKey[keyOf(key)] = addSound(signal, rate);
     }
 
     // --- Instruments. Each function adds an instrument to an event and returns its number. The instrument plays when a
@@ -62,7 +62,8 @@ struct EventBank : BankBytes
     {
         return add(
             "WAIS", "WAIT",
-            [&](uint32_t number) { return chunk("WAIB", id(number), before(70, mModes[waveform]), id(waveform)); },
+            [&](uint32_t number)
+            { return chunk("WAIB", id(number), before(70, mLoadingModes[waveform]), id(waveform)); },
             event, item);
     }
     uint32_t multi(const std::vector<uint32_t> &entries, const EventItem &event, uint32_t playMode = 0,
@@ -72,24 +73,24 @@ struct EventBank : BankBytes
             "MUIS", "MUIT", [&](uint32_t number) { return chunk("MUIB", id(number)) + playlist(entries, playMode); },
             event, item);
     }
-    uint32_t scatterer(const std::vector<uint32_t> &entries, const ScattererItem &spawn, const EventItem &event,
+    uint32_t scatterer(const std::vector<uint32_t> &entries, const ScattererItem &settings, const EventItem &event,
                        const InstrumentItem &item = {})
     {
         return add(
             "SPIS", "SPIT",
             [&](uint32_t number)
             {
-                return chunk("SPIB", id(number), spawn.maxPolyphony, spawn.count, spawn.minimumInterval,
-                             spawn.maximumInterval, before(104, 0u, 0u), spawn.stealingMode, since(94, spawn.rate),
-                             spawn.gridUnit, spawn.gridCount) +
-                       playlist(entries, spawn.playMode);
+                return chunk("SPIB", id(number), settings.maxPolyphony, settings.count, settings.minimumInterval,
+                             settings.maximumInterval, before(104, 0u, 0u), settings.stealingMode,
+                             since(94, settings.rate), settings.gridUnit, settings.gridCount) +
+                       playlist(entries, settings.playMode);
             },
             event, item);
     }
-    uint32_t scatterer(const std::vector<uint32_t> &entries, float seconds, int count, const EventItem &event,
+    uint32_t scatterer(const std::vector<uint32_t> &entries, float interval, int count, const EventItem &event,
                        const InstrumentItem &item = {})
     {
-        return scatterer(entries, ScattererItem{seconds, seconds, count}, event, item);
+        return scatterer(entries, ScattererItem{interval, interval, count}, event, item);
     }
     uint32_t programmer(const std::string &name, const EventItem &event, const InstrumentItem &item = {})
     {
@@ -97,16 +98,16 @@ struct EventBank : BankBytes
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
     // `values` sets parameters of the inner event. Value n is property 1000 + n of the instrument.
-    uint32_t nested(uint32_t inner, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
-                    const std::vector<std::pair<uint32_t, float>> &values = {})
+    uint32_t nested(uint32_t innerEvent, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
+                    const std::vector<std::pair<uint32_t, float>> &parameterValues = {})
     {
-        std::vector<std::string> stored;
-        for (const auto &[parameter, value] : values)
-            stored.push_back(::bytes(uint32_t(1000 + stored.size()), id(parameter), value));
+        std::vector<std::string> storedValues;
+        for (const auto &[parameter, value] : parameterValues)
+            storedValues.push_back(::bytes(uint32_t(1000 + storedValues.size()), id(parameter), value));
         return add(
             "EVIS", "EVIT",
-            [&](uint32_t number) { return chunk("EVIB", id(number), id(inner), intensity, array(stored)); }, event,
-            item);
+            [&](uint32_t number) { return chunk("EVIB", id(number), id(innerEvent), intensity, array(storedValues)); },
+            event, item);
     }
     uint32_t effectInstrument(uint32_t effect, const EventItem &event, const InstrumentItem &item = {})
     {
@@ -120,21 +121,21 @@ struct EventBank : BankBytes
     }
     // `what`: 0 stops the event `target` with a fade-out, 1 stops it immediately, 2 sets a parameter to `value`, 3 adds
     // `value` to a parameter, 4 starts the event.
-    uint32_t command(uint32_t what, uint32_t target, float value, const EventItem &event,
+    uint32_t command(uint32_t action, uint32_t target, float value, const EventItem &event,
                      const InstrumentItem &item = {})
     {
         return add(
-            "CMDS", "CMDI", [&](uint32_t number) { return chunk("CMDB", id(number), what, id(target), value); }, event,
-            item);
+            "CMDS", "CMDI", [&](uint32_t number) { return chunk("CMDB", id(number), action, id(target), value); },
+            event, item);
     }
 
     // --- Values.
     // Adds a parameter, and its parameter layout in one event. Returns the number of the layout, for
     // EventItem::parameters.
-    uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
+    uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &controllers = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
-        constexpr uint32_t kGlobal = 1, kHeld = 2, kSeparateSpeeds = 4;
+        constexpr uint32_t kGlobal = 1, kLockedWhileActive = 2, kSeparateSpeeds = 4;
         const uint32_t number = numberOf(item);
         std::vector<std::string> labels;
         for (const std::string &label : item.labels)
@@ -143,28 +144,28 @@ struct EventBank : BankBytes
             list("PARM",
                  chunk("PRMB", id(number), before(112, bool(item.flags & kGlobal)), since(112, item.flags), item.kind,
                        text(item.name), item.minimum, item.maximum, item.value, item.velocity,
-                       before(143, item.seekSpeed), before(112, bool(item.flags & kHeld)), before(96, array({})),
-                       version >= 82 ? before(143, item.seekSpeedDown) : "",
+                       before(143, item.seekSpeed), before(112, bool(item.flags & kLockedWhileActive)),
+                       before(96, array({})), version >= 82 ? before(143, item.seekSpeedDown) : "",
                        version >= 82 ? before(112, bool(item.flags & kSeparateSpeeds)) : "", array(labels, false)),
                  properties(item.properties)));
-        return use(number, curves, instruments, range);
+        return use(number, controllers, instruments, range);
     }
     // Adds the layout of an existing parameter in another event.
-    uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments,
+    uint32_t use(uint32_t parameter, const std::vector<uint32_t> &controllers, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
         const uint32_t layout = next();
-        std::vector<std::string> triggered = ids(instruments);
-        for (std::string &instrument : triggered)
+        std::vector<std::string> storedInstruments = ids(instruments);
+        for (std::string &instrument : storedInstruments)
             instrument += version < 106 ? ::bytes(range.start, range.end - range.start)
                                         : before(130, range.start, range.end, true);
-        mParameters[layout] = parameter;
-        lists["PMLS"].push_back(list("PMLO",
-                                     chunk("PMLB", id(layout), id(parameter), before(109, id(0)), array(triggered), 0u),
-                                     chunk("CTRO", array(ids(curves)))));
+        mParametersByLayout[layout] = parameter;
+        lists["PMLS"].push_back(
+            list("PMLO", chunk("PMLB", id(layout), id(parameter), before(109, id(0)), array(storedInstruments), 0u),
+                 chunk("CTRO", array(ids(controllers)))));
         return layout;
     }
-    uint32_t parameterOf(uint32_t layout) const { return mParameters.at(layout); }
+    uint32_t parameterOf(uint32_t layout) const { return mParametersByLayout.at(layout); }
     // Returns a condition that is true while the parameter is in this range.
     static std::string within(uint32_t parameter, float minimum, float maximum)
     {
@@ -178,42 +179,43 @@ struct EventBank : BankBytes
     uint32_t curve(uint32_t target, uint32_t property, const std::vector<CurvePointItem> &points,
                    bool isTimeline = false)
     {
-        const uint32_t curve = shape(points, isTimeline), controller = next();
-        lists["CTRS"].push_back(chunk("CTRL", id(controller), id(target), before(90, id(0)), id(curve), property));
+        const uint32_t curveNumber = shape(points, isTimeline), controller = next();
+        lists["CTRS"].push_back(
+            chunk("CTRL", id(controller), id(target), before(90, id(0)), id(curveNumber), property));
         return controller;
     }
     // Adds a curve without a controller, for transitions.
     uint32_t shape(const std::vector<CurvePointItem> &points, bool isTimeline = false)
     {
-        std::vector<std::string> stored;
+        std::vector<std::string> storedPoints;
         for (const CurvePointItem &point : points)
-            stored.push_back((isTimeline ? ::bytes(uint32_t(point.position)) : ::bytes(point.position)) +
-                             ::bytes(point.value, point.shape, point.kind));
+            storedPoints.push_back((isTimeline ? ::bytes(uint32_t(point.position)) : ::bytes(point.position)) +
+                                   ::bytes(point.value, point.shape, point.kind));
         const uint32_t number = next();
-        lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(stored)));
+        lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(storedPoints)));
         return number;
     }
     // Adds a mapping. Each point is the position of a slider and the value of the property at this position.
     uint32_t mapping(const std::vector<std::pair<float, float>> &points)
     {
-        std::vector<std::string> stored;
-        for (const auto &[x, y] : points)
-            stored.push_back(::bytes(x, y));
+        std::vector<std::string> storedPoints;
+        for (const auto &[sliderPosition, value] : points)
+            storedPoints.push_back(::bytes(sliderPosition, value));
         const uint32_t number = next();
-        lists["MPGS"].push_back(chunk("MAP ", id(number), array(stored)));
+        lists["MPGS"].push_back(chunk("MAP ", id(number), array(storedPoints)));
         return number;
     }
 
     // Amounts and levels are in units of the property; times are in milliseconds, before version 117 in seconds. `own`
     // contains the fields that only this kind of modulator has, in the layout of the file's version.
-    uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own,
+    uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &kindFields,
                        const ModulatorItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        const std::string head = ::bytes(id(number), id(target), property, kind);
-        lists["MODS"].push_back(
-            version < 85 ? chunk("MODU", head, element(own))
-                         : list("MODU", chunk("MODB", element(head, 0u, 0u), own), properties(item.properties)));
+        const std::string commonFields = ::bytes(id(number), id(target), property, kind);
+        lists["MODS"].push_back(version < 85 ? chunk("MODU", commonFields, element(kindFields))
+                                             : list("MODU", chunk("MODB", element(commonFields, 0u, 0u), kindFields),
+                                                    properties(item.properties)));
         return number;
     }
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,
@@ -300,10 +302,10 @@ struct EventBank : BankBytes
     uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
-        mStrips[number]; // creates an empty list
+        mControlledStrips[number]; // creates an empty list
         for (uint32_t vca : controlledBy)
-            mStrips[vca].push_back(number);
-        mControllers[number] = controlledBy;
+            mControlledStrips[vca].push_back(number);
+        mControllingVcas[number] = controlledBy;
         names[path] = number;
         return number;
     }
@@ -313,7 +315,7 @@ struct EventBank : BankBytes
     uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        mSpeakerModes[number] = item.speakerMode;
+        mEffectSpeakerModes[number] = item.speakerMode;
         lists["BEFX"].push_back(
             list("BEFF", chunk("BEFB", id(number), before(91, 0u), type, before(146, bool(item.flags & kBypassed))),
                  unitParameters(parameters, item), effectEnd(item)));
@@ -324,20 +326,21 @@ struct EventBank : BankBytes
     uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {.speakerMode = 2})
     {
         constexpr uint32_t kType = 27;
-        const auto number = [](float value) { return ::bytes(0u, value); };
-        const auto choice = [](int value) { return ::bytes(1u, value); };
-        const std::string place = ::bytes(3u, uint16_t(0)); // no 3D position: the runtime sets it
+        const auto floatValue = [](float value) { return ::bytes(0u, value); };
+        const auto intValue = [](int value) { return ::bytes(1u, value); };
+        const std::string noPosition = ::bytes(3u, uint16_t(0)); // no 3D position: the runtime sets it
         constexpr int kSurround = 2, kTwoPoints = 1, kAllSpeakers = 0xFFF, kLinearSquared = 0;
         return effect(kType,
-                      {choice(kSurround), number(0), number(0), number(360), number(0), number(0), choice(kTwoPoints),
-                       number(60), number(0), choice(kAllSpeakers), place, choice(kLinearSquared), number(minimum),
-                       number(maximum), choice(0), number(0), number(0), number(1)},
+                      {intValue(kSurround), floatValue(0), floatValue(0), floatValue(360), floatValue(0), floatValue(0),
+                       intValue(kTwoPoints), floatValue(60), floatValue(0), intValue(kAllSpeakers), noPosition,
+                       intValue(kLinearSquared), floatValue(minimum), floatValue(maximum), intValue(0), floatValue(0),
+                       floatValue(0), floatValue(1)},
                       item);
     }
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        mSpeakerModes[number] = item.speakerMode;
+        mEffectSpeakerModes[number] = item.speakerMode;
         lists["PEFX"].push_back(list(
             "PEFF",
             chunk("PEFB", id(number), before(91, 0u), text(name), text(""), before(146, bool(item.flags & kBypassed))),
@@ -347,7 +350,7 @@ struct EventBank : BankBytes
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        mSpeakerModes[number] = item.speakerMode;
+        mEffectSpeakerModes[number] = item.speakerMode;
         lists["SEFX"].push_back(list(
             "SEFF",
             chunk("SEFB", id(number), before(91, 0u), id(returnBus), level, before(146, bool(item.flags & kBypassed))),
@@ -359,20 +362,20 @@ struct EventBank : BankBytes
                        const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        mSpeakerModes[number] = item.speakerMode;
+        mEffectSpeakerModes[number] = item.speakerMode;
         const std::string body = chunk("SCEF", id(number), true, array(ids(effects)),
                                        version >= 74 ? before(91, 0u) : "", since(83, array(ids(modulators))), level);
         lists["SCFX"].push_back(version < 136 ? body : list("SCFF", body, effectEnd(item)));
         return number;
     }
     // `minimum` and `maximum` in Hz; `settings`: the window, and 0x100 for a downmix.
-    uint32_t spectralSideChain(const std::vector<uint32_t> &modulators, float minimum, float maximum, uint32_t settings,
-                               float level = 0, const EffectItem &item = {})
+    uint32_t spectralSideChain(const std::vector<uint32_t> &modulators, float minimumHz, float maximumHz,
+                               uint32_t settings, float level = 0, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
-        lists["SSFX"].push_back(
-            list("SSFF", chunk("SSEF", id(number), level, minimum, maximum, settings, 0u, 0u, array(ids(modulators))),
-                 effectEnd(item)));
+        lists["SSFX"].push_back(list(
+            "SSFF", chunk("SSEF", id(number), level, minimumHz, maximumHz, settings, 0u, 0u, array(ids(modulators))),
+            effectEnd(item)));
         return number;
     }
 
@@ -430,51 +433,51 @@ struct EventBank : BankBytes
     BankBytes complete() const
     {
         BankBytes bank = *this;
-        for (const auto &[number, strips] : mStrips)
-            bank.lists["VCAS"].push_back(list(
-                "VCA ",
-                chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array(ids(mControllers.at(number)))),
-                kNoProperties));
-        if (!mKeys.empty())
+        for (const auto &[number, strips] : mControlledStrips)
+            bank.lists["VCAS"].push_back(list("VCA ",
+                                              chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f),
+                                                    array(ids(mControllingVcas.at(number)))),
+                                              kNoProperties));
+        if (!mSoundsByKey.empty())
             bank.soundTable = keyTable();
         return bank;
     }
     std::string bytes() const { return complete().bytes(); } // the file
 
-    uint32_t next() { return mNext++; }
+    uint32_t next() { return mNextNumber++; }
     static std::string publicId(uint32_t number);
 
 private:
     static constexpr uint32_t kBypassed = 1; // flag of EffectItem
 
     // since() returns bytes that files have from version `first` on, before() bytes that only older files have.
-    template <class... T> std::string since(uint32_t first, const T &...each) const
+    template <class... T> std::string since(uint32_t firstVersion, const T &...each) const
     {
-        return version >= first ? ::bytes(each...) : "";
+        return version >= firstVersion ? ::bytes(each...) : "";
     }
-    template <class... T> std::string before(uint32_t first, const T &...each) const
+    template <class... T> std::string before(uint32_t firstVersion, const T &...each) const
     {
-        return version < first ? ::bytes(each...) : "";
+        return version < firstVersion ? ::bytes(each...) : "";
     }
 
     static uint64_t keyOf(const std::string &text);
     std::string keyTable() const
     {
-        constexpr uint32_t kDecoded = 2;
-        std::string keys, places;
-        for (const auto &[key, place] : mKeys)
+        constexpr uint32_t kDecodedWhenLoaded = 2;
+        std::string keys, soundIndices;
+        for (const auto &[key, soundIndex] : mSoundsByKey)
         {
             keys += ::bytes(key);
-            places += ::bytes(place).substr(0, 3);
+            soundIndices += ::bytes(soundIndex).substr(0, 3);
         }
-        const uint16_t count = uint16_t(mKeys.size());
-        return ::bytes(1u, 0u, count, keys, count, places, kDecoded);
+        const uint16_t count = uint16_t(mSoundsByKey.size());
+        return ::bytes(1u, 0u, count, keys, count, soundIndices, kDecodedWhenLoaded);
     }
     uint32_t addSound(const Signal &signal, int rate)
     {
-        mSounds.sounds.push_back(pcmBankSound(signal, rate));
-        sampleBanks[0] = mSounds.bytes();
-        return uint32_t(mSounds.sounds.size() - 1);
+        mSampleBank.sounds.push_back(pcmBankSound(signal, rate));
+        sampleBanks[0] = mSampleBank.bytes();
+        return uint32_t(mSampleBank.sounds.size() - 1);
     }
 
     template <class Item> uint32_t numberOf(const Item &item) { return item.number ? item.number : next(); }
@@ -486,19 +489,19 @@ private:
             all.push_back(id(number));
         return all;
     }
-    std::string busItem(const char *name, const char *body, uint32_t number, const BusItem &item, bool isGlobal,
+    std::string busItem(const char *listName, const char *bodyName, uint32_t number, const BusItem &item, bool isGlobal,
                         uint32_t portType = 0)
     {
         for (uint32_t vca : item.vcas)
-            mStrips[vca].push_back(number);
+            mControlledStrips[vca].push_back(number);
         const auto modes = [this](const std::vector<uint32_t> &effects)
         {
             std::vector<std::string> modes;
             for (const uint32_t effect : effects)
-                modes.push_back(::bytes(mSpeakerModes.contains(effect) ? mSpeakerModes.at(effect) : 0u));
+                modes.push_back(::bytes(mEffectSpeakerModes.contains(effect) ? mEffectSpeakerModes.at(effect) : 0u));
             return array(modes);
         };
-        return list(name, chunk(body, id(number), routing(item.output)),
+        return list(listName, chunk(bodyName, id(number), routing(item.output)),
                     chunk("BUS ", before(140, isGlobal), since(140, uint32_t(isGlobal)), item.speakerMode,
                           array(ids(item.effects)), array(ids(item.postEffects)), element(item.volume, item.pitch),
                           since(108, array(ids(item.vcas))), item.maxPolyphony, item.stealingMode, modes(item.effects),
@@ -530,20 +533,21 @@ private:
     std::string playlist(const std::vector<uint32_t> &entries, uint32_t playMode) const
     {
         constexpr uint32_t kEveryTrigger = 1;
-        std::vector<std::string> stored;
+        std::vector<std::string> storedEntries;
         for (uint32_t entry : entries) // an entry that is added later has the weight 1
-            stored.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
-        return chunk("PLST", playMode, kEveryTrigger, array(stored), version > 100 ? before(104, false) : "");
+            storedEntries.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
+        return chunk("PLST", playMode, kEveryTrigger, array(storedEntries), version > 100 ? before(104, false) : "");
     }
 
-    template <class Own>
-    uint32_t add(const char *where, const char *name, Own own, const EventItem &event, const InstrumentItem &item)
+    template <class MakeOwnChunks>
+    uint32_t add(const char *listName, const char *itemName, MakeOwnChunks makeOwnChunks, const EventItem &event,
+                 const InstrumentItem &item)
     {
         const uint32_t number = numberOf(item);
         const uint32_t track = item.track ? item.track : event.masterTrack();
         mWeights[number] = item.weight;
-        lists[where].push_back(list(
-            name, own(number),
+        lists[listName].push_back(list(
+            itemName, makeOwnChunks(number),
             chunk("INST", id(event.timeline()), item.volume, item.pitch, item.loopCount, before(130, bool(item.flags)),
                   since(130, item.flags), item.distance, item.probability, item.minimumDelay, item.maximumDelay,
                   item.quantizationUnit, item.quantizationCount, id(item.pitchParameter), item.pitchReference,
@@ -553,7 +557,7 @@ private:
         return number;
     }
 
-    static std::string places(const std::vector<TriggerItem> &items)
+    static std::string clips(const std::vector<TriggerItem> &items)
     {
         std::vector<std::string> all;
         for (const TriggerItem &item : items)
@@ -571,7 +575,7 @@ private:
                 all.push_back(id(first) + id(second));
             return array(all);
         };
-        return chunk("TRTL", item.length, pairs(item.automations), places(item.timeLocked), places(item.triggered),
+        return chunk("TRTL", item.length, pairs(item.automations), clips(item.timeLocked), clips(item.triggered),
                      item.leadIn, item.leadOut, pairs(item.fadeOut), pairs(item.fadeIn), id(item.fadeMapping),
                      pairs(item.absoluteAutomations));
     }
@@ -593,18 +597,18 @@ private:
                      transitionTimeline(item.timeline));
         lists["TLNS"].push_back(
             list("TMLN",
-                 chunk("TLNB", id(event.timeline()), before(109, id(0)), places(event.triggered),
-                       places(event.timeLocked), array(sustains, false), array(markers, false), array(tempos)),
+                 chunk("TLNB", id(event.timeline()), before(109, id(0)), clips(event.triggered),
+                       clips(event.timeLocked), array(sustains, false), array(markers, false), array(tempos)),
                  list("TRNS", transitions), chunk("CTRO", array(ids(event.curves)))));
     }
 
-    SampleBank mSounds{SampleBank::PCM16};
-    std::map<uint64_t, uint32_t> mKeys;                     // subsounds by the keys of their sounds
-    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // the buses and VCAs that each VCA controls
-    std::map<uint32_t, std::vector<uint32_t>> mControllers; // the VCAs that control each VCA
-    std::map<uint32_t, uint32_t> mParameters;               // the parameter of each parameter layout
-    std::map<uint32_t, uint32_t> mSpeakerModes;             // the speaker mode of the sound that reaches each effect
-    std::map<uint32_t, float> mWeights;                     // the weights of instruments in playlists
-    std::map<uint32_t, uint32_t> mModes;                    // the `mode` of each waveform
-    uint32_t mNext = 10000;
+    SampleBank mSampleBank{SampleBank::PCM16};
+    std::map<uint64_t, uint32_t> mSoundsByKey;                   // subsounds by the keys of their sounds
+    std::map<uint32_t, std::vector<uint32_t>> mControlledStrips; // the buses and VCAs that each VCA controls
+    std::map<uint32_t, std::vector<uint32_t>> mControllingVcas;  // the VCAs that control each VCA
+    std::map<uint32_t, uint32_t> mParametersByLayout;            // the parameter of each parameter layout
+    std::map<uint32_t, uint32_t> mEffectSpeakerModes; // the speaker mode of the sound that reaches each effect
+    std::map<uint32_t, float> mWeights;               // the weights of instruments in playlists
+    std::map<uint32_t, uint32_t> mLoadingModes;       // the `mode` of each waveform
+    uint32_t mNextNumber = 10000;
 };
