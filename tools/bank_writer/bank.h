@@ -12,13 +12,24 @@
 
 struct BankBytes
 {
-    // The lists in the order of the file, each with the first version of the format that has the list.
+    // The lists of models in the order of the file, each with the first version of the format that has the list:
+    //
+    //     buses        IBSS input buses, GBSS groups and tracks, RBSS return buses, PRTS output ports, MBSS master
+    //                  buses and master tracks
+    //     effects      BEFX built-in effects, PEFX plugins, SEFX sends, SCFX side chains, SSFX spectral side chains
+    //     events       EVTS events, TLNS timelines, PMLS parameter layouts, PRMS parameters
+    //     curves       CTRS controllers, CRVS curves, MPGS mappings
+    //     instruments  MUIS multi, SPIS scatterer, PRIS programmer, EVIS event, WAIS waveform, EFIS effect,
+    //                  CMDS command, SLNS silence
+    //     sounds       LWVS waveforms in separate files, WAVS waveforms in the bank
+    //     others       VCAS VCAs, SNAS snapshots, MODS modulators
     static constexpr std::pair<const char *, uint32_t> kLists[] = {
         {"IBSS", 0},   {"GBSS", 0},   {"RBSS", 0},  {"PRTS", 140}, {"MBSS", 0}, {"BEFX", 0}, {"PEFX", 0}, {"SEFX", 0},
         {"SCFX", 0},   {"SSFX", 145}, {"VCAS", 0},  {"EVTS", 0},   {"TLNS", 0}, {"PMLS", 0}, {"PRMS", 0}, {"CTRS", 0},
         {"CRVS", 0},   {"MPGS", 0},   {"MUIS", 0},  {"SPIS", 0},   {"PRIS", 0}, {"EVIS", 0}, {"WAIS", 0}, {"EFIS", 0},
         {"CMDS", 119}, {"SLNS", 129}, {"LWVS", 81}, {"WAVS", 0},   {"SNAS", 0}, {"MODS", 0}};
 
+    // Returns the bank file.
     std::string bytes() const
     {
         std::string body = chunk("BNKI", id(bankID), uint64_t(0), 0u, flags);
@@ -34,7 +45,7 @@ struct BankBytes
                 body += items.empty() ? list(name) : list(name, chunk("LCNT", count), items);
             }
             if (version < 60 && std::string(name) == "EFIS")
-                body += list("SUBS");
+                body += list("SUBS"); // a list that runtimes skip
         }
         const std::string tables =
             chunk("STDT", names.empty() ? paths : pathTree(names)) + (version >= 45 ? chunk("STBL", soundTable) : "") +
@@ -44,8 +55,8 @@ struct BankBytes
             (version >= 98 ? chunk("REFI", liveUpdateArrays(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t locationsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + locationsSize + tables.size();
-        size_t soundDataPosition =
-            12 + 16 + 8 + bodySize + 8; // after the headers of the file, the version and the body
+        // The headers of the file, the version ("FMT "), the body ("PROJ") and the header of "SND " precede the sounds.
+        size_t soundDataPosition = 12 + 16 + 8 + bodySize + 8;
         std::vector<std::string> sampleBankLocations;
         std::string soundData;
         for (const std::string &bank : sampleBanks)
@@ -62,15 +73,16 @@ struct BankBytes
     }
 
     uint32_t version = kNewestVersion;
-    uint32_t compatVersion = 0; // 0: the same as `version`
+    uint32_t compatVersion = 0; // the oldest version whose runtimes can read the file; 0: the same as `version`
     uint32_t bankID = 1;
-    uint32_t flags = 0;
-    std::map<std::string, std::vector<std::string>> lists = {};
-    std::vector<std::string> sampleBanks = {};
-    std::string paths = ""; // bytes of the tree of paths
-    Paths names = {};       // if not empty, that tree is written from these paths instead
-    std::string soundTable = "";
-    // Chunks for live updates, as bytes. `hashes` needs the flag kHasHashes, the others need kHasLiveUpdate.
+    uint32_t flags = 0;                                         // kHasHashes and kHasLiveUpdate
+    std::map<std::string, std::vector<std::string>> lists = {}; // the bytes of the models in each list of kLists
+    std::vector<std::string> sampleBanks = {};                  // the bytes of each sample bank
+    std::string paths = "";      // the bytes of the chunk with all paths; only used if `names` is empty
+    Paths names = {};            // the paths and numbers of models; bytes() writes them into that chunk
+    std::string soundTable = ""; // the sounds that the host finds by a key, as bytes
+    // Chunks for live updates, as bytes: hashes of models, the IDs of deleted models, of muted and unmuted buses, and
+    // of playing objects to change. `hashes` needs the flag kHasHashes, the others need kHasLiveUpdate.
     static constexpr uint32_t kHasHashes = 0x4, kHasLiveUpdate = 0x8;
     std::string hashes = "", deleted = "", muted = "", refreshed = "";
 

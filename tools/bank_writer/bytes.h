@@ -9,6 +9,7 @@
 
 constexpr uint32_t kNewestVersion = 146; // of bank files
 
+// The bytes of one field: a string stays unchanged, and a number becomes its bytes in the byte order of this machine.
 inline std::string field(const std::string &bytes)
 {
     return bytes;
@@ -18,12 +19,14 @@ requires std::is_arithmetic_v<T> std::string field(T number)
 {
     return bytesOf(number);
 }
+// Joins fields.
 template <class... T> std::string bytes(const T &...parts)
 {
     return (std::string() + ... + field(parts));
 }
 
-// IDs whose first field is `number` and whose other fields are 0: as bytes, and as a ZIRK_GUID.
+// Both functions return the ID of model `number`: its first field is the number, the others are 0. id() returns the ID
+// as bytes of a file.
 inline std::string id(uint32_t number)
 {
     return bytesOf(number) + std::string(12, '\0');
@@ -33,23 +36,25 @@ inline ZIRK_GUID guid(uint32_t number)
     return {number, 0, 0, {}};
 }
 
+// A chunk of a RIFF file: a name of four characters, the size in bytes, the data, and a zero byte if the size is odd.
 template <class... T> std::string chunk(const std::string &name, const T &...parts)
 {
     const std::string data = bytes(parts...);
     return name + bytesOf(uint32_t(data.size())) + data + std::string(data.size() % 2, '\0');
 }
+// A chunk that contains other chunks.
 template <class... T> std::string list(const std::string &name, const T &...parts)
 {
     return chunk("LIST", name, parts...);
 }
-// Data with its size before it.
+// A part of an array or chunk: the size in bytes (16 bits), then the data.
 template <class... T> std::string element(const T &...parts)
 {
     const std::string data = bytes(parts...);
     return bytesOf(uint16_t(data.size())) + data;
 }
-// If all elements have the same size (`isShared`), the array states this size once, before the elements. Otherwise each
-// element begins with its own size.
+// An array begins with twice the number of its elements. If all elements have the same size (`isShared`), 1 is added to
+// this number, and the size is written once, before the first element. Otherwise each element begins with its own size.
 inline std::string array(const std::vector<std::string> &elements, bool isShared = true)
 {
     std::string all = bytesOf(uint16_t(elements.size() * 2 + (isShared && !elements.empty())));
@@ -57,9 +62,10 @@ inline std::string array(const std::vector<std::string> &elements, bool isShared
         all += isShared && i > 0 ? elements[i] : element(elements[i]);
     return all;
 }
+// The number of characters (16 bits), then the characters.
 inline std::string text(const std::string &characters)
 {
     return bytesOf(uint16_t(characters.size())) + characters;
 }
 
-const std::string kNoProperties = list("PRPS");
+const std::string kNoProperties = list("PRPS"); // for a model whose properties have no curves and modulators

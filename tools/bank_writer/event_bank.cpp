@@ -2,7 +2,7 @@
 
 #include "runtime/hash.h"
 
-// The ID by which hosts name a parameter: a hash of its GUID, field by field.
+// Returns the bytes of the ID that hosts use for a parameter: a hash of the GUID, calculated field by field.
 std::string EventBank::publicId(uint32_t number)
 {
     const ZIRK_GUID id = guid(number);

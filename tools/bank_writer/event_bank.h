@@ -6,7 +6,11 @@
 //     bank.add(bell);
 //     bank.names["event:/Bell"] = bell.number;
 //
-// Models are named by numbers: a model's number is the first field of its ID. items.h has the settings of each model.
+// Functions refer to models by numbers: a model's number is the first field of its ID. Most functions add a model and
+// return its number. items.h has the settings of each model.
+//
+// A bank can have an older version of the format. since(70, x) writes the field x only from version 70 on, and
+// before(70, x) only before version 70.
 #pragma once
 #include "bank_writer/bank.h"
 #include "bank_writer/items.h"
@@ -27,13 +31,14 @@ struct EventBank : BankBytes
         names["bus:/"] = kMasterBus;
     }
 
-    // Starts a section of model numbers, which depend on its name. Banks share a model if it has the same number in all
-    // of them. So add shared models to sections of the same name in the same order in each bank, and models of a single
-    // bank to a section whose name no other bank uses.
+    // Models that are added after this call get numbers that are calculated from `name`. Banks share a model if it has
+    // the same number in all of them. So add shared models after section() with the same name and in the same order in
+    // each bank, and all other models after section() with a name that no other bank uses.
     void section(const std::string &name) { mNextNumber = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
 
     // --- Sounds.
-    // `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is loaded, 2 streams it.
+    // Adds a sound for instrument(). `mode`: 0 keeps the sound compressed in memory, 1 decodes the sound while it is
+    // loaded, 2 streams it.
     uint32_t waveform(const Signal &signal, uint32_t mode = 1, int rate = 48000)
     {
         const uint32_t number = next();
@@ -50,7 +55,7 @@ struct EventBank : BankBytes
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
-    // Adds a sound that the host finds by its key, for programmer instruments.
+    // Adds a sound without a waveform. The host finds the sound by `key` and plays it in a programmer instrument.
     void sound(const std::string &key, const Signal &signal, int rate = 48000)
     {
         mSoundsByKey[keyOf(key)] = addSound(signal, rate);
@@ -66,6 +71,7 @@ struct EventBank : BankBytes
             { return chunk("WAIB", id(number), before(70, mLoadingModes[waveform]), id(waveform)); },
             event, item);
     }
+    // Plays one entry of a playlist after the other. `playMode`: see items.h.
     uint32_t multi(const std::vector<uint32_t> &entries, const EventItem &event, uint32_t playMode = 0,
                    const InstrumentItem &item = {})
     {
@@ -73,6 +79,7 @@ struct EventBank : BankBytes
             "MUIS", "MUIT", [&](uint32_t number) { return chunk("MUIB", id(number)) + playlist(entries, playMode); },
             event, item);
     }
+    // Starts entries of a playlist at random times.
     uint32_t scatterer(const std::vector<uint32_t> &entries, const ScattererItem &settings, const EventItem &event,
                        const InstrumentItem &item = {})
     {
@@ -87,17 +94,20 @@ struct EventBank : BankBytes
             },
             event, item);
     }
+    // Starts `count` sounds, one every `interval` seconds.
     uint32_t scatterer(const std::vector<uint32_t> &entries, float interval, int count, const EventItem &event,
                        const InstrumentItem &item = {})
     {
         return scatterer(entries, ScattererItem{interval, interval, count}, event, item);
     }
+    // Plays a sound that the host provides in a callback, which gets `name`.
     uint32_t programmer(const std::string &name, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "PRIS", "PRIT", [&](uint32_t number) { return chunk("PRIB", id(number), text(name)); }, event, item);
     }
-    // `values` sets parameters of the inner event. Value n is property 1000 + n of the instrument.
+    // Plays another event. `parameterValues` sets parameters of that event; value n is property 1000 + n of the
+    // instrument. `intensity` is in percent, and only counts if that event is a snapshot.
     uint32_t nested(uint32_t innerEvent, const EventItem &event, const InstrumentItem &item = {}, float intensity = 100,
                     const std::vector<std::pair<uint32_t, float>> &parameterValues = {})
     {
@@ -109,18 +119,20 @@ struct EventBank : BankBytes
             [&](uint32_t number) { return chunk("EVIB", id(number), id(innerEvent), intensity, array(storedValues)); },
             event, item);
     }
+    // Plays an effect that makes its own sound. `effect` is a result of effect() or plugin().
     uint32_t effectInstrument(uint32_t effect, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "EFIS", "EFIT", [&](uint32_t number) { return chunk("EFIB", id(number), id(effect)); }, event, item);
     }
+    // Plays nothing for a certain time, in a playlist.
     uint32_t silence(float milliseconds, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
             "SLNS", "SLNI", [&](uint32_t number) { return chunk("SLNB", id(number), milliseconds); }, event, item);
     }
-    // `what`: 0 stops the event `target` with a fade-out, 1 stops it immediately, 2 sets a parameter to `value`, 3 adds
-    // `value` to a parameter, 4 starts the event.
+    // Gives a command. `action`: 0 stops the event `target` with a fade-out, 1 stops it immediately, 2 sets a parameter
+    // to `value`, 3 adds `value` to a parameter, 4 starts the event.
     uint32_t command(uint32_t action, uint32_t target, float value, const EventItem &event,
                      const InstrumentItem &item = {})
     {
@@ -131,7 +143,8 @@ struct EventBank : BankBytes
 
     // --- Values.
     // Adds a parameter, and its parameter layout in one event. Returns the number of the layout, for
-    // EventItem::parameters.
+    // EventItem::parameters. `controllers` are results of curve(). `instruments` are those whose conditions depend on
+    // the parameter. `range` is only used before version 130.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &controllers = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
@@ -206,8 +219,10 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Amounts and levels are in units of the property; times are in milliseconds, before version 117 in seconds. `own`
-    // contains the fields that only this kind of modulator has, in the layout of the file's version.
+    // Modulators change a property of the model `target` while it plays. Amounts and levels are in the unit of the
+    // property, or positions of its slider if it has a mapping. Times are in milliseconds, before version 117 in
+    // seconds. `kindFields` contains the fields that only this kind of modulator has, in the layout of the file's
+    // version.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &kindFields,
                        const ModulatorItem &item = {})
     {
@@ -218,33 +233,43 @@ struct EventBank : BankBytes
                                                     properties(item.properties)));
         return number;
     }
+    // The levels are in the order in which the envelope reaches them: from `initial` to `peak`, then `sustain`, then
+    // `final`.
     uint32_t envelope(uint32_t target, uint32_t property, float initial, float peak, float sustain, float attack,
                       float hold, float decay, float release, float final)
     {
         return modulator(target, property, 0,
                          ::bytes(initial, peak, sustain, attack, hold, decay, release, 0.0f, 0.0f, 0.0f, final));
     }
+    // Changes the property by a random value, which is chosen each time the target starts. `amount` is the size of the
+    // range.
     uint32_t random(uint32_t target, uint32_t property, float amount)
     {
         return modulator(target, property, 1, ::bytes(amount));
     }
-    // Follows the level of a side chain, from `minimum` to `maximum` decibels.
+    // Follows the level of a side chain. The modulator has no effect at `minimum` dB, and its full effect at `maximum`
+    // dB.
     uint32_t follower(uint32_t target, uint32_t property, float amount, float minimum, float maximum, float attack,
                       float release, bool usesRMS = false)
     {
         return modulator(target, property, 2, ::bytes(amount, minimum, maximum, attack, release, usesRMS));
     }
+    // `shape`: 0 sine, 1 square, 2 triangle, 3 and 4 rising and falling saw, 5 noise, 6 smooth noise. `rate` is in Hz.
+    // With 1 in `flags`, `rate` is the length of a cycle in beats. `phase` is in degrees. `offset`, in percent: at -100
+    // the oscillator swings below the value of the property, at 0 around this value, at 100 above it.
     uint32_t oscillator(uint32_t target, uint32_t property, uint32_t shape, float rate, float amount, float phase = 0,
                         float offset = 0, uint32_t flags = 0)
     {
         return modulator(target, property, 3, ::bytes(shape, flags, rate, amount, phase, offset));
     }
+    // Limits how fast a parameter changes, per second.
     uint32_t seek(uint32_t parameter, float speedUp, float speedDown)
     {
         constexpr uint32_t kValue = 2, kSeparateSpeeds = 1;
         return modulator(parameter, kValue, 4, ::bytes(kSeparateSpeeds, speedUp, speedDown));
     }
-    // `analysis`: 0 the level, 1 the centre of the spectrum.
+    // Follows a spectral side chain. `analysis`: 0 follows the level, and `minimum` and `maximum` are in dB; 1 follows
+    // the spectral centroid, and they are in Hz.
     uint32_t spectralFollower(uint32_t target, uint32_t property, float amount, uint32_t analysis, float minimum,
                               float maximum, float attack, float release, uint32_t mapping = 0)
     {
@@ -253,6 +278,7 @@ struct EventBank : BankBytes
     }
 
     // --- The mixer.
+    // Sets the master bus of the mixer. A second call replaces the first.
     void masterBus(const BusItem &item)
     {
         const std::string bus = busItem("MBUS", "MBSB", kMasterBus, item, true);
@@ -260,10 +286,12 @@ struct EventBank : BankBytes
             lists["MBSS"].push_back(bus);
         lists["MBSS"][0] = bus;
     }
+    // Adds a bus through which the sound of events reaches the mixer: see EventItem::inputBus.
     void inputBus(uint32_t number, uint32_t output)
     {
         lists["IBSS"].push_back(busItem("IBUS", "IBSB", number, {.output = output}, true));
     }
+    // Adds a bus that mixes other buses.
     uint32_t groupBus(const std::string &path, const BusItem &item)
     {
         const uint32_t number = names[path] = numberOf(item);
@@ -310,8 +338,9 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // `type` is the number of the effect in bank files. Each parameter is its kind and its value: bytes(0u, 0.5f).
-    // Parameters that are missing at the end keep the unit's defaults.
+    // Adds a built-in effect. `type` is the number that bank files use for its unit, not a ZIRK_DSP_TYPE: see
+    // kUnitTypes in model/effect.cpp. Each parameter consists of its ZIRK_DSP_PARAMETER_TYPE and its value, such as
+    // bytes(0u, 0.5f) for a float. Parameters that are missing at the end keep the unit's defaults.
     uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -330,6 +359,7 @@ struct EventBank : BankBytes
         const auto intValue = [](int value) { return ::bytes(1u, value); };
         const std::string noPosition = ::bytes(3u, uint16_t(0)); // no 3D position: the runtime sets it
         constexpr int kSurround = 2, kTwoPoints = 1, kAllSpeakers = 0xFFF, kLinearSquared = 0;
+        // The parameters in the order of ZIRK_DSP_PAN_PANNING_MODE and those after it.
         return effect(kType,
                       {intValue(kSurround), floatValue(0), floatValue(0), floatValue(360), floatValue(0), floatValue(0),
                        intValue(kTwoPoints), floatValue(60), floatValue(0), intValue(kAllSpeakers), noPosition,
@@ -337,6 +367,7 @@ struct EventBank : BankBytes
                        floatValue(0), floatValue(1)},
                       item);
     }
+    // Adds an effect of a plugin. `name` is the name with which the host has registered the plugin.
     uint32_t plugin(const std::string &name, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -347,6 +378,7 @@ struct EventBank : BankBytes
             unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
+    // Sends a copy of its bus's signal to a return bus. `level` is in dB.
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -357,7 +389,7 @@ struct EventBank : BankBytes
             effectEnd(item)));
         return number;
     }
-    // Feeds the side chains of other effects, and the modulators that follow this side chain.
+    // Sends the signal of its bus to the side-chain inputs of other effects, and to modulators.
     uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
                        const EffectItem &item = {})
     {
@@ -368,7 +400,8 @@ struct EventBank : BankBytes
         lists["SCFX"].push_back(version < 136 ? body : list("SCFF", body, effectEnd(item)));
         return number;
     }
-    // `minimum` and `maximum` in Hz; `settings`: the window, and 0x100 for a downmix.
+    // Analyses the spectrum of its bus between `minimumHz` and `maximumHz`, for modulators. `settings`: the number of
+    // the channel to analyse, or 0x100 for a mono mix of all channels.
     uint32_t spectralSideChain(const std::vector<uint32_t> &modulators, float minimumHz, float maximumHz,
                                uint32_t settings, float level = 0, const EffectItem &item = {})
     {
@@ -379,9 +412,9 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // A snapshot only changes properties that are listed in the `properties` of its target, even if nothing else
-    // changes them. For the volume of a bus, list {.index = 0, .type = 1}. An event with these settings applies the
-    // snapshot as long as the event plays:
+    // A snapshot can change a property only if the `properties` of the target contain an entry for this property. The
+    // entry needs no curves or modulators: for the volume of a bus, {.index = 0, .type = 1} is enough. An event with
+    // these settings applies the snapshot as long as the event plays:
     //
     //     {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}
     uint32_t snapshot(const SnapshotItem &item)
@@ -429,7 +462,8 @@ struct EventBank : BankBytes
         addTimeline(event);
     }
 
-    // Returns the bank with its VCAs. The VCAs are written last, when it is known what they control.
+    // Returns the bank with its VCAs. A VCA lists the buses that it controls, so VCAs are written after all buses have
+    // been added.
     BankBytes complete() const
     {
         BankBytes bank = *this;
@@ -444,13 +478,15 @@ struct EventBank : BankBytes
     }
     std::string bytes() const { return complete().bytes(); } // the file
 
+    // Returns a number for a new model.
     uint32_t next() { return mNextNumber++; }
     static std::string publicId(uint32_t number);
 
 private:
     static constexpr uint32_t kBypassed = 1; // flag of EffectItem
 
-    // since() returns bytes that files have from version `first` on, before() bytes that only older files have.
+    // since() returns the bytes of fields that files have from version `firstVersion` on, before() those of fields that
+    // only older files have.
     template <class... T> std::string since(uint32_t firstVersion, const T &...each) const
     {
         return version >= firstVersion ? ::bytes(each...) : "";
@@ -461,6 +497,7 @@ private:
     }
 
     static uint64_t keyOf(const std::string &text);
+    // The table of sounds that the host finds by a key.
     std::string keyTable() const
     {
         constexpr uint32_t kDecodedWhenLoaded = 2;
@@ -481,6 +518,7 @@ private:
     }
 
     template <class Item> uint32_t numberOf(const Item &item) { return item.number ? item.number : next(); }
+    // Where a model sends its sound: the bus, the speaker mode (0: the mixer's), and an unused number.
     static std::string routing(uint32_t bus) { return element(id(bus), 0u, -1); }
     static std::vector<std::string> ids(const std::vector<uint32_t> &numbers)
     {
@@ -489,6 +527,8 @@ private:
             all.push_back(id(number));
         return all;
     }
+    // Returns the bytes of a bus or track. `isGlobal` is true for a bus of the mixer, and false for a track of an
+    // event.
     std::string busItem(const char *listName, const char *bodyName, uint32_t number, const BusItem &item, bool isGlobal,
                         uint32_t portType = 0)
     {
@@ -508,6 +548,7 @@ private:
                           modes(item.postEffects), -1, portType),
                     properties(item.properties));
     }
+    // The chunk with the parameters of a unit.
     static std::string unitParameters(const std::vector<std::string> &parameters, const EffectItem &item)
     {
         std::string all;
@@ -515,6 +556,7 @@ private:
             all += parameter;
         return chunk("PMEF", uint32_t(parameters.size()), all, item.hasSideChain);
     }
+    // The chunks that all kinds of effects have at their end.
     std::string effectEnd(const EffectItem &item) const
     {
         return since(146, chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel)) +
@@ -532,13 +574,15 @@ private:
     }
     std::string playlist(const std::vector<uint32_t> &entries, uint32_t playMode) const
     {
-        constexpr uint32_t kEveryTrigger = 1;
+        constexpr uint32_t kEveryTrigger = 1; // the playlist chooses an entry each time it is triggered
         std::vector<std::string> storedEntries;
         for (uint32_t entry : entries) // an entry that is added later has the weight 1
             storedEntries.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
         return chunk("PLST", playMode, kEveryTrigger, array(storedEntries), version > 100 ? before(104, false) : "");
     }
 
+    // Adds an instrument to the list `listName`. `makeOwnChunks` returns the chunks that only this kind of instrument
+    // has.
     template <class MakeOwnChunks>
     uint32_t add(const char *listName, const char *itemName, MakeOwnChunks makeOwnChunks, const EventItem &event,
                  const InstrumentItem &item)
@@ -557,6 +601,7 @@ private:
         return number;
     }
 
+    // The clips of a timeline.
     static std::string clips(const std::vector<TriggerItem> &items)
     {
         std::vector<std::string> all;

@@ -1,6 +1,7 @@
-// The settings of all models in a bank with events. Models are named by their numbers. 0 stands for no model; in a
-// field `number`, 0 stands for the next free number. Positions and lengths are in ticks of 48 kHz, volumes in decibels,
-// pitches in semitones. Modes and units are the numbers that banks store:
+// The settings of all models in a bank with events. A field refers to another model by its number, and 0 means that
+// there is no such model. The field `number` is the model's own number, and 0 chooses the next free one. Positions and
+// lengths are in ticks of 48 kHz, volumes in decibels, pitches in semitones. Modes and units are the numbers that banks
+// store:
 //
 //   stealingMode    what happens at a limit: 0 refuses the new instance, 1 makes the least audible ones virtual,
 //                   2, 3 and 4 stop the oldest, the quietest or the furthest one
@@ -23,18 +24,19 @@ struct PropertyItem
     std::vector<uint32_t> curves = {}, modulators = {};
     // How the values of several curves are combined: 2 as a sum, 4 as a product, 5 the last one counts.
     uint32_t method = 2;
-    uint32_t type = 0;
-    uint32_t mapping = 0;
+    uint32_t type = 0;    // 1 if the property is a level in decibels, otherwise 0
+    uint32_t mapping = 0; // converts slider positions to values of the property; see EventBank::mapping
 };
 
 // --- The mixer.
+// A bus of the mixer, or a track of an event.
 struct BusItem
 {
     uint32_t output = 2; // EventBank::kMasterBus
     float volume = 0;
     float pitch = 0;
     std::vector<uint32_t> effects = {}, postEffects = {}; // before and after the fader
-    std::vector<uint32_t> vcas = {};
+    std::vector<uint32_t> vcas = {};                      // the VCAs that control the bus
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
     uint32_t speakerMode = 0; // 0: the mixer's
@@ -44,10 +46,11 @@ struct BusItem
 
 struct EffectItem
 {
+    // 1: bypassed; 2: wetLevel and dryLevel apply instead of `mix`; 4: the effect runs even while its wet level is 0.
     uint32_t flags = 0;
-    float mix = 100;
+    float mix = 100; // percent of the processed signal
     float wetLevel = 0, dryLevel = -80, inputLevel = 0;
-    bool hasSideChain = false;
+    bool hasSideChain = false; // side chains are connected to the effect's unit
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
     uint32_t speakerMode = 0; // of the sound that reaches the effect; 0: the mixer's
@@ -55,20 +58,22 @@ struct EffectItem
 
 struct SnapshotItem
 {
+    // While the snapshot plays, this property of the model `target` gets this value.
     struct Entry
     {
-        uint32_t target, property;
+        uint32_t target, property; // `property`: see PropertyItem::index
         float value;
     };
     std::vector<Entry> entries;
-    uint32_t priority = 0;
-    bool scalesVolumes = false;
-    uint32_t blendMethod = 5; // 5: the value of the last snapshot counts
-    float intensity = 100;
+    uint32_t priority = 0;      // snapshots are applied in the order of their priorities, the highest one last
+    bool scalesVolumes = false; // true: entries for volumes are multiplied with the volume instead of replacing it
+    uint32_t blendMethod = 5;   // 5: the value of the last snapshot counts
+    float intensity = 100;      // percent
     std::vector<PropertyItem> properties = {}; // entry n is property 1000 + n
 };
 
 // --- Timelines.
+// A clip: the span of a timeline in which an instrument plays.
 struct TriggerItem
 {
     uint32_t instrument;
@@ -76,15 +81,20 @@ struct TriggerItem
     uint32_t length = 48000;
 };
 
+// The timeline waits at this position while the conditions hold. Without conditions, it waits until the host calls
+// EventInstance::keyOff.
 struct SustainItem
 {
     SustainItem(uint32_t at, const std::string &program = ::bytes(0u)) : position(at), conditions(program) {}
+    // A result of EventBank::within. In this and all other items, bytes(0u) means that there are no conditions.
     uint32_t position;
     std::string conditions;
 };
 
-// What plays between a transition and its destination. Each pair in a fade is a track and its curve. Each pair in an
-// automation is a controller and the curve that replaces the controller's own.
+// The transition timeline, which plays between the position where a transition begins and its destination. During the
+// lead-in, the sounds before the transition still play; during the lead-out, those of the destination play already.
+// Each pair in a fade is a track and its curve. Each pair in an automation is a controller and the curve that replaces
+// the controller's own curve. TransitionTimeline in model/timeline.h explains the two kinds of automations.
 struct TransitionTimelineItem
 {
     using Pairs = std::vector<std::pair<uint32_t, uint32_t>>;
@@ -97,16 +107,17 @@ struct TransitionTimelineItem
     Pairs automations = {}, absoluteAutomations = {};
 };
 
+// If the conditions hold while the timeline is between `start` and `end`, it continues at the destination.
 struct TransitionItem
 {
     uint32_t number;
     uint32_t destination; // number of a marker
     uint32_t start, end;
     std::string conditions = ::bytes(0u);
-    uint32_t flags = 0;
+    uint32_t flags = 0; // see TransitionRegion::Flag
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;
-    float probability = 100;
+    float probability = 100; // percent
     TransitionTimelineItem timeline = {};
 };
 
@@ -120,16 +131,16 @@ struct MarkerItem
 struct TempoItem
 {
     uint32_t position;
-    float tempo = 120;
-    uint32_t upper = 4, lower = 4;
+    float tempo = 120;             // quarter notes per minute
+    uint32_t upper = 4, lower = 4; // the time signature
 };
 
 // --- Events. The timeline and the master track have the two numbers after the event's.
 struct EventItem
 {
     uint32_t number;
-    // Instruments start when the timeline reaches them. Then a triggered one plays on its own, while a time-locked one
-    // always plays what belongs to the position of the timeline.
+    // The clips of the timeline. An instrument starts when the timeline reaches its clip. A triggered one then plays to
+    // its own end, a time-locked one stops at the end of the clip.
     std::vector<TriggerItem> triggered = {}, timeLocked = {};
     std::vector<SustainItem> sustainPoints = {};
     std::vector<TransitionItem> transitions = {};
@@ -137,23 +148,24 @@ struct EventItem
     std::vector<TempoItem> tempos = {};
     std::vector<uint32_t> curves = {};     // controlled by the timeline
     std::vector<uint32_t> parameters = {}; // see EventBank::parameter
+    // The properties, levels and effects of the master track.
     std::vector<PropertyItem> trackProperties = {};
     float trackVolume = 0, trackPitch = 0;
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
     uint32_t stealingMode = 1;
-    uint32_t flags = 1; // 1: the host may start the event; 2: the event continues at the end of its timeline
-    float cooldown = 0;
-    uint32_t inputBus = 3;
-    uint32_t snapshot = 0;
+    uint32_t flags = 1;    // 1: the host may start the event; 2: the event plays on after the end of its timeline
+    float cooldown = 0;    // minimum time between two starts, in seconds
+    uint32_t inputBus = 3; // EventBank::kInputBus
+    uint32_t snapshot = 0; // active while the event plays
     std::vector<uint32_t> tracks = {};      // see EventBank::track
     std::vector<uint32_t> instruments = {}; // these start with the event, at any position of its timeline
     std::vector<std::pair<std::string, float>> userNumbers = {};
     std::vector<std::pair<std::string, std::string>> userTexts = {};
-    uint32_t priority = 128;
+    uint32_t priority = 128; // 0 is the most important, 256 the least
     uint32_t schedulingMode = 0;
-    float dopplerScale = 0;
-    float minimumDistance = 1, maximumDistance = 20;
+    float dopplerScale = 0;                          // percent
+    float minimumDistance = 1, maximumDistance = 20; // a panner makes the event softer between these distances
     std::vector<PropertyItem> properties = {};
 
     uint32_t timeline() const { return number + 1; }
@@ -164,9 +176,9 @@ struct InstrumentItem
 {
     float volume = 0;
     float pitch = 0;
-    int loopCount = 0;  // how often the sound is repeated; -1: without end
-    uint32_t flags = 0; // 1: cut off at the end of the clip
-    float probability = 100;
+    int loopCount = 0;       // how often the sound is repeated; -1: without end
+    uint32_t flags = 0;      // 1: when stopped, the instrument ends immediately, without its release
+    float probability = 100; // percent
     uint32_t startOffset = 0;
     bool isEntry = false; // an entry of a playlist plays on the track of that playlist
     std::string conditions = ::bytes(0u);
@@ -174,24 +186,27 @@ struct InstrumentItem
     float weight = 1;                         // how often a random playlist chooses the instrument, relative to others
     uint32_t track = 0;                       // 0: the master track
     float distance = 0;                       // from the event; if not 0, the instrument has a 3D position of its own
-    float minimumDelay = 0, maximumDelay = 0; // ms
+    float minimumDelay = 0, maximumDelay = 0; // ms; the instrument starts after a random delay between these two
     uint32_t quantizationUnit = 0;
     int quantizationCount = 0;
+    // The value of this parameter changes the playback speed. The speed is 1 if the value is pitchReference, and
+    // pitchAtMinimum if it is the parameter's minimum.
     uint32_t pitchParameter = 0;
     float pitchReference = 1, pitchAtMinimum = 0;
-    float startOffsetMs = 0, startOffsetPercent = 0;
+    float startOffsetMs = 0, startOffsetPercent = 0; // are added to startOffset
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
     uint32_t number = 0;
 };
 
+// When a scatterer starts its sounds.
 struct ScattererItem
 {
-    float minimumInterval, maximumInterval; // seconds
-    int count = 33;                         // 33: without end
+    float minimumInterval, maximumInterval; // seconds; the next sound starts after a random time between these two
+    int count = 33;                         // number of sounds; 33: without end
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
-    float rate = 100; // percent
+    float rate = 100; // percent; 200 halves the intervals
     uint32_t gridUnit = 0;
     int gridCount = 0;
     uint32_t playMode = 0;
@@ -208,14 +223,14 @@ struct ParameterItem
 {
     std::string name;
     float minimum = 0, maximum = 1;
-    float value = 3.4028235e38f; // stands for the minimum
-    uint32_t kind = 0;
-    uint32_t flags = 0;
-    std::vector<std::string> labels = {};
+    float value = 3.4028235e38f;          // stands for the minimum
+    uint32_t kind = 0;                    // a ZIRK_QUORIN_PARAMETER_TYPE; 0: the host sets the value
+    uint32_t flags = 0;                   // see ParameterModel::Flag
+    std::vector<std::string> labels = {}; // names for the values 0, 1, 2 ...
     std::vector<PropertyItem> properties = {};
-    float velocity = 0; // per second
+    float velocity = 0; // how much the value rises per second without a call of the host
     uint32_t number = 0;
-    float seekSpeed = 0, seekSpeedDown = 0; // per second; only before version 143
+    float seekSpeed = 0, seekSpeedDown = 0; // the largest change per second; only before version 143
 };
 
 // The range of a parameter in which instruments play. Only before version 130.
@@ -229,5 +244,5 @@ struct CurvePointItem
     float position; // value of a parameter, or whole ticks of a timeline
     float value;
     float shape = 0;   // how much the curve bends up to the next point
-    uint32_t kind = 0; // of the curve up to the next point: 0 exponential, 1 an S, 2 straight in decibels, 3 constant
+    uint32_t kind = 0; // of the curve up to the next point: 0 exponential, 1 S-curve, 2 for volumes, 3 constant
 };
