@@ -216,7 +216,7 @@ TEST(InternalThread, IsRecognisedByItsOwner)
                   ZIRK_OK);
     for (Thread &thread : threads)
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
-    // The threads that open sounds in the background belong to all owners.
+    // The threads that open sounds in the background belong to all owners. Pretend that this thread is one of them.
     uint64_t id;
     ZIRK_OS_Thread_GetCurrentID(&id);
     gGlobal.mAsyncThreadId[4] = id;

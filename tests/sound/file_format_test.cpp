@@ -1,5 +1,5 @@
-// Files of every format, as a host plays them. SoX makes the AIFF and ADPCM files, lame the MPEG files,
-// libFLAC the FLAC files, and libvorbisenc the Ogg Vorbis files. The tests write the other files themselves.
+// Files of every format, as a host plays them. SoX makes the AIFF and ADPCM files, lame the MPEG files, libFLAC the
+// FLAC files, and libvorbisenc the Ogg Vorbis files. The tests write the other files themselves.
 #include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/log_capture.h"
