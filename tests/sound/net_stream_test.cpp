@@ -492,7 +492,7 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
 {
     const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
     std::atomic<bool> canSendRest = false;
-    HttpServer server(
+    HttpServer stationServer(
         [&](HttpConnection &client)
         {
             client.send("HTTP/1.1 200 OK\r\n\r\n" + wav.substr(0, 150'000));
@@ -503,7 +503,8 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
     HttpServer songServer(serveFile(makeWav(stereo(Samples(5 * kRate, 0.5f), Samples(5 * kRate, 0.5f)), kRate)));
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *station = nullptr, *song = nullptr;
-    ASSERT_EQ(engine->createSound(server.url("/live.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &station), ZIRK_OK);
+    ASSERT_EQ(engine->createSound(stationServer.url("/live.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &station),
+              ZIRK_OK);
     ASSERT_EQ(engine->createSound(songServer.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &song), ZIRK_OK);
     engine.play(station);
     engine.play(song);

@@ -121,7 +121,7 @@ ZIRK_RESULT closeFile(void *handle, void *data)
     delete static_cast<OpenFile *>(handle);
     return ZIRK_OK;
 }
-ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size, unsigned *read)
+ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size, unsigned *bytesRead)
 {
     const int readCount = ++source.readCount;
     if (source.behavior == STALLS && readCount % 8 == 0)
@@ -129,15 +129,15 @@ ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size,
     if (source.behavior == FAILS && readCount > 12)
         return ZIRK_ERR_FILE_LOAD;
     const size_t end = source.bytes.size() / (source.behavior == ENDS_EARLY ? 2 : 1);
-    *read = unsigned(std::min<size_t>(size, end - std::min(end, position)));
-    std::memcpy(buffer, source.bytes.data() + position, *read);
-    return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    *bytesRead = unsigned(std::min<size_t>(size, end - std::min(end, position)));
+    std::memcpy(buffer, source.bytes.data() + position, *bytesRead);
+    return *bytesRead < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
-ZIRK_RESULT readFromFile(void *handle, void *buffer, unsigned size, unsigned *read, void *)
+ZIRK_RESULT readFromFile(void *handle, void *buffer, unsigned size, unsigned *bytesRead, void *)
 {
     OpenFile &file = *static_cast<OpenFile *>(handle);
-    const ZIRK_RESULT result = readAt(file.source, file.position, buffer, size, read);
-    file.position += *read;
+    const ZIRK_RESULT result = readAt(file.source, file.position, buffer, size, bytesRead);
+    file.position += *bytesRead;
     return result;
 }
 ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
@@ -266,7 +266,7 @@ public:
     void releaseSoundsAndCheckFiles()
     {
         while (!mSounds.empty())
-            release(mSounds.back());
+            releaseSound(mSounds.back());
         for (const Source &source : mSources)
             EXPECT_EQ(source.openHandles, 0) << "not closed";
     }
@@ -395,7 +395,7 @@ private:
             mSounds.push_back(sound);
     }
 
-    void release(ZIRK::Sound *sound)
+    void releaseSound(ZIRK::Sound *sound)
     {
         // The release may invoke callbacks. These still find the sound in mSounds, and may try to release it again.
         const bool isOutermostCall = sound != mSoundInRelease;
@@ -476,7 +476,7 @@ private:
         using Sound = ZIRK::Sound;
         using Channel = ZIRK::Channel;
         static constexpr void (*soundCalls[])(SoundHost &, Sound &) = {
-            [](SoundHost &h, Sound &s) { h.release(&s); },
+            [](SoundHost &h, Sound &s) { h.releaseSound(&s); },
             [](SoundHost &h, Sound &s) { s.setLoopCount(h.randomBelow(4) - 1); },
             [](SoundHost &h, Sound &s)
             { s.setLoopPoints(h.randomPosition(), h.randomTimeUnit(), h.randomPosition(), h.randomTimeUnit()); },
