@@ -540,7 +540,7 @@ TEST(SlowServer, DelaysOnlyItsOwnSounds)
 // without a gap. A slow callback delays the decoding, and the mixer does not wait for it.
 TEST(SlowServer, LosesNoSound)
 {
-    constexpr int kPeriod = 32000;
+    constexpr int kPeriod = 32000; // frames after which the signal repeats
     const Samples saw = ramp(kPeriod);
     Samples song = saw;
     song.insert(song.end(), saw.begin(), saw.end());
@@ -565,7 +565,7 @@ TEST(SlowServer, LosesNoSound)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, &exinfo, &sound), ZIRK_OK);
     ZIRK::Channel *const channel = engine.play(sound);
-    int lastFrame = 0, heardFrames = 0, mostFramesLost = 0;
+    int lastFrame = 0, heardFrames = 0, mostFramesLost = 0; // mostFramesLost: the largest gap in the song
     float previousSample = 0;
     for (bool isPlaying = true; isPlaying; channel->isPlaying(&isPlaying))
     {
@@ -589,7 +589,7 @@ TEST(SlowServer, LosesNoSound)
 // position. While the sound waits, getPosition must be right, and setDelay must end the sound on time.
 TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
 {
-    constexpr int kPeriod = 32000;
+    constexpr int kPeriod = 32000; // frames after which the signal repeats
     Samples song;
     for (int i = 0; i < 5 * kPeriod; ++i)
         song.push_back(float(i % kPeriod) / 32768);
@@ -686,6 +686,7 @@ TEST_P(NetStream, StopsReadingFromAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;
     EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
+    // The start of each file, and the bytes that are then repeated without end.
     const std::pair<std::string, std::string> endlessFiles[] = {{"ID3\2\0\0\x7f\x7f\x7f\x7f"s, "TT2\0\0\1\0"s},
                                                                 {"RIFF\xff\xff\xff\xff"
                                                                  "WAVE"s,

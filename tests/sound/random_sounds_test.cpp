@@ -81,7 +81,7 @@ struct Source
     Behavior behavior = GOOD;
     bool isSeekable = true;
     std::atomic<int> readCount = 0;
-    std::atomic<int> openHandles = 0;
+    std::atomic<int> openHandles = 0; // that the engine has not closed yet
 };
 
 // --- The host's memory callbacks, which sometimes refuse a request
@@ -239,7 +239,7 @@ void answerRequest(HttpConnection &client)
 
 // --- The host
 
-// Opens sounds and makes calls on them. The seed determines the settings of the engine and the order of all calls.
+// An engine with random settings, and a host that opens sounds in it and makes random calls on them.
 class SoundHost
 {
 public:
