@@ -28,7 +28,7 @@ struct ScriptedOutput
     std::vector<int> driverGuids = {1, 2}; // one for each device; the engine calls devices "drivers"
     int busyDriver = -1;                   // index of the driver that another program uses; -1: none
     int playingDriver = -1;                // index of the driver that plays; -1: none
-    int startCount = 0;                    // number of successful calls of init
+    int initCount = 0;                     // number of successful calls of init
     int openCount = 0;                     // calls of init minus those of close
     ZIRK_OUTPUT_STATE *state = nullptr;
 };
@@ -61,7 +61,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate
     *channels = gOutput.channels;
     *format = gOutput.format;
     gOutput.playingDriver = driver;
-    ++gOutput.startCount;
+    ++gOutput.initCount;
     return ZIRK_OK;
 }
 ZIRK_RESULT close(ZIRK_OUTPUT_STATE *)
@@ -137,7 +137,7 @@ TEST_F(Driver, AnOutputThatFailedToRestartIsTriedAgain)
     const struct
     {
         const char *name;
-        void (*fail)(ScriptedOutput &device);
+        void (*fail)(ScriptedOutput &output);
     } failures[] = {{"init", [](ScriptedOutput &d) { d.initResult = ZIRK_ERR_DEVICE_INIT; }},
                     {"start", [](ScriptedOutput &d) { d.startResult = ZIRK_ERR_DEVICE_INIT; }},
                     {"no driver", [](ScriptedOutput &d) { d.driverGuids.clear(); }}};
@@ -359,12 +359,12 @@ TEST_F(Driver, PlaybackStaysOnItsDeviceAndResumesWhenANewDeviceAppears)
     ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
     EXPECT_EQ(gOutput.playingDriver, 1);
 
-    const int startCountBefore = gOutput.startCount;
+    const int initCountBefore = gOutput.initCount;
     changeDevices({7, 1, 2}); // the playing device has another index now, and must continue to play
     int driver = -1;
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 2);
-    EXPECT_EQ(gOutput.startCount, startCountBefore);
+    EXPECT_EQ(gOutput.initCount, initCountBefore);
 
     changeDevices({7, 1}); // the playing device has disappeared, so the first device must play
     EXPECT_EQ(gOutput.playingDriver, 0);
@@ -393,10 +393,10 @@ TEST_F(Driver, DevicesWithoutGuidsAreDistinguishedByTheirNumbers)
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ASSERT_EQ(mSystem->setDriver(1), ZIRK_OK);
     EXPECT_EQ(gOutput.playingDriver, 1);
-    const int startCountBefore = gOutput.startCount;
+    const int initCountBefore = gOutput.initCount;
     changeDevices({0, 0});
     EXPECT_EQ(gOutput.playingDriver, 1);
-    EXPECT_EQ(gOutput.startCount, startCountBefore);
+    EXPECT_EQ(gOutput.initCount, initCountBefore);
 }
 
 TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
@@ -450,7 +450,7 @@ TEST_F(Driver, ASoundThatDoesNotMoveUsesTheDefaultSpeakersAfterARestart)
     EXPECT_EQ(getLeftSampleAfterUpdates(), 0.0f) << "only the right speaker is active";
     ASSERT_EQ(outputState->requestreset(outputState), ZIRK_OK);
     EXPECT_NEAR(getLeftSampleAfterUpdates(), 0.5f * std::sqrt(0.5f), 1e-4f);
-    EXPECT_EQ(gOutput.startCount, 2);
+    EXPECT_EQ(gOutput.initCount, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
@@ -478,10 +478,10 @@ TEST_F(Driver, AnUnknownOutputIsRefusedAndThePreviousOutputContinues)
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE(12)), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(gOutput.playingDriver, 0);
-    EXPECT_EQ(gOutput.startCount, 1);
+    EXPECT_EQ(gOutput.initCount, 1);
     // This output already plays, so it must not start again.
     EXPECT_EQ(mSystem->setOutputByPlugin(mOutputHandle), ZIRK_OK);
-    EXPECT_EQ(gOutput.startCount, 1);
+    EXPECT_EQ(gOutput.initCount, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(gOutput.playingDriver, -1);
     EXPECT_EQ(mSystem->update(), ZIRK_OK);

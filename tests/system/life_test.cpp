@@ -25,7 +25,7 @@ TEST(SystemLife, OnlyHeadersOfTheSameMinorVersionAreAccepted)
     const struct
     {
         unsigned int version;
-        ZIRK_RESULT result;
+        ZIRK_RESULT expectedResult;
     } cases[] = {{0x00020300, ZIRK_OK},
                  {0x000203FF, ZIRK_OK},
                  {0x000202FF, ZIRK_ERR_VERSION_MISMATCH},
@@ -34,8 +34,8 @@ TEST(SystemLife, OnlyHeadersOfTheSameMinorVersionAreAccepted)
     {
         LogCapture log;
         ZIRK::System *system = nullptr;
-        EXPECT_EQ(ZIRK_System_Create(&system, c.version), c.result) << std::hex << c.version;
-        EXPECT_EQ(system != nullptr, c.result == ZIRK_OK);
+        EXPECT_EQ(ZIRK_System_Create(&system, c.version), c.expectedResult) << std::hex << c.version;
+        EXPECT_EQ(system != nullptr, c.expectedResult == ZIRK_OK);
         EXPECT_EQ(log.contains("Version mismatch. Header version = 2.0"), !system);
         EXPECT_EQ(system->release(), system ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
     }
@@ -309,7 +309,7 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
 int failAtEachRequest(bool failsLaterRequests)
 {
     int failingRequest = 0;
-    for (bool succeeded = false; !succeeded; failingRequest += !succeeded)
+    for (bool hasSucceeded = false; !hasSucceeded; failingRequest += !hasSucceeded)
     {
         SCOPED_TRACE("request " + std::to_string(failingRequest));
         gBlocksInUse = 0;
@@ -322,16 +322,16 @@ int failAtEachRequest(bool failsLaterRequests)
             result = system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT);
         if (result == ZIRK_OK)
             result = system->init(16, ZIRK_INIT_NORMAL, nullptr);
-        const bool initialised = result == ZIRK_OK;
+        const bool wasInitialised = result == ZIRK_OK;
         if (result == ZIRK_OK)
             result = system->createGeometry(1, 3, &geometry);
-        succeeded = gRequestsUntilFailure >= 0;
-        EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
+        hasSucceeded = gRequestsUntilFailure >= 0;
+        EXPECT_EQ(result, hasSucceeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
         if (system)
         {
             // A failed init can be repeated when there is memory again.
-            const ZIRK_RESULT retryResult = failsLaterRequests && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
-            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : retryResult);
+            const ZIRK_RESULT retryResult = failsLaterRequests && !hasSucceeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
+            EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), wasInitialised ? ZIRK_ERR_AFTER_INIT : retryResult);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
         // A thread that searches for devices may free its memory a little later.

@@ -93,16 +93,16 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         SCOPED_TRACE(isGroupFull);
         OfflineEngine engine({.maxChannels = isGroupFull ? 2 : 1});
         ZIRK::Sound *const tone = engine.sound(stereo(constant(1, 4800), constant(1, 4800)));
-        ZIRK::Sound *const next = engine.sound(mono(silence(4800)));
+        ZIRK::Sound *const silentSound = engine.sound(mono(silence(4800)));
         ZIRK::SoundGroup *group = nullptr;
         ASSERT_EQ(engine->createSoundGroup("steps", &group), ZIRK_OK);
         EXPECT_EQ(group->setMaxAudible(1), ZIRK_OK);
         EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST), ZIRK_OK);
-        for (ZIRK::Sound *sound : {tone, next})
+        for (ZIRK::Sound *sound : {tone, silentSound})
             EXPECT_EQ(sound->setSoundGroup(isGroupFull ? group : nullptr), ZIRK_OK);
         engine.play(tone);
         engine.renderBlocks(2);
-        engine.play(next);
+        engine.play(silentSound);
         const Samples out = engine.renderBlocks(1).left();
         for (int i = 0; i < 512; ++i)
         {
@@ -210,15 +210,15 @@ TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
     ASSERT_EQ(engine->createSoundGroup("hi-hats", &group), ZIRK_OK);
     EXPECT_EQ(group->setMaxAudible(1), ZIRK_OK);
     EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    ZIRK::Sound *open = engine.sound(stereo(constant(0.5f, 48000), constant(0.5f, 48000)));
-    ZIRK::Sound *closed = engine.sound(stereo(constant(0.25f, 48000), constant(0.25f, 48000)));
-    for (ZIRK::Sound *sound : {open, closed})
+    ZIRK::Sound *openHiHat = engine.sound(stereo(constant(0.5f, 48000), constant(0.5f, 48000)));
+    ZIRK::Sound *closedHiHat = engine.sound(stereo(constant(0.25f, 48000), constant(0.25f, 48000)));
+    for (ZIRK::Sound *sound : {openHiHat, closedHiHat})
         EXPECT_EQ(sound->setSoundGroup(group), ZIRK_OK);
-    engine.play(open);
-    ZIRK::Channel *next = engine.playPaused(closed);
-    EXPECT_EQ(next->setPriority(0), ZIRK_OK);
-    EXPECT_EQ(next->setDelay(kDelayFrames, 0), ZIRK_OK);
-    EXPECT_EQ(next->setPaused(false), ZIRK_OK);
+    engine.play(openHiHat);
+    ZIRK::Channel *closedHiHatChannel = engine.playPaused(closedHiHat);
+    EXPECT_EQ(closedHiHatChannel->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(closedHiHatChannel->setDelay(kDelayFrames, 0), ZIRK_OK);
+    EXPECT_EQ(closedHiHatChannel->setPaused(false), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(kDelayFrames / kBlockFrames).left(), constant(0.5f, kDelayFrames));
     engine.renderBlocks(2);
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlockFrames));
