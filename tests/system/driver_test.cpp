@@ -30,7 +30,7 @@ struct ScriptedOutput
     int playingDriver = -1;                // index of the driver that plays; -1: none
     int initCount = 0;                     // number of successful calls of init
     int openCount = 0;                     // calls of init minus those of close
-    ZIRK_OUTPUT_STATE *state = nullptr;
+    ZIRK_OUTPUT_STATE *state = nullptr;    // what the engine has passed to init
 };
 ScriptedOutput gOutput;
 
