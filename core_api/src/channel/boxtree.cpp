@@ -29,24 +29,24 @@ bool Segment::touches(const Box &box) const
     if (box.isEmpty())
         return false;
     // Where the segment enters and leaves the box: 0 is its start, 1 its end.
-    float enter = 0, leave = 1;
-    const auto clip = [&](float start, float inverseDirection, float min, float max)
+    float enter = 0, exit = 1;
+    const auto clipToFaces = [&](float start, float inverseDirection, float min, float max)
     {
         // If the segment is parallel to these two faces, it lies between them or misses the box.
         if (std::isinf(inverseDirection))
         {
             if (start < min || start > max)
-                leave = -1;
+                exit = -1;
             return;
         }
-        const float a = (min - start) * inverseDirection, b = (max - start) * inverseDirection;
-        enter = std::max(enter, std::min(a, b));
-        leave = std::min(leave, std::max(a, b));
+        const float atMin = (min - start) * inverseDirection, atMax = (max - start) * inverseDirection;
+        enter = std::max(enter, std::min(atMin, atMax));
+        exit = std::min(exit, std::max(atMin, atMax));
     };
-    clip(from.x, inverseDirection.x, box.min.x, box.max.x);
-    clip(from.y, inverseDirection.y, box.min.y, box.max.y);
-    clip(from.z, inverseDirection.z, box.min.z, box.max.z);
-    return enter <= leave;
+    clipToFaces(from.x, inverseDirection.x, box.min.x, box.max.x);
+    clipToFaces(from.y, inverseDirection.y, box.min.y, box.max.y);
+    clipToFaces(from.z, inverseDirection.z, box.min.z, box.max.z);
+    return enter <= exit;
 }
 
 ZIRK_RESULT BoxTree::reserve(int boxes)
@@ -78,10 +78,10 @@ void BoxTree::update(const Box *boxes, int count)
 // longest axis, until there are few enough for a leaf.
 void BoxTree::build(const Box *boxes, int firstBox, int endBox)
 {
-    const int self = mNodes.count();
+    const int nodeIndex = mNodes.count();
     mNodes.pushBack(Node{{}, 0, firstBox, firstBox});
-    if (endBox - firstBox <= kLeafBoxes)
-        mNodes[self].endBox = endBox;
+    if (endBox - firstBox <= kMaxLeafBoxes)
+        mNodes[nodeIndex].endBox = endBox;
     else
     {
         Box centreBounds; // the box around the centres of all boxes; all values are doubled
@@ -103,7 +103,7 @@ void BoxTree::build(const Box *boxes, int firstBox, int endBox)
         build(boxes, firstBox, middle);
         build(boxes, middle, endBox);
     }
-    mNodes[self].nextOutside = mNodes.count();
+    mNodes[nodeIndex].nextOutside = mNodes.count();
 }
 
 void BoxTree::refit(const Box *boxes)

@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    static constexpr int kLeafBoxes = 4;
+    static constexpr int kMaxLeafBoxes = 4;
     // When boxes move, the tree gets slower. It is built again when its totalSurface() has grown by this factor since
     // it was last built.
     static constexpr float kRebuildGrowth = 2;

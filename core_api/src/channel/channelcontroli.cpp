@@ -122,17 +122,17 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     ZIRK_REQUIRE(areFinite(pan), ZIRK_ERR_BAD_FLOAT);
     // Equal-power panning: the squares of both gains sum to 1.
     const float rightPower = std::clamp((pan + 1) * 0.5f, 0.0f, 1.0f);
-    const float sides[] = {std::sqrt(1 - rightPower), std::sqrt(rightPower)};
-    int inputs = 0;
-    ZIRK_TRY(getPanInputs(&inputs));
-    if (inputs <= 2)
-        return setMixLevelsOutput(sides[0], sides[1], 0, 0, 0, 0, 0, 0);
+    const float sideGains[] = {std::sqrt(1 - rightPower), std::sqrt(rightPower)};
+    int inputChannels = 0;
+    ZIRK_TRY(getPanInputs(&inputChannels));
+    if (inputChannels <= 2)
+        return setMixLevelsOutput(sideGains[0], sideGains[1], 0, 0, 0, 0, 0, 0);
     float matrix[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputs, 1));
+    ZIRK_TRY(buildDefaultMixMatrix(matrix, false, 2, inputChannels, 1));
     for (int side = 0; side < 2; ++side)
-        for (int in = 0; in < inputs; ++in)
-            matrix[side * kKernelStride + in] *= sides[side];
-    return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
+        for (int in = 0; in < inputChannels; ++in)
+            matrix[side * kKernelStride + in] *= sideGains[side];
+    return setMixMatrix(matrix, 2, inputChannels, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride,
@@ -202,8 +202,8 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
 {
     // A delay window whose start is after its end is stored for getDelay, but refused below. If the host sets the same
     // wrong window again, the call must fail again, so it must not return early here.
-    const bool isWindow = !start || !end || start <= end;
-    if (isWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
+    const bool isValidWindow = !start || !end || start <= end;
+    if (isValidWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;
     mDelayStart = start;
     mDelayEnd = end;
@@ -229,8 +229,8 @@ bool ChannelControlI::isOutsideDelayWindow() const
         return false;
     const uint64_t now = parentClock();
     const uint32_t clockPerSample = mChannelGroupParent->mDSPTail->mJob.mClockIncrement;
-    const uint64_t lead = uint64_t(clockPerSample) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
-    return mDelayStart > now + lead || (mDelayEnd && mDelayEnd <= now);
+    const uint64_t leadClocks = uint64_t(clockPerSample) * uint32_t(mSystem->mDSPSampleRate) / 1000 * kVoiceLeadMs;
+    return mDelayStart > now + leadClocks || (mDelayEnd && mDelayEnd <= now);
 }
 
 bool ChannelControlI::hasPlannedEndPassed() const

@@ -330,7 +330,7 @@ private:
     ZIRK_RESULT require3D();
     ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float max);
     ZIRK_RESULT get3DFloat(float Spatial::*setting, float *value);
-    ZIRK_RESULT updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved);
+    ZIRK_RESULT updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool is3DOutdated);
     ZIRK_RESULT updateDistance(unsigned int mode);
 };
 

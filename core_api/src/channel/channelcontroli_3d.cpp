@@ -46,12 +46,12 @@ struct Direction
 
 // With a spread angle, the channels of a source are heard from different directions. Returns where one of them is
 // within the spread: -1 is the left end, 1 the right end.
-float positionInSpread(int channel, int channels)
+float positionInSpread(int channel, int channelCount)
 {
     static constexpr float quad[] = {-1, 1, 0, 0};
     static constexpr float surround[] = {-0.5f, 0.5f, 0, 0, -1, 1};
     static constexpr float wide[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f, 0, 0, 0, 0};
-    switch (channels)
+    switch (channelCount)
     {
     case 4:
         return quad[channel];
@@ -61,23 +61,23 @@ float positionInSpread(int channel, int channels)
     case 12:
         return wide[channel];
     default:
-        return channels > 1 ? 2.0f * float(channel) / float(channels - 1) - 1 : 0;
+        return channelCount > 1 ? 2.0f * float(channel) / float(channelCount - 1) - 1 : 0;
     }
 }
 
 // Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if `from`
 // is (0, 0). `column` is the column of the source's channel, with one gain for each output.
-void panInPlane(const SpeakerPositions &positions, const Direction &from, float level, float *column)
+void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     const auto speakers = positions.sorted();
-    const auto add = [&](const SpeakerPosition &speaker, float gain)
+    const auto addGain = [&](const SpeakerPosition &speaker, float gain)
     { column[speaker.slot * kKernelStride] += gain * level; };
     if (speakers.size() == 1)
-        return add(*speakers[0], 1);
-    if (from.x == 0 && from.z == 0)
+        return addGain(*speakers[0], 1);
+    if (sourceDirection.x == 0 && sourceDirection.z == 0)
     {
         for (const SpeakerPosition *speaker : speakers)
-            add(*speaker, 1 / std::sqrt(float(speakers.size())));
+            addGain(*speaker, 1 / std::sqrt(float(speakers.size())));
         return;
     }
     if (speakers.empty())
@@ -86,46 +86,47 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     // Finds the two speakers next to the direction of the source: clockwise, the last one before this direction, and
     // the one after that.
     constexpr float kFullCircle = 8; // a full circle as a result of pseudoAngle()
-    const float angle = pseudoAngle(from.x, from.z);
-    const auto angleFrom = [angle](const SpeakerPosition *speaker)
+    const float angle = pseudoAngle(sourceDirection.x, sourceDirection.z);
+    const auto clockwiseAngleFrom = [angle](const SpeakerPosition *speaker)
     { return angle - speaker->pseudoAngle + (angle < speaker->pseudoAngle ? kFullCircle : 0); };
-    size_t before = 0;
+    size_t beforeIndex = 0;
     for (size_t i = 1; i < speakers.size(); ++i)
-        if (angleFrom(speakers[i]) <= angleFrom(speakers[before]))
-            before = i;
-    const SpeakerPosition &a = *speakers[before];
-    const SpeakerPosition &b = *speakers[(before + 1) % speakers.size()];
+        if (clockwiseAngleFrom(speakers[i]) <= clockwiseAngleFrom(speakers[beforeIndex]))
+            beforeIndex = i;
+    const SpeakerPosition &a = *speakers[beforeIndex];
+    const SpeakerPosition &b = *speakers[(beforeIndex + 1) % speakers.size()];
     if (a.vectorPair) // gainA * a.direction + gainB * b.direction points to the source
     {
-        const float gainA = (b.direction.z * from.x - b.direction.x * from.z) * a.pairSign;
-        const float gainB = (a.direction.x * from.z - a.direction.z * from.x) * a.pairSign;
+        const float gainA = (b.direction.z * sourceDirection.x - b.direction.x * sourceDirection.z) * a.pairSign;
+        const float gainB = (a.direction.x * sourceDirection.z - a.direction.z * sourceDirection.x) * a.pairSign;
         const float length = std::hypot(gainA, gainB);
-        add(a, length > 0 ? gainA / length : 1);
-        add(b, length > 0 ? gainB / length : 0);
+        addGain(a, length > 0 ? gainA / length : 1);
+        addGain(b, length > 0 ? gainB / length : 0);
     }
     else // the speakers are opposite each other: pans so that the squares of both gains sum to 1
     {
-        const float towardsA = std::clamp(a.direction.x * from.x + a.direction.z * from.z, -1.0f, 1.0f);
+        const float towardsA =
+            std::clamp(a.direction.x * sourceDirection.x + a.direction.z * sourceDirection.z, -1.0f, 1.0f);
         const float gainSum = std::sqrt(2 - towardsA * towardsA);
-        add(a, (gainSum + towardsA) / 2);
-        add(b, (gainSum - towardsA) / 2);
+        addGain(a, (gainSum + towardsA) / 2);
+        addGain(b, (gainSum - towardsA) / 2);
     }
 }
 
 // Like panInPlane(), but the closer a source is to straight above or below the listener, the more it is heard from all
 // speakers, with the same total power. So a source that passes overhead doesn't jump from one side to the other. Two
 // speakers don't need this.
-void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
+void panToSpeakers(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     // The source begins to spread to all speakers 60 degrees above or below the horizon. There, the horizontal part of
     // its direction has this length.
     constexpr float kSteepLength = 0.5f;
     const auto speakers = positions.sorted();
-    const float directionalPart = std::hypot(from.x, from.z) / kSteepLength;
+    const float directionalPart = std::hypot(sourceDirection.x, sourceDirection.z) / kSteepLength;
     if (directionalPart >= 1 || speakers.size() < 3)
-        return panInPlane(positions, from, level, column);
+        return panInPlane(positions, sourceDirection, level, column);
     float gains[kKernelSize] = {};
-    panInPlane(positions, from, directionalPart, gains);
+    panInPlane(positions, sourceDirection, directionalPart, gains);
     panInPlane(positions, {}, 1 - directionalPart, gains);
     float power = 0;
     for (const SpeakerPosition *speaker : speakers)
@@ -146,19 +147,19 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
         ++nextPoint;
     if (nextPoint == 0)
         return points[0].y;
-    const ZIRK_VECTOR &from = points[nextPoint - 1];
-    const ZIRK_VECTOR &to = points[nextPoint];
-    return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
+    const ZIRK_VECTOR &before = points[nextPoint - 1];
+    const ZIRK_VECTOR &after = points[nextPoint];
+    return before.y + (after.y - before.y) * (distance - before.x) / (after.x - before.x);
 }
 
 // The gain of a source's sound cone, which depends on the angle between the cone's orientation and the listener.
 // `relative` is the source's position relative to the listener.
-float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
+float coneGain(const Spatial &source, const ZIRK_VECTOR &relativePosition)
 {
     const float inside = source.mConeInsideAngle, outside = source.mConeOutsideAngle;
     if (inside >= 360 && outside >= 360)
         return 1;
-    const float cosine = source.mDistance > 0 ? -dot(relative, source.mConeOrientation) / source.mDistance : 1;
+    const float cosine = source.mDistance > 0 ? -dot(relativePosition, source.mConeOrientation) / source.mDistance : 1;
     const float angle = 2 * std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 180 / std::numbers::pi_v<float>;
     if (angle >= outside)
         return source.mConeOutsideVolume;
@@ -167,25 +168,29 @@ float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
 
 // Finds the direction from which the listener hears a source. With several listeners, there is no single direction, and
 // `from` is set to (0, 0).
-ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative, Direction *from)
+ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative,
+                        Direction *sourceDirection)
 {
-    *from = {};
+    *sourceDirection = {};
     if (system.mNumListeners != 1)
         return ZIRK_OK;
     const Listener &listener = system.mListener[0];
-    ZIRK_VECTOR relative = headRelative ? position : position - listener.mPosition;
-    if (const float distance = length(relative); distance > 0)
-        relative = {relative.x / distance, relative.y / distance, relative.z / distance};
+    ZIRK_VECTOR relativePosition = headRelative ? position : position - listener.mPosition;
+    if (const float distance = length(relativePosition); distance > 0)
+        relativePosition = {relativePosition.x / distance, relativePosition.y / distance,
+                            relativePosition.z / distance};
     const bool rightHanded = system.mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
-    const ZIRK_VECTOR leftHanded = {relative.x, relative.y, rightHanded ? -relative.z : relative.z};
+    const ZIRK_VECTOR leftHanded = {relativePosition.x, relativePosition.y,
+                                    rightHanded ? -relativePosition.z : relativePosition.z};
     if (headRelative)
-        *from = {leftHanded.x, leftHanded.z};
+        *sourceDirection = {leftHanded.x, leftHanded.z};
     else
         // mRight belongs to a left-handed system, mForward is in the host's own system.
-        *from = {dot(leftHanded, listener.mRight), dot(relative, listener.mForward)};
-    ZIRK_REQUIRE(std::fabs(from->x) <= kMaxDirectionLength && std::fabs(from->z) <= kMaxDirectionLength,
+        *sourceDirection = {dot(leftHanded, listener.mRight), dot(relativePosition, listener.mForward)};
+    ZIRK_REQUIRE(std::fabs(sourceDirection->x) <= kMaxDirectionLength &&
+                     std::fabs(sourceDirection->z) <= kMaxDirectionLength,
                  ZIRK_ERR_BAD_VECTORS);
-    *from = {std::clamp(from->x, -1.0f, 1.0f), std::clamp(from->z, -1.0f, 1.0f)};
+    *sourceDirection = {std::clamp(sourceDirection->x, -1.0f, 1.0f), std::clamp(sourceDirection->z, -1.0f, 1.0f)};
     return ZIRK_OK;
 }
 
@@ -395,11 +400,11 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 {
     unsigned int mode = 0;
     ZIRK_TRY(getMode(mode));
-    const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
+    const bool is3DOutdated = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
     const bool isUnoccluded = mGeometryOcclusion == Occlusion{} && mGeometryOcclusionTarget == Occlusion{};
     if (!(mode & ZIRK_3D_IGNOREGEOMETRY) && (mSystem->mHasGeometry || !isUnoccluded))
-        ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
-    if (moved)
+        ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, is3DOutdated));
+    if (is3DOutdated)
     {
         const float oldFactor = mDopplerFactor;
         ZIRK_TRY(updateDistance(mode));
@@ -408,12 +413,12 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     }
     bool hasVirtualVoice = false;
     ZIRK_TRY(isVirtual(hasVirtualVoice));
-    if (moved || hasVirtualVoice || mSystem->mListener[0].mRotated)
+    if (is3DOutdated || hasVirtualVoice || mSystem->mListener[0].mRotated)
         mPannedInputs = 0;
     if (hasVirtualVoice) // the mixer gets levels and matrix when the voice becomes real
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
-    return moved || force || mFlags & kControlAudibilityChanged ? setVolume(false, mVolume) : ZIRK_OK;
+    return is3DOutdated || force || mFlags & kControlAudibilityChanged ? setVolume(false, mVolume) : ZIRK_OK;
 }
 
 void ChannelControlI::reset3DGains()
@@ -428,7 +433,7 @@ void ChannelControlI::cancelOcclusion()
         mSystem->mGeometryMgr->cancelOcclusion(mOcclusionRequest);
 }
 
-ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
+ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool is3DOutdated)
 {
     const Occlusion oldTarget = mGeometryOcclusionTarget;
     // A function, so that isNew() is only called if needed: for a group, it searches all channels.
@@ -440,7 +445,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
     {
         GeometryMgr &geometry = *mSystem->mGeometryMgr;
         hasNewTarget = geometry.takeOcclusionResult(mOcclusionRequest, &mGeometryOcclusionTarget);
-        if (moved || force || mSystem->mGeometryChanged)
+        if (is3DOutdated || force || mSystem->mGeometryChanged)
         {
             mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
@@ -469,20 +474,20 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
 
     const int maxFadeMs = mSystem->mAdvancedSettings.geometryMaxFadeTime;
     const float fadeMs = maxFadeMs ? float(maxFadeMs) : kDefaultOcclusionFadeMs;
-    const auto approach = [&](float current, float target, float previousTarget, float &speed)
+    const auto moveTowards = [&](float current, float target, float previousTarget, float &speed)
     {
-        const float distance = std::fabs(target - current);
+        const float difference = std::fabs(target - current);
         if (target != previousTarget)
-            speed = std::max(distance / fadeMs, kMinOcclusionSpeed);
+            speed = std::max(difference / fadeMs, kMinOcclusionSpeed);
         const float step = speed * float(elapsedMs);
-        if (distance <= step + kMinOcclusionSpeed || mustJump())
+        if (difference <= step + kMinOcclusionSpeed || mustJump())
             return target;
         return current + std::copysign(step, target - current);
     };
-    const Occlusion newOcclusion = {approach(mGeometryOcclusion.direct, mGeometryOcclusionTarget.direct,
-                                             oldTarget.direct, mGeometryOcclusionSpeed.direct),
-                                    approach(mGeometryOcclusion.reverb, mGeometryOcclusionTarget.reverb,
-                                             oldTarget.reverb, mGeometryOcclusionSpeed.reverb)};
+    const Occlusion newOcclusion = {moveTowards(mGeometryOcclusion.direct, mGeometryOcclusionTarget.direct,
+                                                oldTarget.direct, mGeometryOcclusionSpeed.direct),
+                                    moveTowards(mGeometryOcclusion.reverb, mGeometryOcclusionTarget.reverb,
+                                                oldTarget.reverb, mGeometryOcclusionSpeed.reverb)};
     return newOcclusion == mGeometryOcclusion ? ZIRK_OK
                                               : set3DOcclusionInternal(false, newOcclusion.direct, newOcclusion.reverb);
 }
@@ -493,18 +498,18 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     mFlags |= kControlAudibilityChanged;
     const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
     const Listener *nearest = nullptr;
-    ZIRK_VECTOR relative = {};
+    ZIRK_VECTOR relativePosition = {};
     for (int i = 0; i < mSystem->mNumListeners; ++i)
     {
         const Listener &listener = mSystem->mListener[i];
-        const ZIRK_VECTOR offset = headRelative ? mPosition : mPosition - listener.mPosition;
-        if (!nearest || dot(offset, offset) < dot(relative, relative))
+        const ZIRK_VECTOR listenerToSource = headRelative ? mPosition : mPosition - listener.mPosition;
+        if (!nearest || dot(listenerToSource, listenerToSource) < dot(relativePosition, relativePosition))
         {
             nearest = &listener;
-            relative = offset;
+            relativePosition = listenerToSource;
         }
     }
-    mDistance = length(relative);
+    mDistance = length(relativePosition);
 
     float rolloff = 1;
     if (mSystem->m3DRolloffCallback)
@@ -525,16 +530,17 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
                                        mSystem->mRolloffScale));
     mRolloffGain = clampTo01(rolloff);
 
-    mConeGain = coneGain(*this, relative);
+    mConeGain = coneGain(*this, relativePosition);
 
     mDopplerFactor = 1;
-    const float doppler = mSystem->mDopplerScale * mDopplerLevel;
-    if (mSystem->mNumListeners == 1 && doppler > 0 && mDistance > 0)
+    const float dopplerScale = mSystem->mDopplerScale * mDopplerLevel;
+    if (mSystem->mNumListeners == 1 && dopplerScale > 0 && mDistance > 0)
     {
         const ZIRK_VECTOR velocity = headRelative ? mVelocity : mVelocity - nearest->mVelocity;
-        const float speedAway = dot(velocity, relative) / mDistance; // from the listener
+        const float speedAway = dot(velocity, relativePosition) / mDistance; // from the listener
         const float speedOfSound = mSystem->mDistanceFactor * kSpeedOfSound;
-        mDopplerFactor = std::clamp((speedOfSound - doppler * speedAway) / speedOfSound, 0.000001f, kMaxDopplerFactor);
+        mDopplerFactor =
+            std::clamp((speedOfSound - dopplerScale * speedAway) / speedOfSound, 0.000001f, kMaxDopplerFactor);
     }
     return ZIRK_OK;
 }
@@ -571,19 +577,19 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         std::fill_n(matrix, inputs, m3DLevel);
     else if (m3DLevel > 0)
     {
-        Direction from;
-        ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &from));
+        Direction sourceDirection;
+        ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &sourceDirection));
         const SpeakerPositions &speakers = mSystem->mSpeakers;
         if (mSpread == 0)
             for (int i = 0; i < inputs; ++i)
-                panToSpeakers(speakers, from, m3DLevel, matrix + i);
+                panToSpeakers(speakers, sourceDirection, m3DLevel, matrix + i);
         else if (inputs == 1) // a mono source is heard from two directions, with half the level each
             for (const float side : {-0.5f, 0.5f})
-                panToSpeakers(speakers, from.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
+                panToSpeakers(speakers, sourceDirection.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
         else
             for (int i = 0; i < inputs; ++i)
-                panToSpeakers(speakers, from.turnedLeft(mSpread * positionInSpread(i, inputs) / -2), m3DLevel,
-                              matrix + i);
+                panToSpeakers(speakers, sourceDirection.turnedLeft(mSpread * positionInSpread(i, inputs) / -2),
+                              m3DLevel, matrix + i);
     }
     if (m3DLevel < 1) // the rest of the level plays in 2D, with the host's gains
         addThroughDefaultMix(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs,
