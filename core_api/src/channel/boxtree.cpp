@@ -28,11 +28,12 @@ bool Segment::touches(const Box &box) const
 {
     if (box.isEmpty())
         return false;
-    // Where the segment enters and leaves the box: 0 is its start, 1 its end.
+    // Where the segment enters the box, and where it exits: 0 is the start of the segment, 1 its end.
     float enter = 0, exit = 1;
+    // Limits the range from `enter` to `exit` to the part between the two faces of the box on one axis.
     const auto clipToFaces = [&](float start, float inverseDirection, float min, float max)
     {
-        // If the segment is parallel to these two faces, it lies between them or misses the box.
+        // If the segment is parallel to the two faces, it either lies between them or misses the box.
         if (std::isinf(inverseDirection))
         {
             if (start < min || start > max)

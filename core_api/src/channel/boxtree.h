@@ -15,6 +15,7 @@ struct Box
     ZIRK_VECTOR min = {INFINITY, INFINITY, INFINITY};
     ZIRK_VECTOR max = {-INFINITY, -INFINITY, -INFINITY};
 
+    // Grow the box until it contains the point or the other box.
     void add(const ZIRK_VECTOR &point);
     void add(const Box &box);
     bool isEmpty() const { return min.x > max.x; }
@@ -78,10 +79,10 @@ private:
     };
 
     void build(const Box *boxes, int firstBox, int endBox);
-    void refit(const Box *boxes);
+    void refit(const Box *boxes); // updates the boxes of all nodes, and keeps the structure of the tree
     float totalSurface() const;
 
     DynamicArray<Node> mNodes;
-    DynamicArray<int> mOrder; // indices of the boxes, those of each leaf side by side
-    float mSurfaceWhenBuilt = 0;
+    DynamicArray<int> mOrder;    // indices of the boxes, those of each leaf side by side
+    float mSurfaceWhenBuilt = 0; // totalSurface() after the last build()
 };

@@ -200,8 +200,8 @@ ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks
 
 ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
 {
-    // A delay window whose start is after its end is stored for getDelay, but refused below. If the host sets the same
-    // wrong window again, the call must fail again, so it must not return early here.
+    // A delay window whose start is after its end is stored for getDelay, but mDSPHead refuses it. If the host sets the
+    // same wrong window again, the call must fail again, so it must not return early here.
     const bool isValidWindow = !start || !end || start <= end;
     if (isValidWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;

@@ -50,7 +50,7 @@ enum ControlFlag : uint32_t
     kGroupPaused = 0x10,        // the group or one above it is paused
     kGroupAlwaysUpdate = 0x40,  // the group contains return units, which need its audibility in each update
     kGroupQueuedAgain = 0x80,   // queueForUpdate() was called: the group stays on the update list for one more update
-    kGroupSuspended = 0x100,    // the clock of the group or of one above is stopped, or its delay window is not open
+    kGroupSuspended = 0x100,    // the group or one above it has a stopped clock, or is outside its delay window
     kGroupClockStopped = 0x200, // set by ChannelGroupI::setClockStopped
 
     kChannelStarting = 0x10000,            // from playSound or playDSP to the first unpause
@@ -86,14 +86,14 @@ struct Spatial
 
     ZIRK_VECTOR *mRolloffPoints = nullptr; // custom rolloff, in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
-    float mSpread = 0;  // degrees
+    float mSpread = 0;  // the angle, in degrees, over which the channels of the source are spread
     float m3DLevel = 1; // 0: plays like a 2D sound; 1: fully panned and attenuated in 3D
     // Size of the panning matrix that was last sent to the mixer. mPannedInputs is 0 when the matrix must be computed
     // again.
     int mPannedInputs = 0;
     int mPannedOutputs = 0;
-    float mDopplerLevel = 1;
-    float mDistanceFilterLevel = 1;
+    float mDopplerLevel = 1;             // set by the host; 0: no doppler effect, 1: the normal effect
+    float mDistanceFilterLevel = 1;      // set by the host; used if kControlCustomDistanceFilter is set
     float mDistanceFilterCenterFreq = 0; // Hz
 };
 
@@ -104,8 +104,8 @@ public:
     ChannelControlI(const ChannelControlI &) = delete;
     ChannelControlI &operator=(const ChannelControlI &) = delete;
 
-    // Finds the channel or group of a handle; only the handles of channels are odd numbers. If `scope` is given, it
-    // takes the system's API lock and holds it until the scope ends.
+    // Finds the channel or group of a handle; only the handles of channels are odd numbers. `scope`, if given,
+    // takes the system's API lock and holds it as long as `scope` exists.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
@@ -186,7 +186,7 @@ public:
     virtual ZIRK_RESULT set3DDistanceFilter(bool custom, float customLevel, float centerFreq);
     virtual ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq);
 
-    // Called when the chain gets a new first or last unit. Null means that this end of the chain has not changed.
+    // Called when the chain gets a new head or a new tail. Null means that this end of the chain has not changed.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
@@ -267,7 +267,7 @@ public:
     // chain report.
     float mOverallGain = 1;
     // Some units in the chain also send their signal elsewhere, and report a gain for this send (linear_gain_additive).
-    // These are the sums for the units after the fader, and for those before it.
+    // mPostFaderSendGain is the sum for the units after the fader, mPreFaderSendGain for those before it.
     float mPostFaderSendGain = 0;
     float mPreFaderSendGain = 0;
     float mFadeRatio = 1; // current volume of the fade, divided by the highest volume that it reaches from now on
@@ -290,12 +290,16 @@ protected:
     // again, and the occlusion jumps to the result.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
+    // The functions with "Internal" in their name only check and store a setting. Channels and groups call them, and
+    // send the setting to the mixer themselves.
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     // Returns the number of source channels. setPan() needs this number: it first mixes more than two channels down to
     // stereo.
     virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride, bool store);
+    // Computes the matrix that pans the signal to the speakers, and sends it to the mixer, unless the matrix of the
+    // last call is still valid.
     ZIRK_RESULT updatePanning(unsigned int mode);
     // Whether a group above is in 3D mode. That group pans a mono signal, so this channel or group is not panned
     // itself.
@@ -323,7 +327,7 @@ protected:
 
 private:
     ZIRK_RESULT resolveIndex(int *index, int tailIndex);
-    float faderLevel() const;
+    float faderLevel() const; // the level that the fader applies now
     // Tells an object panner in the chain the level of all faders after it, because its signal bypasses them.
     ZIRK_RESULT updateObjectPannerLevel(DSPI &dsp);
     virtual bool is3D() const = 0;
@@ -334,4 +338,5 @@ private:
     ZIRK_RESULT updateDistance(unsigned int mode);
 };
 
+// Whether a listener has moved since the last update.
 bool anyListenerMoved(const SystemCore &system);

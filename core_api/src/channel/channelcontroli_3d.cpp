@@ -29,7 +29,7 @@ float clampTo01(float value)
     return value > 0 ? std::min(value, 1.0f) : 0;
 }
 
-// A direction in the horizontal plane: x to the right, z to the front. (0, 0) stands for all directions at once.
+// A direction in the horizontal plane: x to the right, z to the front. (0, 0) means all directions at once.
 struct Direction
 {
     float x = 0;
@@ -44,8 +44,8 @@ struct Direction
     }
 };
 
-// With a spread angle, the channels of a source are heard from different directions. Returns where one of them is
-// within the spread: -1 is the left end, 1 the right end.
+// With a spread angle, the channels of a source are heard from different directions. Returns the position of `channel`
+// between the left end of the spread (-1) and the right end (1).
 float positionInSpread(int channel, int channelCount)
 {
     static constexpr float quad[] = {-1, 1, 0, 0};
@@ -65,8 +65,8 @@ float positionInSpread(int channel, int channelCount)
     }
 }
 
-// Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if `from`
-// is (0, 0). `column` is the column of the source's channel, with one gain for each output.
+// Adds a source to the mix matrix: to the gains of the two speakers next to its direction, or to all speakers if
+// `sourceDirection` is (0, 0). `column` is the column of the source's channel, with one gain for each output.
 void panInPlane(const SpeakerPositions &positions, const Direction &sourceDirection, float level, float *column)
 {
     const auto speakers = positions.sorted();
@@ -167,7 +167,7 @@ float coneGain(const Spatial &source, const ZIRK_VECTOR &relativePosition)
 }
 
 // Finds the direction from which the listener hears a source. With several listeners, there is no single direction, and
-// `from` is set to (0, 0).
+// `sourceDirection` is set to (0, 0).
 ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative,
                         Direction *sourceDirection)
 {
@@ -194,6 +194,7 @@ ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, b
     return ZIRK_OK;
 }
 
+// The rolloff curve that the mode flags select.
 Pan::Rolloff rolloffOf(unsigned int mode)
 {
     if (mode & ZIRK_3D_ROLLOFF_LINEARSQUARE)
@@ -328,7 +329,7 @@ ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count
     return ZIRK_OK;
 }
 
-// Stores a setting, which the next update applies. It must be between 0 and `max`.
+// Stores a setting, which the next update applies. `value` must be between 0 and `max`.
 ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, float max)
 {
     ZIRK_TRY(require3D());
@@ -450,7 +451,8 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            // If the update also mixes, it may run faster than real time. The geometry thread would answer too late.
+            // If the update also mixes, it may run faster than real time. In that case, a result of the
+            // geometry thread would come too late.
             if (mSystem->mMixesInUpdate || mustJump())
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // an earlier request was for an older position
@@ -474,6 +476,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
 
     const int maxFadeMs = mSystem->mAdvancedSettings.geometryMaxFadeTime;
     const float fadeMs = maxFadeMs ? float(maxFadeMs) : kDefaultOcclusionFadeMs;
+    // Moves the direct or the reverb occlusion towards its target. A new target sets a new speed.
     const auto moveTowards = [&](float current, float target, float previousTarget, float &speed)
     {
         const float difference = std::fabs(target - current);
@@ -498,7 +501,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     mFlags |= kControlAudibilityChanged;
     const bool headRelative = mode & ZIRK_3D_HEADRELATIVE;
     const Listener *nearest = nullptr;
-    ZIRK_VECTOR relativePosition = {};
+    ZIRK_VECTOR relativePosition = {}; // from the nearest listener to the source
     for (int i = 0; i < mSystem->mNumListeners; ++i)
     {
         const Listener &listener = mSystem->mListener[i];
