@@ -104,8 +104,8 @@ public:
     ChannelControlI(const ChannelControlI &) = delete;
     ChannelControlI &operator=(const ChannelControlI &) = delete;
 
-    // Finds the channel or group of a handle; only the handles of channels are odd numbers. `scope`, if given,
-    // takes the system's API lock and holds it as long as `scope` exists.
+    // Finds the channel or group of a handle; only the handles of channels are odd numbers. `scope`, if given, takes
+    // the system's API lock and holds it as long as `scope` exists.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
@@ -290,8 +290,8 @@ protected:
     // again, and the occlusion jumps to the result.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
-    // The functions with "Internal" in their name only check and store a setting. Channels and groups call them, and
-    // send the setting to the mixer themselves.
+    // setPitchInternal(), setReverbPropertiesInternal() and setMixMatrixInternal() only check and store a setting.
+    // Channels and groups call these functions, and send the setting to the mixer themselves.
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
     // Returns the number of source channels. setPan() needs this number: it first mixes more than two channels down to

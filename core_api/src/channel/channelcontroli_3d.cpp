@@ -451,8 +451,8 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibilityChanged;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            // If the update also mixes, it may run faster than real time. In that case, a result of the
-            // geometry thread would come too late.
+            // If the update also mixes, it may run faster than real time. In that case, a result of the geometry
+            // thread would come too late.
             if (mSystem->mMixesInUpdate || mustJump())
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // an earlier request was for an older position
