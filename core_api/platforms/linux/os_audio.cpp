@@ -49,22 +49,23 @@ private:
         snd_ctl_t *control;
         if (snd_ctl_open(&control, name, SND_CTL_NONBLOCK) < 0)
             return;
-        snd_ctl_card_info_t *info;
-        snd_ctl_card_info_alloca(&info);
-        snd_pcm_info_t *device;
-        snd_pcm_info_alloca(&device);
-        const bool hasInfo = snd_ctl_card_info(control, info) >= 0;
-        for (int number = -1; hasInfo && snd_ctl_pcm_next_device(control, &number) >= 0 && number >= 0;)
+        snd_ctl_card_info_t *cardInfo;
+        snd_ctl_card_info_alloca(&cardInfo);
+        snd_pcm_info_t *deviceInfo;
+        snd_pcm_info_alloca(&deviceInfo);
+        const bool hasInfo = snd_ctl_card_info(control, cardInfo) >= 0;
+        for (int deviceNumber = -1;
+             hasInfo && snd_ctl_pcm_next_device(control, &deviceNumber) >= 0 && deviceNumber >= 0;)
         {
-            snd_pcm_info_set_device(device, unsigned(number));
-            snd_pcm_info_set_stream(device, mIsForRecording ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
-            if (snd_ctl_pcm_info(control, device) < 0)
+            snd_pcm_info_set_device(deviceInfo, unsigned(deviceNumber));
+            snd_pcm_info_set_stream(deviceInfo, mIsForRecording ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
+            if (snd_ctl_pcm_info(control, deviceInfo) < 0)
                 continue; // this device can't play, or can't record
             AudioEndpoint endpoint;
             ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardwarePrefix,
-                          snd_ctl_card_info_get_id(info), number);
-            ZIRK_snprintf(endpoint.name, sizeof endpoint.name, "%s, %s", snd_ctl_card_info_get_name(info),
-                          snd_pcm_info_get_name(device));
+                          snd_ctl_card_info_get_id(cardInfo), deviceNumber);
+            ZIRK_snprintf(endpoint.name, sizeof endpoint.name, "%s, %s", snd_ctl_card_info_get_name(cardInfo),
+                          snd_pcm_info_get_name(deviceInfo));
             addIfAvailable(endpoint.id, endpoint.name);
         }
         snd_ctl_close(control);
@@ -147,8 +148,9 @@ public:
     }
     void close() override
     {
-        const uint32_t frames = format.rate ? BufferSizes(mRequest, format.rate).total : 0;
-        mCloseRequest.deadlineMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
+        const uint32_t maxQueuedFrames = format.rate ? BufferSizes(mRequest, format.rate).total : 0;
+        mCloseRequest.deadlineMs =
+            nowMs() + 1000 * maxQueuedFrames / uint32_t(std::max(format.rate, 1)) + kCloseExtraMs;
         mCloseRequest.isRequested = true;
         mWakeEvent.signal();
         joinOrAbandon();
@@ -577,7 +579,7 @@ private:
         int error = updateFreeFrames(std::max(getNextChunkFrames(), 1u));
         for (uint32_t frames = getNextChunkFrames(); error >= 0 && frames && frames <= mSink->freeFrames;
              frames = getNextChunkFrames())
-            error = writeNext(frames);
+            error = writeNextChunk(frames);
         if (error >= 0)
             error = mSink->finishWriting();
         publishState();
@@ -600,7 +602,7 @@ private:
     }
 
     // Copies frames from the ring buffer to the sink.
-    int writeNext(uint32_t frames)
+    int writeNextChunk(uint32_t frames)
     {
         // Must be raised before ring.read(): otherwise the engine would see too few queued frames for a moment, and
         // write too many.
@@ -643,7 +645,7 @@ private:
     void drain()
     {
         while (const uint32_t frames = std::min(ring.filledFrames(), mSink->chunkFrames))
-            if (writeNext(frames) < 0)
+            if (writeNextChunk(frames) < 0)
                 return;
         if (!mLastWriteFrames)
             return;
@@ -703,17 +705,17 @@ class Alsa final : public AudioDevices
     ZIRK_RESULT open(const AudioEndpoint &endpoint, bool forRecording, const AudioRequest &request,
                      AudioStream **stream) override
     {
-        Stream *opened = nullptr;
+        Stream *newStream = nullptr;
         if (forRecording)
-            opened = make<Recorder>(endpoint.id, request).release();
+            newStream = make<Recorder>(endpoint.id, request).release();
         else
-            opened = make<Player>(endpoint.id, request).release();
-        ZIRK_REQUIRE(opened, ZIRK_ERR_NO_MEMORY);
-        const ZIRK_RESULT result = opened->open();
+            newStream = make<Player>(endpoint.id, request).release();
+        ZIRK_REQUIRE(newStream, ZIRK_ERR_NO_MEMORY);
+        const ZIRK_RESULT result = newStream->open();
         if (result == ZIRK_OK)
-            *stream = opened;
+            *stream = newStream;
         else
-            opened->close();
+            newStream->close();
         return result;
     }
 };

@@ -224,10 +224,10 @@ private:
         mLoop = pa.mainloop_new();
         if (!mLoop)
             return false;
-        pa_mainloop_api *events = pa.mainloop_get_api(mLoop);
-        if (!events->io_new(events, wakeFile, pa.kIoEventInput, onWakeEvent, this))
+        pa_mainloop_api *loopApi = pa.mainloop_get_api(mLoop);
+        if (!loopApi->io_new(loopApi, wakeFile, pa.kIoEventInput, onWakeEvent, this))
             return false;
-        mContext = pa.context_new(events, nullptr);
+        mContext = pa.context_new(loopApi, nullptr);
         if (!mContext || pa.context_connect(mContext, nullptr, pa.kContextNoAutospawn, nullptr) < 0)
             return false;
         while (state() < pa.kContextReady && !stop)
@@ -289,10 +289,10 @@ public:
     // Waits until all frames have been played, at most `ms` milliseconds.
     void drain(uint32_t ms)
     {
-        const uint32_t end = nowMs() + ms;
+        const uint32_t endMs = nowMs() + ms;
         if (pa_operation *operation = pa.stream_drain(mStream, onDrained, this))
             pa.operation_unref(operation);
-        for (int msLeft = int(ms); msLeft > 0 && !mIsDrained && available() >= 0; msLeft = int(end - nowMs()))
+        for (int msLeft = int(ms); msLeft > 0 && !mIsDrained && available() >= 0; msLeft = int(endMs - nowMs()))
             wait(msLeft);
     }
 
