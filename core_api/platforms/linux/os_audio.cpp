@@ -25,7 +25,7 @@ public:
     explicit DeviceListing(bool forRecording) : mIsForRecording(forRecording) { ++sListingCount; }
     ~DeviceListing() override { --sListingCount; }
 
-    static inline std::atomic<int> sListingCount = 0;
+    static inline std::atomic<int> sListingCount = 0; // number of these objects that exist now
 
     AudioEndpoint mEndpoints[kMaxEndpoints] = {};
     int mEndpointCount = 0;
@@ -171,7 +171,7 @@ protected:
     }
     int blockMs() const { return int(1000 * BufferSizes(mRequest, format.rate).block / uint32_t(format.rate) + 1); }
 
-    char mId[128];
+    char mId[128]; // id of the device; see AudioEndpoint
     const AudioRequest mRequest;
     OwnedArray<float> mChunk; // frames that are being copied between the ring buffer and the device
     CloseRequest mCloseRequest;
@@ -271,6 +271,7 @@ private:
         return error < 0 ? error : allocateBuffers(uint32_t(format.rate) / 2, kCaptureFrames);
     }
 
+    // Connects to the sound server, or opens an ALSA device.
     int openSource()
     {
         const Configuration configuration;
@@ -283,6 +284,7 @@ private:
             if (mServer->open(fromSpeakers, format, BufferSizes(mRequest, format.rate).block, mWakeEvent.file(),
                               mCloseRequest.isRequested))
                 return 0;
+            // If the server can be used, but has no such input, ALSA has none, either.
             if (mServer->isConnected() || mCloseRequest.isRequested)
                 return -ENODEV;
             mServer.reset();
@@ -365,7 +367,8 @@ public:
     {
     }
 
-    // Keeps the requested format, because the server accepts any.
+    // Keeps the requested format, because the server accepts any. Returns false if the server can't be used, or has no
+    // device.
     bool open(const AudioRequest &request)
     {
         const BufferSizes sizes(request, request.format.rate);
@@ -374,7 +377,7 @@ public:
         return mServer.open(request.format, targetFrames, chunkFrames, mWakeEvent.file(), mCloseRequest.isRequested);
     }
 
-    // False if the server can't be used: then the device must be opened through ALSA.
+    // False if the server can't be used. In that case, the device must be opened through ALSA.
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
@@ -445,7 +448,7 @@ private:
         if (available < 0)
             return recover(int(available));
         const auto emptyFrames = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        // The whole buffer is empty, although frames were written to it.
+        // An underrun: the whole buffer is empty, although frames were written to it.
         hasUnderrun |= emptyFrames == mDeviceFrames && freeFrames < targetFrames;
         mIsTooFast = isTooFast();
         freeFrames = mIsTooFast ? 0 : targetFrames - std::min(uint32_t(mDeviceFrames) - emptyFrames, targetFrames);
@@ -496,8 +499,8 @@ private:
         return error < 0 ? recover(error) : 0;
     }
 
-    // Called after an underrun, or after the machine was suspended. The device is empty then, and must be started
-    // again.
+    // Called after an underrun, or after the machine was suspended. In both cases, the device is empty and must
+    // be started again.
     int recover(int error)
     {
         hasUnderrun = true;
@@ -506,6 +509,7 @@ private:
         return snd_pcm_recover(mPcm, error, 1);
     }
 
+    // A device that has room, or that is too fast, would end the wait immediately.
     void wait(bool hasRoom, int ms) override { mWakeEvent.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
 
     void drain() override
@@ -547,6 +551,7 @@ private:
         return allocateBuffers(BufferSizes(mRequest, format.rate).total, std::max(mSink->chunkFrames, kFadeFrames));
     }
 
+    // Connects to the sound server, or opens an ALSA device.
     int openSink()
     {
         const Configuration configuration;
@@ -560,6 +565,7 @@ private:
                 mSink.reset(server.release());
                 return 0;
             }
+            // If the server can be used, but has no device, ALSA has none, either.
             if (server->isConnected())
                 return -ENODEV;
         }

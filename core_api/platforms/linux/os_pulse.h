@@ -159,13 +159,13 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // False if the server can't be used: then the device must be opened through ALSA.
+    // False if the server can't be used. In that case, the device must be opened through ALSA.
     bool isConnected() const { return mStream; }
     // The number of frames that can be written or read now; -ENODEV when the server or the device is lost.
     virtual int available() const = 0;
 
     // Sends the written frames to the server. Then waits until available() changes, the connection ends, `wakeFile` is
-    // signalled, or `ms` milliseconds have passed. Other messages of the server don't end the wait.
+    // signalled, or `ms` milliseconds have passed (-1: no time limit). Other messages of the server don't end the wait.
     void wait(int ms)
     {
         const int stateBefore = state();
@@ -178,6 +178,7 @@ public:
     }
 
 protected:
+    // Returns false if the library or the server can't be used.
     bool connectToServer(const AudioFormat &format, int wakeFile, const std::atomic<bool> &stop)
     {
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));

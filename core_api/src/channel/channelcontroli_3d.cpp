@@ -437,7 +437,8 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool is3DOutdated)
 {
     const Occlusion oldTarget = mGeometryOcclusionTarget;
-    // A function, so that isNew() is only called if needed: for a group, it searches all channels.
+    // Whether the occlusion jumps to its target. This is a function, because isNew() should only be called if needed:
+    // for a group, it searches all channels.
     const auto mustJump = [&] { return force || isNew(); };
     bool hasNewTarget = false;
     if (!mSystem->mHasGeometry)
