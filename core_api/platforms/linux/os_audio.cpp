@@ -499,8 +499,8 @@ private:
         return error < 0 ? recover(error) : 0;
     }
 
-    // Called after an underrun, or after the machine was suspended. In both cases, the device is empty and must
-    // be started again.
+    // Called after an underrun, or after the machine was suspended. In both cases, the device is empty and must be
+    // started again.
     int recover(int error)
     {
         hasUnderrun = true;

@@ -50,7 +50,7 @@ static bool tryLock(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(noOwner, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
-// Waits about half a microsecond before the next look at the lock. Each look moves the lock's cache line from the
+// Waits about half a microsecond before the thread reads the lock again. Each read moves the lock's cache line from the
 // owner's processor to this one, which slows down the owner.
 static void pauseBriefly()
 {

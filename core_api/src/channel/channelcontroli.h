@@ -189,6 +189,7 @@ public:
     // Called when the chain gets a new head or a new tail. Null means that this end of the chain has not changed.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
     virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
+    // Returns the number of channels in the sound, or in the group's signal.
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
     // The host's gain from channel `in` of the source to speaker `out`.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
@@ -258,7 +259,7 @@ public:
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
     Relaxed<uint64_t> mHandle; // the handle that the host holds
-    void *mUserData = nullptr;
+    void *mUserData = nullptr; // set by the host
     uint32_t mFlags = 0;
 
     float mVolume = 1;
@@ -294,8 +295,8 @@ protected:
     // Channels and groups call these functions, and send the setting to the mixer themselves.
     ZIRK_RESULT setPitchInternal(float pitch);
     ZIRK_RESULT setReverbPropertiesInternal(int instance, float wet);
-    // Returns the number of source channels. setPan() needs this number: it first mixes more than two channels down to
-    // stereo.
+    // Returns the number of channels that setPan() pans. More than two are first mixed down to stereo. For a group,
+    // this is the number of channels of the speaker mode, which can differ from getSourceChannels().
     virtual ZIRK_RESULT getPanInputs(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int rowStride, bool store);
     // Computes the matrix that pans the signal to the speakers, and sends it to the mixer, unless the matrix of the
@@ -310,7 +311,7 @@ protected:
     // The unit at a position in the chain. Position 0 is the head.
     DSPI *unitAt(int index) const { return mDSPList ? mDSPList[index] : mDSPHead; }
 
-    OwnedArray<DSPI *> mDSPList; // null while the chain is one unit
+    OwnedArray<DSPI *> mDSPList; // the units of the chain, from the head to the tail; null while there is only one unit
     int mNumDSPs = 1;
     int mNumGainModifiers = 0; // units in the chain that report an overall gain
 
