@@ -12,35 +12,35 @@ namespace
 constexpr int kRate = 48000;
 
 // A struck bar: inharmonic partials, of which the higher ones decay faster.
-Samples bell(float frequency)
+Samples makeBellSound(float frequency)
 {
     Samples sound(size_t(1.8f * kRate));
     const struct
     {
-        float ratio, level, seconds;
+        float ratio, level, decaySeconds;
     } partials[] = {{1, 0.4f, 0.5f}, {2.76f, 0.15f, 0.25f}, {5.4f, 0.06f, 0.1f}};
     for (size_t i = 0; i < sound.size(); ++i)
-        for (const auto &[ratio, level, seconds] : partials)
+        for (const auto &[ratio, level, decaySeconds] : partials)
         {
             const double time = double(i) / kRate;
-            sound[i] += float(level * std::exp(-time / seconds) * std::sin(2 * M_PI * frequency * ratio * time));
+            sound[i] += float(level * std::exp(-time / decaySeconds) * std::sin(2 * M_PI * frequency * ratio * time));
         }
     return sound;
 }
 
 // Low-passed noise that loops without a click: its end is crossfaded into its beginning.
-Samples wind()
+Samples makeWindSound()
 {
     constexpr int kLength = 4 * kRate, kCrossfade = kRate / 2;
     std::mt19937 random(1);
     std::normal_distribution<float> noise(0, 1);
     Samples sound;
-    float low = 0, lower = 0;
+    float filteredOnce = 0, filteredTwice = 0;
     for (int i = 0; i < kLength + kCrossfade; ++i)
     {
-        low += 0.06f * (noise(random) - low);
-        lower += 0.06f * (low - lower);
-        sound.push_back(1.2f * lower);
+        filteredOnce += 0.06f * (noise(random) - filteredOnce);
+        filteredTwice += 0.06f * (filteredOnce - filteredTwice);
+        sound.push_back(1.2f * filteredTwice);
     }
     for (int i = 0; i < kCrossfade; ++i)
     {
@@ -52,7 +52,7 @@ Samples wind()
 }
 
 // A footstep on gravel.
-Samples step(int seed)
+Samples makeStepSound(int seed)
 {
     std::mt19937 random(seed);
     std::normal_distribution<float> noise(0, 0.3f);
@@ -63,10 +63,10 @@ Samples step(int seed)
 }
 
 // A soft chord that beats slowly. The chord loops without a click, as it contains whole periods of each tone.
-Signal chord()
+Signal makeChordSound()
 {
     constexpr int kLength = 4 * kRate;
-    Samples sides[2];
+    Samples stereoSides[2];
     for (int side = 0; side < 2; ++side)
         for (int i = 0; i < kLength; ++i)
         {
@@ -77,38 +77,38 @@ Signal chord()
                     const double detuned = frequency * partial + (side ? 0.25 : -0.25);
                     sum += std::sin(2 * M_PI * detuned * i / kRate + partial * side) / partial;
                 }
-            sides[side].push_back(float(0.06 * sum));
+            stereoSides[side].push_back(float(0.06 * sum));
         }
-    return stereo(sides[0], sides[1]);
+    return stereo(stereoSides[0], stereoSides[1]);
 }
 
 // Two short whistles, each falling.
-Samples bird()
+Samples makeBirdSound()
 {
     Samples sound(kRate / 4);
     double phase = 0;
     for (size_t i = 0; i < sound.size(); ++i)
     {
-        const double part = std::fmod(double(i) / double(sound.size()) * 2, 1);
-        phase += 2 * M_PI * (4200 - 1400 * part) / kRate;
-        sound[i] = float(0.25 * std::sin(M_PI * part) * std::sin(phase));
+        const double whistlePosition = std::fmod(double(i) / double(sound.size()) * 2, 1);
+        phase += 2 * M_PI * (4200 - 1400 * whistlePosition) / kRate;
+        sound[i] = float(0.25 * std::sin(M_PI * whistlePosition) * std::sin(phase));
     }
     return sound;
 }
 
 // The bytes of a parameter of an effect: its kind and its value.
-std::string number(float value)
+std::string parameterBytes(float value)
 {
     return bytes(0u, value);
 }
-std::string number(int value)
+std::string parameterBytes(int value)
 {
     return bytes(1u, value);
 }
 
 void addChimes(EventBank &bank, uint32_t bus)
 {
-    const uint32_t tone = bank.waveform(bell(523.25f));
+    const uint32_t tone = bank.waveform(makeBellSound(523.25f));
     EventItem chimes{.number = 100, .inputBus = bus};
     const int melody[] = {0, 7, 4, 12, 9, 7, 16, 12}; // semitones
     uint32_t position = 0;
@@ -130,7 +130,7 @@ void addWind(EventBank &bank, uint32_t bus)
     const uint32_t pitchCurve = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
     wind.trackProperties = {{.index = 0, .curves = {volumeCurve}}, {.index = 1, .curves = {pitchCurve}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {volumeCurve, pitchCurve})};
-    wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 48000}};
+    wind.triggered = {{bank.instrument(bank.waveform(makeWindSound()), wind, {.loopCount = -1}), 0, 48000}};
     wind.sustainPoints = {480}; // the playhead waits here, so the event doesn't end by itself
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
@@ -143,11 +143,11 @@ void addPad(EventBank &bank, uint32_t bus)
     constexpr uint32_t kLowpass = 3, kCutoff = 1000; // the type of the effect, and the index of its first parameter
     const uint32_t filter = bank.next();
     const uint32_t cutoffCurve = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
-    bank.effect(kLowpass, {number(300.0f), number(1.0f)},
+    bank.effect(kLowpass, {parameterBytes(300.0f), parameterBytes(1.0f)},
                 {.properties = {{.index = kCutoff, .curves = {cutoffCurve}, .method = 5}}, .number = filter});
     pad.effects = {filter};
     pad.parameters = {bank.parameter({.name = "Tension"}, {cutoffCurve})};
-    pad.triggered = {{bank.instrument(bank.waveform(chord()), pad, {.loopCount = -1}), 0, 48000}};
+    pad.triggered = {{bank.instrument(bank.waveform(makeChordSound()), pad, {.loopCount = -1}), 0, 48000}};
     pad.sustainPoints = {480};
     bank.add(pad);
     bank.names["event:/Pad"] = pad.number;
@@ -158,17 +158,17 @@ void addBell(EventBank &bank, uint32_t bus)
 {
     EventItem bell{.number = 500, .inputBus = bus};
     bell.effects = {bank.panner()};
-    bell.triggered = {{bank.instrument(bank.waveform(::bell(880)), bell), 0, 48000}};
+    bell.triggered = {{bank.instrument(bank.waveform(makeBellSound(880)), bell), 0, 48000}};
     bank.add(bell);
     bank.names["event:/Bell"] = bell.number;
 }
 
 // A snapshot that turns the bus "World" down while it plays.
-void addCalm(EventBank &bank, uint32_t world)
+void addCalm(EventBank &bank, uint32_t worldBus)
 {
     constexpr uint32_t kVolume = 0, kHostMayStart = 1, kDoesNotEnd = 2;
     EventItem calm{.number = 600, .flags = kHostMayStart | kDoesNotEnd, .inputBus = 0};
-    calm.snapshot = bank.snapshot({.entries = {{world, kVolume, -18}}});
+    calm.snapshot = bank.snapshot({.entries = {{worldBus, kVolume, -18}}});
     bank.add(calm);
     bank.names["snapshot:/Calm"] = calm.number;
 }
@@ -181,10 +181,10 @@ void addBird(EventBank &bank, uint32_t bus)
     constexpr int kStereo = 1;
     const uint32_t panner = bank.next();
     bank.effect(
-        kPan, {number(kStereo), number(0.0f)},
+        kPan, {parameterBytes(kStereo), parameterBytes(0.0f)},
         {.properties = {{.index = kPosition, .modulators = {bank.random(panner, kPosition, 200)}}}, .number = panner});
     bird.effects = {panner};
-    bird.triggered = {{bank.instrument(bank.waveform(::bird()), bird, {.volume = -12}), 0, 12000}};
+    bird.triggered = {{bank.instrument(bank.waveform(makeBirdSound()), bird, {.volume = -12}), 0, 12000}};
     bank.add(bird);
     bank.names["event:/Bird"] = bird.number;
 }
@@ -194,42 +194,44 @@ void addBird(EventBank &bank, uint32_t bus)
 void addJourney(EventBank &bank, uint32_t bus)
 {
     EventItem journey{.number = 800, .inputBus = bus};
-    constexpr uint32_t kBeat = 24000, kCalm = 0, kCalmEnd = 8 * kBeat, kWild = 12 * kBeat, kWildEnd = 20 * kBeat;
-    const uint32_t tone = bank.waveform(bell(261.63f));
-    const auto note = [&](uint32_t position, float pitch, float volume)
+    constexpr uint32_t kBeat = 24000, kCalmStart = 0, kCalmEnd = 8 * kBeat, kWildStart = 12 * kBeat,
+                       kWildEnd = 20 * kBeat;
+    const uint32_t tone = bank.waveform(makeBellSound(261.63f));
+    const auto addNote = [&](uint32_t position, float pitch, float volume)
     {
         journey.triggered.push_back(
             {bank.instrument(tone, journey, {.volume = volume, .pitch = pitch}), position, kBeat / 2});
     };
-    const float calm[] = {0, 7, 12, 7, 5, 9, 12, 9}, wild[] = {-12, 0, -9, 0, -11, 1, -7, 1};
+    const float calmPitches[] = {0, 7, 12, 7, 5, 9, 12, 9}, wildPitches[] = {-12, 0, -9, 0, -11, 1, -7, 1};
     for (uint32_t i = 0; i < 8; ++i)
     {
-        note(kCalm + i * kBeat, calm[i], -9);
-        note(kWild + i * kBeat, wild[i], -3);
-        note(kWild + i * kBeat + kBeat / 2, wild[i] + 12, -9);
+        addNote(kCalmStart + i * kBeat, calmPitches[i], -9);
+        addNote(kWildStart + i * kBeat, wildPitches[i], -3);
+        addNote(kWildStart + i * kBeat + kBeat / 2, wildPitches[i] + 12, -9);
     }
-    const uint32_t danger = bank.parameter({.name = "Danger"});
+    const uint32_t dangerLayout = bank.parameter({.name = "Danger"});
     const uint32_t calmMarker = bank.next(), wildMarker = bank.next();
-    journey.parameters = {danger};
+    journey.parameters = {dangerLayout};
     journey.tempos = {{0, 120}};
-    journey.markers = {{calmMarker, kCalm, "calm"}, {wildMarker, kWild, "wild"}};
+    journey.markers = {{calmMarker, kCalmStart, "calm"}, {wildMarker, kWildStart, "wild"}};
     constexpr uint32_t kEighths = 2;
-    const auto onTheBeat = [&](uint32_t destination, uint32_t start, uint32_t end, float minimum, float maximum)
+    const auto makeTransitionOnBeat =
+        [&](uint32_t destination, uint32_t start, uint32_t end, float minimum, float maximum)
     {
         return TransitionItem{.number = bank.next(),
                               .destination = destination,
                               .start = start,
                               .end = end,
-                              .conditions = EventBank::within(bank.parameterOf(danger), minimum, maximum),
+                              .conditions = EventBank::within(bank.parameterOf(dangerLayout), minimum, maximum),
                               .quantizationUnit = kEighths,
                               .quantizationCount = 2};
     };
-    journey.transitions = {onTheBeat(wildMarker, kCalm, kCalmEnd, 0.5f, 1),
-                           onTheBeat(calmMarker, kWild, kWildEnd, 0, 0.499f),
+    journey.transitions = {makeTransitionOnBeat(wildMarker, kCalmStart, kCalmEnd, 0.5f, 1),
+                           makeTransitionOnBeat(calmMarker, kWildStart, kWildEnd, 0, 0.499f),
                            {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
                            {bank.next(), wildMarker, kWildEnd, kWildEnd}};
-    constexpr uint32_t kBird = 700;
-    const uint32_t birdCall = bank.nested(kBird, journey, {.isEntry = true});
+    constexpr uint32_t kBirdEvent = 700;
+    const uint32_t birdCall = bank.nested(kBirdEvent, journey, {.isEntry = true});
     journey.instruments = {bank.scatterer({birdCall}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
     bank.add(journey);
     bank.names["event:/Journey"] = journey.number;
@@ -239,11 +241,11 @@ void addJourney(EventBank &bank, uint32_t bus)
 void addStep(EventBank &bank, uint32_t bus)
 {
     EventItem walk{.number = 300, .inputBus = bus};
-    std::vector<uint32_t> steps;
+    std::vector<uint32_t> stepInstruments;
     for (int seed = 1; seed <= 4; ++seed)
-        steps.push_back(bank.instrument(bank.waveform(step(seed)), walk, {.isEntry = true}));
+        stepInstruments.push_back(bank.instrument(bank.waveform(makeStepSound(seed)), walk, {.isEntry = true}));
     constexpr uint32_t kShuffled = 2;
-    walk.triggered = {{bank.multi(steps, walk, kShuffled), 0, 480}};
+    walk.triggered = {{bank.multi(stepInstruments, walk, kShuffled), 0, 480}};
     constexpr uint32_t kPitch = 1;
     walk.trackProperties = {{.index = kPitch, .modulators = {bank.random(walk.masterTrack(), kPitch, 4)}}};
     bank.add(walk);
@@ -259,22 +261,22 @@ int main(int argc, char **argv)
         return 2;
     }
     EventBank bank;
-    const uint32_t all = bank.vca("vca:/All");
+    const uint32_t allVca = bank.vca("vca:/All");
     constexpr uint32_t kReverb = 19;
-    const uint32_t hall =
-        bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {number(2500.0f)}, {.wetLevel = 0})}});
-    const uint32_t music = bank.groupBus("bus:/Music", {.effects = {bank.send(hall, -9)}, .vcas = {all}});
-    const uint32_t world = bank.groupBus(
-        "bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // addCalm() changes the volume
+    const uint32_t hallBus =
+        bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {parameterBytes(2500.0f)}, {.wetLevel = 0})}});
+    const uint32_t musicBus = bank.groupBus("bus:/Music", {.effects = {bank.send(hallBus, -9)}, .vcas = {allVca}});
+    const uint32_t worldBus = bank.groupBus(
+        "bus:/World", {.vcas = {allVca}, .properties = {{.index = 0, .type = 1}}}); // addCalm() changes the volume
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
-    bank.inputBus(kMusicInput, music);
-    bank.inputBus(kWorldInput, world);
+    bank.inputBus(kMusicInput, musicBus);
+    bank.inputBus(kWorldInput, worldBus);
     addChimes(bank, kMusicInput);
     addWind(bank, kWorldInput);
     addStep(bank, kWorldInput);
     addPad(bank, kMusicInput);
     addBell(bank, kWorldInput);
-    addCalm(bank, world);
+    addCalm(bank, worldBus);
     addBird(bank, kWorldInput);
     addJourney(bank, kMusicInput);
     bank.names["bank:/Master"] = bank.bankID;

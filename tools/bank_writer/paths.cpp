@@ -6,31 +6,31 @@
 
 namespace
 {
-constexpr uint32_t kNone = 0xFFFFFF;
+constexpr uint32_t kNoIndex = 0xFFFFFF;
 
-struct Entry
+struct PathEntry
 {
-    std::string path, lower;
+    std::string path, lowerCasePath;
     uint32_t number;
 };
 
 struct Node
 {
-    size_t first, last; // range of the entries below this node
-    size_t depth;       // length of the path up to the end of this node
+    size_t firstEntry, endEntry; // range of the entries below this node
+    size_t pathLength;           // length of the path up to the end of this node
     uint32_t parent;
-    std::string part;
-    uint32_t below = 0, children = 0; // `below`: the first child; of a leaf, the index of its ID
+    std::string text;
+    uint32_t firstChild = 0, childCount = 0; // `below`: the first child; of a leaf, the index of its ID
 };
 
-std::string lowered(std::string text)
+std::string toLowerCase(std::string text)
 {
     for (char &c : text)
         c = c >= 'A' && c <= 'Z' ? char(c + 32) : c;
     return text;
 }
 
-std::string indices(const std::vector<uint32_t> &values)
+std::string packIndices(const std::vector<uint32_t> &values)
 {
     std::string all = bytes(uint16_t(values.size()));
     for (uint32_t value : values)
@@ -41,62 +41,69 @@ std::string indices(const std::vector<uint32_t> &values)
 
 std::string pathTree(const Paths &paths)
 {
-    std::vector<Entry> entries;
+    std::vector<PathEntry> entries;
     for (const auto &[path, number] : paths)
-        entries.push_back({path, lowered(path), number});
-    std::vector<Entry> byNumber = entries; // the file sorts IDs by their fields
-    std::sort(byNumber.begin(), byNumber.end(), [](const Entry &a, const Entry &b) { return a.number < b.number; });
-    std::sort(entries.begin(), entries.end(), [](const Entry &a, const Entry &b) { return a.lower < b.lower; });
+        entries.push_back({path, toLowerCase(path), number});
+    std::vector<PathEntry> entriesByNumber = entries; // the file sorts IDs by their fields
+    std::sort(entriesByNumber.begin(), entriesByNumber.end(),
+              [](const PathEntry &a, const PathEntry &b) { return a.number < b.number; });
+    std::sort(entries.begin(), entries.end(),
+              [](const PathEntry &a, const PathEntry &b) { return a.lowerCasePath < b.lowerCasePath; });
 
     // Siblings are stored next to each other, and after their parents.
-    std::vector<Node> nodes = {{0, entries.size(), 0, kNone, ""}};
-    std::vector<uint32_t> leaves(entries.size());
-    for (size_t at = 0; at < nodes.size(); ++at)
+    std::vector<Node> nodes = {{0, entries.size(), 0, kNoIndex, ""}};
+    std::vector<uint32_t> leavesById(entries.size());
+    for (size_t nodeIndex = 0; nodeIndex < nodes.size(); ++nodeIndex)
     {
-        const Node node = nodes[at];
-        const bool isLeaf = node.last - node.first == 1 && node.depth == entries[node.first].path.size() && at > 0;
+        const Node node = nodes[nodeIndex];
+        const bool isLeaf = node.endEntry - node.firstEntry == 1 &&
+                            node.pathLength == entries[node.firstEntry].path.size() && nodeIndex > 0;
         if (isLeaf)
         {
-            const auto hasSameNumber = [&](const Entry &entry) { return entry.number == entries[node.first].number; };
-            nodes[at].below =
-                uint32_t(std::find_if(byNumber.begin(), byNumber.end(), hasSameNumber) - byNumber.begin());
-            leaves[nodes[at].below] = uint32_t(at);
+            const auto hasSameNumber = [&](const PathEntry &entry)
+            { return entry.number == entries[node.firstEntry].number; };
+            nodes[nodeIndex].firstChild = uint32_t(
+                std::find_if(entriesByNumber.begin(), entriesByNumber.end(), hasSameNumber) - entriesByNumber.begin());
+            leavesById[nodes[nodeIndex].firstChild] = uint32_t(nodeIndex);
             continue;
         }
-        nodes[at].below = uint32_t(nodes.size());
-        for (size_t first = node.first; first < node.last;)
+        nodes[nodeIndex].firstChild = uint32_t(nodes.size());
+        for (size_t groupStart = node.firstEntry; groupStart < node.endEntry;)
         {
-            const std::string &text = entries[first].lower;
-            size_t last = first + 1, depth = text.size();
-            const auto next = [&](size_t entry) { return entries[entry].lower.c_str()[node.depth]; };
-            for (; last < node.last && next(last) == next(first); ++last)
+            const std::string &path = entries[groupStart].lowerCasePath;
+            size_t groupEnd = groupStart + 1, commonLength = path.size();
+            const auto nextCharacter = [&](size_t entry)
+            { return entries[entry].lowerCasePath.c_str()[node.pathLength]; };
+            for (; groupEnd < node.endEntry && nextCharacter(groupEnd) == nextCharacter(groupStart); ++groupEnd)
             {
-                size_t common = node.depth;
-                while (common < text.size() && entries[last].lower.c_str()[common] == text[common])
-                    ++common;
-                depth = std::min(depth, common);
+                size_t equalLength = node.pathLength;
+                while (equalLength < path.size() &&
+                       entries[groupEnd].lowerCasePath.c_str()[equalLength] == path[equalLength])
+                    ++equalLength;
+                commonLength = std::min(commonLength, equalLength);
             }
-            nodes.push_back(
-                {first, last, depth, uint32_t(at), entries[first].path.substr(node.depth, depth - node.depth)});
-            ++nodes[at].children;
-            first = last;
+            nodes.push_back({groupStart, groupEnd, commonLength, uint32_t(nodeIndex),
+                             entries[groupStart].path.substr(node.pathLength, commonLength - node.pathLength)});
+            ++nodes[nodeIndex].childCount;
+            groupStart = groupEnd;
         }
     }
 
-    std::vector<std::string> stored;
+    std::vector<std::string> storedNodes;
     std::vector<uint32_t> parents;
-    std::string texts;
+    std::string nodeTexts;
     for (const Node &node : nodes)
     {
-        const uint32_t firstCharacter = uint8_t(lowered(node.part).c_str()[0]);
-        const uint32_t textOffset = node.part.empty() ? kNone : uint32_t(texts.size());
-        stored.push_back(bytes(textOffset | firstCharacter << 24, node.below | node.children << 24));
+        const uint32_t firstCharacter = uint8_t(toLowerCase(node.text).c_str()[0]);
+        const uint32_t textOffset = node.text.empty() ? kNoIndex : uint32_t(nodeTexts.size());
+        storedNodes.push_back(bytes(textOffset | firstCharacter << 24, node.firstChild | node.childCount << 24));
         parents.push_back(node.parent);
-        if (!node.part.empty())
-            texts += node.part + '\0';
+        if (!node.text.empty())
+            nodeTexts += node.text + '\0';
     }
     std::vector<std::string> ids;
-    for (const Entry &entry : byNumber)
+    for (const PathEntry &entry : entriesByNumber)
         ids.push_back(id(entry.number));
-    return bytes(1u, array(stored), array(ids), uint16_t(texts.size()), texts, indices(leaves), indices(parents));
+    return bytes(1u, array(storedNodes), array(ids), uint16_t(nodeTexts.size()), nodeTexts, packIndices(leavesById),
+                 packIndices(parents));
 }

@@ -11,22 +11,23 @@ std::string SampleBank::bytes() const
 {
     constexpr int kChannelChunk = 14;
     constexpr int kFrequencyChunk = 2;
-    const std::vector<int> rates = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
-    const std::vector<int> widths = {1, 2, 6, 8};
+    const std::vector<int> codedFrequencies = {4000,  8000,  11000, 12000, 16000, 22050,
+                                               24000, 32000, 44100, 48000, 96000};
+    const std::vector<int> codedChannelCounts = {1, 2, 6, 8};
     std::string headers, offsets, names, data;
     bool hasNames = false;
     for (const BankSound &sound : sounds)
     {
         std::vector<BankSound::Chunk> chunks = sound.chunks;
-        const int rate = indexOf(rates, sound.rate);
-        const int width = indexOf(widths, sound.channels);
-        if (rate == int(rates.size()))
+        const int frequencyCode = indexOf(codedFrequencies, sound.rate);
+        const int channelCode = indexOf(codedChannelCounts, sound.channels);
+        if (frequencyCode == int(codedFrequencies.size()))
             chunks.push_back({kFrequencyChunk, bytesOf(uint32_t(sound.rate))});
-        if (width == int(widths.size()))
+        if (channelCode == int(codedChannelCounts.size()))
             chunks.push_back({kChannelChunk, bytesOf(uint32_t(sound.channels))});
-        headers += bytesOf(uint64_t(!chunks.empty()) | uint64_t(rate % int(rates.size())) << 1 |
-                           uint64_t(width % int(widths.size())) << 5 | uint64_t(data.size() / 32) << 7 |
-                           uint64_t(sound.length) << 34);
+        headers += bytesOf(uint64_t(!chunks.empty()) | uint64_t(frequencyCode % int(codedFrequencies.size())) << 1 |
+                           uint64_t(channelCode % int(codedChannelCounts.size())) << 5 |
+                           uint64_t(data.size() / 32) << 7 | uint64_t(sound.length) << 34);
         for (size_t i = 0; i < chunks.size(); ++i)
             headers += bytesOf(uint32_t(i + 1 < chunks.size()) | uint32_t(chunks[i].data.size()) << 1 |
                                uint32_t(chunks[i].type) << 25) +

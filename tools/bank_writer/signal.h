@@ -12,15 +12,15 @@ struct Signal
 
     int frames() const { return int(samples.size()) / channels; }
     // One channel from frame `first` up to `last`; -1 is the end.
-    Samples channel(int index, int first = 0, int last = -1) const
+    Samples channel(int index, int first = 0, int end = -1) const
     {
         Samples out;
-        for (int i = first; i < (last < 0 ? frames() : last); ++i)
+        for (int i = first; i < (end < 0 ? frames() : end); ++i)
             out.push_back(samples.at(i * channels + index));
         return out;
     }
-    Samples left(int first = 0, int last = -1) const { return channel(0, first, last); }
-    Samples right(int first = 0, int last = -1) const { return channel(1, first, last); }
+    Samples left(int first = 0, int end = -1) const { return channel(0, first, end); }
+    Samples right(int first = 0, int end = -1) const { return channel(1, first, end); }
 };
 
 inline Samples constant(float value, int count)

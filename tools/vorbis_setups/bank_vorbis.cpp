@@ -11,9 +11,9 @@ std::string bytesOf(const ogg_packet &packet)
 {
     return {reinterpret_cast<const char *>(packet.packet), size_t(packet.bytes)};
 }
-template <class T> void put(std::string &to, T value)
+template <class T> void appendBytes(std::string &target, T value)
 {
-    to.append(reinterpret_cast<const char *>(&value), sizeof(value));
+    target.append(reinterpret_cast<const char *>(&value), sizeof(value));
 }
 
 struct Encoder
@@ -47,7 +47,7 @@ struct Encoder
     std::string headers[3];
 };
 
-ogg_packet packetOf(const std::string &bytes)
+ogg_packet makePacket(const std::string &bytes)
 {
     ogg_packet packet = {};
     packet.packet = reinterpret_cast<unsigned char *>(const_cast<char *>(bytes.data()));
@@ -76,7 +76,7 @@ std::string BankVorbis::data() const
     std::string all;
     for (const std::string &packet : packets)
     {
-        put(all, uint16_t(packet.size()));
+        appendBytes(all, uint16_t(packet.size()));
         all += packet;
     }
     return all;
@@ -85,26 +85,26 @@ std::string BankVorbis::data() const
 std::string BankVorbis::codecData(int frequency, int length) const
 {
     std::string data;
-    put(data, setupHash());
-    put(data, uint32_t(0));
+    appendBytes(data, setupHash());
+    appendBytes(data, uint32_t(0));
     LibvorbisDecoder decoder(*this);
-    SeekEntry reached = {}; // the last packet that begins before the time `second`, or exactly then
-    SeekEntry next = {};
-    long previous = 0;
+    SeekEntry lastEntry = {}; // the last packet that begins before the time `second`, or exactly then
+    SeekEntry packetEntry = {};
+    long previousBlockSize = 0;
     uint32_t second = 1;
     for (const std::string &packet : packets)
     {
-        const long size = decoder.blockSize(packet);
-        next.position += uint32_t(previous ? (previous + size) / 4 : 0);
-        previous = size;
-        for (; next.position > second * uint32_t(frequency) && second * uint32_t(frequency) < uint32_t(length);
+        const long packetBlockSize = decoder.blockSize(packet);
+        packetEntry.position += uint32_t(previousBlockSize ? (previousBlockSize + packetBlockSize) / 4 : 0);
+        previousBlockSize = packetBlockSize;
+        for (; packetEntry.position > second * uint32_t(frequency) && second * uint32_t(frequency) < uint32_t(length);
              ++second)
         {
-            put(data, reached.position);
-            put(data, reached.offset);
+            appendBytes(data, lastEntry.position);
+            appendBytes(data, lastEntry.offset);
         }
-        reached = next;
-        next.offset += uint32_t(2 + packet.size());
+        lastEntry = packetEntry;
+        packetEntry.offset += uint32_t(2 + packet.size());
     }
     return data;
 }
@@ -119,7 +119,7 @@ BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int
     Encoder encoder(channels, rate, quality);
     BankVorbis sound;
     std::copy(std::begin(encoder.headers), std::end(encoder.headers), sound.headers);
-    const auto drain = [&]
+    const auto collectPackets = [&]
     {
         ogg_packet packet;
         while (vorbis_analysis_blockout(&encoder.state, &encoder.block) == 1)
@@ -130,20 +130,20 @@ BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int
                 sound.packets.push_back(bytesOf(packet));
         }
     };
-    constexpr size_t kChunk = 4096;
+    constexpr size_t kMaxFrames = 4096;
     const size_t frames = samples.size() / size_t(channels);
-    for (size_t at = 0; at < frames; at += kChunk)
+    for (size_t firstFrame = 0; firstFrame < frames; firstFrame += kMaxFrames)
     {
-        const size_t count = std::min(kChunk, frames - at);
-        float **const buffer = vorbis_analysis_buffer(&encoder.state, int(count));
-        for (size_t i = 0; i < count; ++i)
+        const size_t frameCount = std::min(kMaxFrames, frames - firstFrame);
+        float **const buffer = vorbis_analysis_buffer(&encoder.state, int(frameCount));
+        for (size_t i = 0; i < frameCount; ++i)
             for (int channel = 0; channel < channels; ++channel)
-                buffer[channel][i] = samples[(at + i) * size_t(channels) + size_t(channel)];
-        vorbis_analysis_wrote(&encoder.state, int(count));
-        drain();
+                buffer[channel][i] = samples[(firstFrame + i) * size_t(channels) + size_t(channel)];
+        vorbis_analysis_wrote(&encoder.state, int(frameCount));
+        collectPackets();
     }
     vorbis_analysis_wrote(&encoder.state, 0);
-    drain();
+    collectPackets();
     return sound;
 }
 
@@ -153,7 +153,7 @@ LibvorbisDecoder::LibvorbisDecoder(const BankVorbis &sound)
     vorbis_comment_init(&comment);
     for (const std::string &header : sound.headers)
     {
-        ogg_packet packet = packetOf(header);
+        ogg_packet packet = makePacket(header);
         packet.b_o_s = &header == sound.headers;
         if (vorbis_synthesis_headerin(&info, &comment, &packet) != 0)
             abort();
@@ -172,24 +172,24 @@ LibvorbisDecoder::~LibvorbisDecoder()
 
 void LibvorbisDecoder::decode(const std::string &bytes, std::vector<float> &samples)
 {
-    ogg_packet packet = packetOf(bytes);
+    ogg_packet packet = makePacket(bytes);
     if (vorbis_synthesis(&block, &packet) == 0)
         vorbis_synthesis_blockin(&state, &block);
     float **channels;
-    while (const int count = vorbis_synthesis_pcmout(&state, &channels))
+    while (const int frameCount = vorbis_synthesis_pcmout(&state, &channels))
     {
-        const size_t before = samples.size();
-        samples.resize(before + size_t(count) * size_t(info.channels));
+        const size_t oldSize = samples.size();
+        samples.resize(oldSize + size_t(frameCount) * size_t(info.channels));
         for (int channel = 0; channel < info.channels; ++channel)
-            for (int i = 0; i < count; ++i)
-                samples[before + size_t(i * info.channels + channel)] = channels[channel][i];
-        vorbis_synthesis_read(&state, count);
+            for (int i = 0; i < frameCount; ++i)
+                samples[oldSize + size_t(i * info.channels + channel)] = channels[channel][i];
+        vorbis_synthesis_read(&state, frameCount);
     }
 }
 
 long LibvorbisDecoder::blockSize(const std::string &bytes)
 {
-    ogg_packet packet = packetOf(bytes);
+    ogg_packet packet = makePacket(bytes);
     return vorbis_packet_blocksize(&info, &packet);
 }
 

@@ -10,7 +10,7 @@ namespace
 {
 constexpr size_t kLongestPatch = 64;
 
-struct Record
+struct SetupRecord
 {
     std::string setup;
     int base = -1; // index of the record whose setup differs only in the patch; -1: the setup is stored whole
@@ -19,14 +19,14 @@ struct Record
 };
 
 // Finds where two setups of the same length differ. False if the difference is too long for a patch.
-bool findPatch(const std::string &base, const std::string &setup, Record &record)
+bool findPatch(const std::string &base, const std::string &setup, SetupRecord &record)
 {
     if (base.size() != setup.size())
         return false;
-    const auto first = std::mismatch(setup.begin(), setup.end(), base.begin()).first;
-    const auto last = std::mismatch(setup.rbegin(), setup.rend(), base.rbegin()).first.base();
-    record.patchOffset = size_t(first - setup.begin());
-    record.patchLength = size_t(last - first);
+    const auto differenceStart = std::mismatch(setup.begin(), setup.end(), base.begin()).first;
+    const auto differenceEnd = std::mismatch(setup.rbegin(), setup.rend(), base.rbegin()).first.base();
+    record.patchOffset = size_t(differenceStart - setup.begin());
+    record.patchLength = size_t(differenceEnd - differenceStart);
     return record.patchLength <= kLongestPatch;
 }
 
@@ -44,13 +44,13 @@ void printBytes(const std::string &bytes)
 
 int main()
 {
-    std::vector<Record> records;
+    std::vector<SetupRecord> records;
     for (const int channels : {1, 2, 6, 8})
         for (const int rate : {32000, 44100, 48000, 96000})
-            for (int quality = 0; quality <= 20; ++quality)
+            for (int qualityStep = 0; qualityStep <= 20; ++qualityStep)
             {
-                Record record = {vorbisSetup(channels, rate, float(quality) / 20)};
-                const auto isSame = [&](const Record &each) { return each.setup == record.setup; };
+                SetupRecord record = {vorbisSetup(channels, rate, float(qualityStep) / 20)};
+                const auto isSame = [&](const SetupRecord &each) { return each.setup == record.setup; };
                 if (std::any_of(records.begin(), records.end(), isSame))
                     continue;
                 for (size_t i = 0; i < records.size() && record.base < 0; ++i)
@@ -66,7 +66,7 @@ int main()
            "#include \"codec/vorbis_setups.h\"\n\n");
     for (size_t i = 0; i < records.size(); ++i)
     {
-        const Record &record = records[i];
+        const SetupRecord &record = records[i];
         printf("static constexpr uint64_t k%zu[] = {", i);
         printBytes(record.base < 0 ? record.setup : record.setup.substr(record.patchOffset, record.patchLength));
         printf("};\n");
@@ -74,13 +74,13 @@ int main()
     printf("\nstatic constexpr PackedCodecSetup kSetups[] = {\n");
     for (size_t i = 0; i < records.size(); ++i)
     {
-        const Record &record = records[i];
+        const SetupRecord &record = records[i];
         const std::string base = record.base < 0 ? "nullptr" : "k" + std::to_string(record.base);
         printf("    {k%zu, %zu, 0x%08x, %s, %zu, %zu},\n", i, record.setup.size(), hashOfSetup(record.setup),
                base.c_str(), record.base < 0 ? 0 : record.patchOffset, record.base < 0 ? 0 : record.patchLength);
     }
     printf("};\n\nconst std::span<const PackedCodecSetup> gPackedCodecSetups = kSetups;\n");
-    const auto isWhole = [](const Record &record) { return record.base < 0; };
+    const auto isWhole = [](const SetupRecord &record) { return record.base < 0; };
     fprintf(stderr, "%zu setups, %zu of them whole\n", records.size(),
             size_t(std::count_if(records.begin(), records.end(), isWhole)));
 }
