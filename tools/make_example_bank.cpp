@@ -11,7 +11,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// A struck bar: inharmonic partials, of which the higher ones decay faster.
+// The sound of a struck metal bar. The partials are inharmonic, and the higher ones decay faster.
 Samples makeBellSound(float frequency)
 {
     Samples sound(size_t(1.8f * kRate));
@@ -62,7 +62,8 @@ Samples makeStepSound(int seed)
     return sound;
 }
 
-// A soft chord that beats slowly. The chord loops without a click, as it contains whole periods of each tone.
+// A soft chord, whose volume rises and falls slowly because its tones are slightly out of tune. The chord loops without
+// a click, because it contains whole periods of each tone.
 Signal makeChordSound()
 {
     constexpr int kLength = 4 * kRate;
@@ -96,7 +97,7 @@ Samples makeBirdSound()
     return sound;
 }
 
-// The bytes of a parameter of an effect: its kind and its value.
+// Both functions return the bytes of an effect's parameter: its type (0 float, 1 integer) and its value.
 std::string parameterBytes(float value)
 {
     return bytes(0u, value);
@@ -106,6 +107,7 @@ std::string parameterBytes(int value)
     return bytes(1u, value);
 }
 
+// A short melody of bells.
 void addChimes(EventBank &bank, uint32_t bus)
 {
     const uint32_t tone = bank.waveform(makeBellSound(523.25f));
@@ -126,12 +128,13 @@ void addChimes(EventBank &bank, uint32_t bus)
 void addWind(EventBank &bank, uint32_t bus)
 {
     EventItem wind{.number = 200, .inputBus = bus};
+    // Property 0 is the volume in dB, property 1 the pitch in semitones.
     const uint32_t volumeCurve = bank.curve(wind.masterTrack(), 0, {{0, -18}, {1, 0}});
     const uint32_t pitchCurve = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
     wind.trackProperties = {{.index = 0, .curves = {volumeCurve}}, {.index = 1, .curves = {pitchCurve}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {volumeCurve, pitchCurve})};
     wind.triggered = {{bank.instrument(bank.waveform(makeWindSound()), wind, {.loopCount = -1}), 0, 48000}};
-    wind.sustainPoints = {480}; // the playhead waits here, so the event doesn't end by itself
+    wind.sustainPoints = {480}; // the playhead waits at this position, so the event doesn't end by itself
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
 }
@@ -194,6 +197,7 @@ void addBird(EventBank &bank, uint32_t bus)
 void addJourney(EventBank &bank, uint32_t bus)
 {
     EventItem journey{.number = 800, .inputBus = bus};
+    // Positions on the timeline, in ticks.
     constexpr uint32_t kBeat = 24000, kCalmStart = 0, kCalmEnd = 8 * kBeat, kWildStart = 12 * kBeat,
                        kWildEnd = 20 * kBeat;
     const uint32_t tone = bank.waveform(makeBellSound(261.63f));
@@ -226,11 +230,12 @@ void addJourney(EventBank &bank, uint32_t bus)
                               .quantizationUnit = kEighths,
                               .quantizationCount = 2};
     };
+    // The last two transitions repeat each part when the playhead reaches its end.
     journey.transitions = {makeTransitionOnBeat(wildMarker, kCalmStart, kCalmEnd, 0.5f, 1),
                            makeTransitionOnBeat(calmMarker, kWildStart, kWildEnd, 0, 0.499f),
                            {bank.next(), calmMarker, kCalmEnd, kCalmEnd},
                            {bank.next(), wildMarker, kWildEnd, kWildEnd}};
-    constexpr uint32_t kBirdEvent = 700;
+    constexpr uint32_t kBirdEvent = 700; // see addBird()
     const uint32_t birdCall = bank.nested(kBirdEvent, journey, {.isEntry = true});
     journey.instruments = {bank.scatterer({birdCall}, {.minimumInterval = 0.3f, .maximumInterval = 1.5f}, journey)};
     bank.add(journey);

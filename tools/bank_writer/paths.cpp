@@ -6,21 +6,24 @@
 
 namespace
 {
-constexpr uint32_t kNoIndex = 0xFFFFFF;
+constexpr uint32_t kNoIndex = 0xFFFFFF; // the parent of the root, and the position of the text of a node without text
 
+// A path of the bank, and the number of its model.
 struct PathEntry
 {
     std::string path, lowerCasePath;
     uint32_t number;
 };
 
+// A node of the tree. Its text is the part that the paths through the node have in common, after the text of its
+// parents.
 struct Node
 {
-    size_t firstEntry, endEntry; // range of the entries below this node
-    size_t pathLength;           // length of the path up to the end of this node
+    size_t firstEntry, endEntry; // the paths through this node are the entries from firstEntry up to endEntry - 1
+    size_t pathLength;           // number of characters from the start of the path to the end of this node's text
     uint32_t parent;
     std::string text;
-    uint32_t firstChild = 0, childCount = 0; // `below`: the first child; of a leaf, the index of its ID
+    uint32_t firstChild = 0, childCount = 0; // in a leaf, `firstChild` is the index of the ID in entriesByNumber
 };
 
 std::string toLowerCase(std::string text)
@@ -30,6 +33,7 @@ std::string toLowerCase(std::string text)
     return text;
 }
 
+// Returns the bytes of a list of 24-bit numbers.
 std::string packIndices(const std::vector<uint32_t> &values)
 {
     std::string all = bytes(uint16_t(values.size()));
@@ -52,10 +56,12 @@ std::string pathTree(const Paths &paths)
 
     // Siblings are stored next to each other, and after their parents.
     std::vector<Node> nodes = {{0, entries.size(), 0, kNoIndex, ""}};
+    // For each ID, in the order of entriesByNumber: the index of the leaf in which its path ends.
     std::vector<uint32_t> leavesById(entries.size());
     for (size_t nodeIndex = 0; nodeIndex < nodes.size(); ++nodeIndex)
     {
         const Node node = nodes[nodeIndex];
+        // A path ends in a leaf of its own, even if a longer path begins with the same text. Then the leaf has no text.
         const bool isLeaf = node.endEntry - node.firstEntry == 1 &&
                             node.pathLength == entries[node.firstEntry].path.size() && nodeIndex > 0;
         if (isLeaf)
@@ -72,6 +78,7 @@ std::string pathTree(const Paths &paths)
         {
             const std::string &path = entries[groupStart].lowerCasePath;
             size_t groupEnd = groupStart + 1, commonLength = path.size();
+            // Paths with the same next character share a child. Its text is as long as these paths are equal.
             const auto nextCharacter = [&](size_t entry)
             { return entries[entry].lowerCasePath.c_str()[node.pathLength]; };
             for (; groupEnd < node.endEntry && nextCharacter(groupEnd) == nextCharacter(groupStart); ++groupEnd)

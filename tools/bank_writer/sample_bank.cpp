@@ -7,10 +7,12 @@ static int indexOf(const std::vector<int> &values, int value)
     return int(std::find(values.begin(), values.end(), value) - values.begin());
 }
 
+// The layout is explained in codec/qpk5_cache.h.
 std::string SampleBank::bytes() const
 {
     constexpr int kChannelChunk = 14;
     constexpr int kFrequencyChunk = 2;
+    // A sample header contains the indices of these frequencies and channel counts. All others are stored in chunks.
     const std::vector<int> codedFrequencies = {4000,  8000,  11000, 12000, 16000, 22050,
                                                24000, 32000, 44100, 48000, 96000};
     const std::vector<int> codedChannelCounts = {1, 2, 6, 8};

@@ -9,21 +9,23 @@
 #include <cstdint>
 #include <string>
 
+// One sound of a sample bank, already encoded.
 struct BankSound
 {
+    // Additional data in the header of the sound, such as loop points.
     struct Chunk
     {
-        int type;
+        int type; // see ChunkType in codec/qpk5_cache.cpp
         std::string data;
     };
 
     int channels = 1;
     int rate = 48000;
-    uint32_t length = 0; // samples
+    uint32_t length = 0; // frames
     std::string data;
     std::vector<Chunk> chunks = {};
     std::string name = "";
-    Signal decoded = {}; // the data as another decoder decodes it
+    Signal decoded = {}; // the signal that an independent decoder gets from `data`
 };
 
 struct SampleBank
@@ -41,8 +43,8 @@ struct SampleBank
 
     uint32_t format;
     std::vector<BankSound> sounds = {};
-    std::string guid = std::string(16, '\0');
-    uint32_t flags = 0; // 1: big-endian data
+    std::string guid = std::string(16, '\0'); // ID of the bank, as bytes
+    uint32_t flags = 0;                       // 1: big-endian data
 };
 
 // Returns the bytes of a value, in the machine's byte order.
@@ -51,9 +53,11 @@ template <class T> std::string bytesOf(T value)
     return {reinterpret_cast<const char *>(&value), sizeof(value)};
 }
 
+// Converts a sample to a 16-bit number, and limits it to full scale.
 int16_t sample16(float value);
 
 BankSound pcmBankSound(const Signal &signal, int rate);
-// The encoders of these two need test packages: see tests/support/coded_bank_sounds.cpp.
+// The next two functions are in tests/support/coded_bank_sounds.cpp, because only tests have the encoders. `quality` is
+// 0 to 1.
 BankSound zadpcmBankSound(const Signal &signal, int rate);
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality);

@@ -11,7 +11,7 @@ struct Signal
     int channels = 2;
 
     int frames() const { return int(samples.size()) / channels; }
-    // One channel from frame `first` up to `last`; -1 is the end.
+    // Returns the samples of one channel from frame `first` up to frame `end` - 1. -1 stands for the end of the signal.
     Samples channel(int index, int first = 0, int end = -1) const
     {
         Samples out;
@@ -39,7 +39,7 @@ inline Samples sine(float frequency, float rate, int count, float level = 1.0f)
     return out;
 }
 
-// Counts the periods of a tone: how often it rises through zero.
+// Returns the number of periods of a tone: how often the signal rises through zero.
 inline int periods(const Samples &samples)
 {
     int rises = 0;
@@ -48,7 +48,8 @@ inline int periods(const Samples &samples)
     return rises;
 }
 
-// A ramp: each value is the number of its frame, divided by 2^18. Exact for up to 2^18 frames.
+// Returns a rising ramp, in which a test can recognise each position: each sample is the number of its frame, divided
+// by 2^18. More than 2^18 frames would exceed full scale.
 inline Samples count(int frames)
 {
     Samples out;
@@ -69,7 +70,7 @@ inline Signal stereo(const Samples &left, const Samples &right)
     return out;
 }
 
-// The largest difference between two pieces of the same length; infinite when the lengths differ.
+// Returns the largest difference between samples at the same position. Infinite if the lengths differ.
 inline float difference(const Samples &a, const Samples &b)
 {
     if (a.size() != b.size())
@@ -79,11 +80,12 @@ inline float difference(const Samples &a, const Samples &b)
         largest = std::max(largest, std::isnan(a[i] - b[i]) ? INFINITY : std::abs(a[i] - b[i]));
     return largest;
 }
+// Returns the largest absolute value.
 inline float peak(const Samples &samples)
 {
     return difference(samples, silence(int(samples.size())));
 }
-// The largest difference between neighbouring samples, from sample `from` on.
+// Returns the largest difference between two neighbouring samples. Ignores the samples before `from` - 1.
 inline float largestStep(const Samples &samples, size_t from = 1)
 {
     float largest = 0.0f;

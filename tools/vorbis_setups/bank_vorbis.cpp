@@ -16,6 +16,7 @@ template <class T> void appendBytes(std::string &target, T value)
     target.append(reinterpret_cast<const char *>(&value), sizeof(value));
 }
 
+// The state of libvorbisenc for one stream, and the header packets of this stream.
 struct Encoder
 {
     Encoder(int channels, int rate, float quality)
@@ -47,6 +48,7 @@ struct Encoder
     std::string headers[3];
 };
 
+// Wraps the bytes of a packet for libvorbis. The bytes are not copied.
 ogg_packet makePacket(const std::string &bytes)
 {
     ogg_packet packet = {};
@@ -57,7 +59,7 @@ ogg_packet makePacket(const std::string &bytes)
 }
 } // namespace
 
-// FNV-1a.
+// The hash function is FNV-1a.
 uint32_t hashOfSetup(const std::string &setup)
 {
     uint32_t hash = 0x811C9DC5;
@@ -88,13 +90,14 @@ std::string BankVorbis::codecData(int frequency, int length) const
     appendBytes(data, setupHash());
     appendBytes(data, uint32_t(0));
     LibvorbisDecoder decoder(*this);
-    SeekEntry lastEntry = {}; // the last packet that begins before the time `second`, or exactly then
+    SeekEntry lastEntry = {}; // the last packet that a decoder can start with to play from `second` on
     SeekEntry packetEntry = {};
     long previousBlockSize = 0;
     uint32_t second = 1;
     for (const std::string &packet : packets)
     {
         const long packetBlockSize = decoder.blockSize(packet);
+        // Neighbouring blocks overlap, so a packet completes only this many frames.
         packetEntry.position += uint32_t(previousBlockSize ? (previousBlockSize + packetBlockSize) / 4 : 0);
         previousBlockSize = packetBlockSize;
         for (; packetEntry.position > second * uint32_t(frequency) && second * uint32_t(frequency) < uint32_t(length);
@@ -119,6 +122,7 @@ BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int
     Encoder encoder(channels, rate, quality);
     BankVorbis sound;
     std::copy(std::begin(encoder.headers), std::end(encoder.headers), sound.headers);
+    // Moves all finished packets from the encoder to `sound`.
     const auto collectPackets = [&]
     {
         ogg_packet packet;
@@ -142,7 +146,7 @@ BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int
         vorbis_analysis_wrote(&encoder.state, int(frameCount));
         collectPackets();
     }
-    vorbis_analysis_wrote(&encoder.state, 0);
+    vorbis_analysis_wrote(&encoder.state, 0); // the end of the stream
     collectPackets();
     return sound;
 }

@@ -1,18 +1,19 @@
-// Encodes Vorbis with libvorbisenc, in the form that sample banks store, and decodes it with libvorbis. The
-// table of setups that is built into the engine is made with this encoder, too, so that it contains all setups that the
-// encoder uses.
+// Encodes sounds as Vorbis with libvorbisenc, in the form that sample banks store, and decodes them with libvorbis. The
+// engine contains a table of Vorbis setups. This table is made with the same encoder, so that the engine knows all
+// setups that the encoder uses.
 #pragma once
 #include <cstdint>
 #include <string>
 #include <vector>
 #include <vorbis/codec.h>
 
+// An encoded sound.
 struct BankVorbis
 {
     struct SeekEntry
     {
-        uint32_t position; // samples
-        uint32_t offset;   // bytes in `data`
+        uint32_t position; // first frame that a decoder returns if it starts with this packet
+        uint32_t offset;   // of the packet, in bytes from the start of data()
     };
 
     std::string headers[3]; // the header packets of a stream; the last is the setup
@@ -20,21 +21,23 @@ struct BankVorbis
 
     uint32_t setupHash() const;
     std::string data() const; // the packets, each with its length before it
-    // The codec data of a sound: the hash of its setup, an unused word, and a SeekEntry for each second after the
-    // first.
+    // The data that the decoder needs before it starts: the hash of the setup, an unused word, and a SeekEntry for each
+    // full second of the sound. `length` is in frames.
     std::string codecData(int frequency, int length) const;
 };
 
+// Returns the hash with which the sounds of sample banks refer to a setup.
 uint32_t hashOfSetup(const std::string &setup);
 
-// The setup header of a stream with this quality, 0 to 1. `channels` and `rate` are settings of the encoder. Below
-// 32000 Hz the encoder would use other block sizes: then pass 44100 here, and give the sound its own frequency.
+// Returns the setup header that the encoder makes. `quality` is 0 to 1. `rate` must be at least 32000 Hz, because the
+// encoder uses other block sizes below, which the engine can't decode. Encode a sound with a lower rate as if it had
+// 44100 Hz, and store its real rate in the bank.
 std::string vorbisSetup(int channels, int rate, float quality);
 
 // `samples` are interleaved.
 BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int rate, float quality);
 
-// Decodes the packets of a sound. The constructor reads its headers.
+// Decodes the packets of one sound, in their order.
 class LibvorbisDecoder
 {
 public:
@@ -43,9 +46,9 @@ public:
     LibvorbisDecoder(const LibvorbisDecoder &) = delete;
     LibvorbisDecoder &operator=(const LibvorbisDecoder &) = delete;
 
-    // Appends the samples of a packet, interleaved.
+    // Decodes a packet, and appends the interleaved samples to `samples`.
     void decode(const std::string &packet, std::vector<float> &samples);
-    long blockSize(const std::string &packet);
+    long blockSize(const std::string &packet); // in frames
 
 private:
     vorbis_info info;

@@ -1,6 +1,6 @@
-// Writes core_api/src/codec/vorbis_setups.cpp: every setup that libvorbisenc makes for sample banks.
-// tools/vorbis_setups/run builds and runs it. Most setups differ from another setup in only a few neighbouring bytes,
-// so only these bytes are stored.
+// Writes core_api/src/codec/vorbis_setups.cpp, which contains every setup that libvorbisenc makes for sample banks. The
+// script tools/vorbis_setups/run builds and runs this program. Most setups differ from another setup in only a few
+// neighbouring bytes (the patch), so only these bytes are stored.
 #include "bank_vorbis.h"
 
 #include <algorithm>
@@ -8,17 +8,18 @@
 
 namespace
 {
-constexpr size_t kLongestPatch = 64;
+constexpr size_t kLongestPatch = 64; // bytes
 
 struct SetupRecord
 {
     std::string setup;
-    int base = -1; // index of the record whose setup differs only in the patch; -1: the setup is stored whole
+    int base = -1; // index of the record whose setup is the same except for the patch; -1: the whole setup is stored
     size_t patchOffset = 0;
     size_t patchLength = 0;
 };
 
-// Finds where two setups of the same length differ. False if the difference is too long for a patch.
+// Writes the position and length of the patch into `record`. Returns false if the setups have different lengths, or if
+// the patch would be too long.
 bool findPatch(const std::string &base, const std::string &setup, SetupRecord &record)
 {
     if (base.size() != setup.size())
@@ -30,6 +31,7 @@ bool findPatch(const std::string &base, const std::string &setup, SetupRecord &r
     return record.patchLength <= kLongestPatch;
 }
 
+// Prints the bytes as little-endian 64-bit numbers, six in a line.
 void printBytes(const std::string &bytes)
 {
     for (size_t i = 0; i < bytes.size(); i += 8)
