@@ -133,7 +133,7 @@ void addWind(EventBank &bank, uint32_t bus)
     const uint32_t pitchCurve = bank.curve(wind.masterTrack(), 1, {{0, -5}, {1, 7}});
     wind.trackProperties = {{.index = 0, .curves = {volumeCurve}}, {.index = 1, .curves = {pitchCurve}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {volumeCurve, pitchCurve})};
-    wind.triggered = {{bank.instrument(bank.waveform(makeWindSound()), wind, {.loopCount = -1}), 0, 48000}};
+    wind.triggered = {{bank.instrument(bank.waveform(::makeWindSound()), wind, {.loopCount = -1}), 0, 48000}};
     wind.sustainPoints = {480}; // the playhead waits at this position, so the event doesn't end by itself
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
@@ -161,7 +161,7 @@ void addBell(EventBank &bank, uint32_t bus)
 {
     EventItem bell{.number = 500, .inputBus = bus};
     bell.effects = {bank.panner()};
-    bell.triggered = {{bank.instrument(bank.waveform(makeBellSound(880)), bell), 0, 48000}};
+    bell.triggered = {{bank.instrument(bank.waveform(::makeBellSound(880)), bell), 0, 48000}};
     bank.add(bell);
     bank.names["event:/Bell"] = bell.number;
 }
@@ -187,7 +187,7 @@ void addBird(EventBank &bank, uint32_t bus)
         kPan, {parameterBytes(kStereo), parameterBytes(0.0f)},
         {.properties = {{.index = kPosition, .modulators = {bank.random(panner, kPosition, 200)}}}, .number = panner});
     bird.effects = {panner};
-    bird.triggered = {{bank.instrument(bank.waveform(makeBirdSound()), bird, {.volume = -12}), 0, 12000}};
+    bird.triggered = {{bank.instrument(bank.waveform(::makeBirdSound()), bird, {.volume = -12}), 0, 12000}};
     bank.add(bird);
     bank.names["event:/Bird"] = bird.number;
 }

@@ -63,6 +63,7 @@ struct EventBank : BankBytes
 
     // --- Instruments. Each function adds an instrument to an event and returns its number. The instrument plays when a
     // clip (TriggerItem), a playlist, a parameter or EventItem::instruments refers to that number.
+    // Plays a sound. `waveform` is a result of waveform() or looseWaveform().
     uint32_t instrument(uint32_t waveform, const EventItem &event, const InstrumentItem &item = {})
     {
         return add(
@@ -71,7 +72,8 @@ struct EventBank : BankBytes
             { return chunk("WAIB", id(number), before(70, mLoadingModes[waveform]), id(waveform)); },
             event, item);
     }
-    // Plays one entry of a playlist after the other. `playMode`: see items.h.
+    // Plays the entries of a playlist one after the other. An entry is an instrument with InstrumentItem::isEntry.
+    // `playMode`: see items.h.
     uint32_t multi(const std::vector<uint32_t> &entries, const EventItem &event, uint32_t playMode = 0,
                    const InstrumentItem &item = {})
     {
@@ -317,7 +319,7 @@ struct EventBank : BankBytes
         lists["PRTS"].push_back(busItem("PORT", "PRTB", number, item, true, type));
         return number;
     }
-    // Adds a track to an event. Its output is the event's master track.
+    // Adds a track to an event. The track plays into the event's master track.
     uint32_t track(EventItem &event, BusItem item)
     {
         const uint32_t number = numberOf(item);
