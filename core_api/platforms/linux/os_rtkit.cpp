@@ -170,13 +170,14 @@ private:
     bool receive(char *bytes, size_t size) const { return recv(mSocket, bytes, size, MSG_WAITALL) == ssize_t(size); }
     bool logIn() const
     {
-        char user[16], line[64];
-        const int digits = ZIRK_snprintf(user, sizeof user, "%u", unsigned(getuid()));
-        int lineLength = ZIRK_snprintf(line + 1, sizeof line - 1, "AUTH EXTERNAL ") + 1;
-        line[0] = 0;
-        for (int i = 0; i < digits; ++i)
-            lineLength += ZIRK_snprintf(line + lineLength, int(sizeof line) - lineLength, "%x", unsigned(user[i]));
-        if (!send({line, size_t(lineLength)}) || !send("\r\n"))
+        char user[16], loginLine[64];
+        const int userDigits = ZIRK_snprintf(user, sizeof user, "%u", unsigned(getuid()));
+        int loginLength = ZIRK_snprintf(loginLine + 1, sizeof loginLine - 1, "AUTH EXTERNAL ") + 1;
+        loginLine[0] = 0;
+        for (int i = 0; i < userDigits; ++i)
+            loginLength +=
+                ZIRK_snprintf(loginLine + loginLength, int(sizeof loginLine) - loginLength, "%x", unsigned(user[i]));
+        if (!send({loginLine, size_t(loginLength)}) || !send("\r\n"))
             return false;
         char reply[2];
         if (!receive(reply, sizeof reply) || std::string_view(reply, 2) != "OK")

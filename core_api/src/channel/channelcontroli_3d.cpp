@@ -156,14 +156,16 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
 // `relative` is the source's position relative to the listener.
 float coneGain(const Spatial &source, const ZIRK_VECTOR &relativePosition)
 {
-    const float inside = source.mConeInsideAngle, outside = source.mConeOutsideAngle;
-    if (inside >= 360 && outside >= 360)
+    const float insideAngle = source.mConeInsideAngle, outsideAngle = source.mConeOutsideAngle;
+    if (insideAngle >= 360 && outsideAngle >= 360)
         return 1;
     const float cosine = source.mDistance > 0 ? -dot(relativePosition, source.mConeOrientation) / source.mDistance : 1;
     const float angle = 2 * std::acos(std::clamp(cosine, -1.0f, 1.0f)) * 180 / std::numbers::pi_v<float>;
-    if (angle >= outside)
+    if (angle >= outsideAngle)
         return source.mConeOutsideVolume;
-    return angle >= inside ? std::lerp(1.0f, source.mConeOutsideVolume, (angle - inside) / (outside - inside)) : 1;
+    return angle >= insideAngle
+               ? std::lerp(1.0f, source.mConeOutsideVolume, (angle - insideAngle) / (outsideAngle - insideAngle))
+               : 1;
 }
 
 // Finds the direction from which the listener hears a source. With several listeners, there is no single direction, and
