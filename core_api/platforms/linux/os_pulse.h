@@ -184,9 +184,9 @@ protected:
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connectContext(wakeFile, stop);
     }
-    // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. The device null is
-    // the one that the user's environment variables name, or the default device if they name none. The named device may
-    // not exist any more.
+    // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. A null device
+    // means the one that the user's environment variables name, or the default device if they name none. The named
+    // device may not exist any more.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
@@ -411,10 +411,10 @@ private:
         self->mHasEvent = true;
     }
 
-    bool mFromSpeakers = false;
+    bool mFromSpeakers = false;     // the caller of open() has asked for the sound of the speakers
     char mSpeakerMonitor[256] = ""; // name of the input that records the default speakers
     // Name of the microphone that open() has found. It may also end with kMonitorSuffix, for example if the microphone
     // is a voice changer.
     char mMicrophone[256] = "";
-    size_t mBytesRead = 0; // bytes already read from the current block
+    size_t mBytesRead = 0; // bytes of the server's current block that read() has already returned
 };

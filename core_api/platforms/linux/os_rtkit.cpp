@@ -66,7 +66,7 @@ public:
         align(8);
         mBodyStart = mSize;
     }
-    // Adds a number. Its position is a multiple of its size.
+    // Adds a number, at a position that is a multiple of the number's size.
     template <class T> void addNumber(T value)
     {
         align(sizeof value);
@@ -78,6 +78,7 @@ public:
     std::string_view bytes() const { return {mBytes, mSize}; }
 
 private:
+    // Adds zeros until the length of the message is a multiple of `size`.
     void align(uint32_t size)
     {
         while (mSize % size)

@@ -153,7 +153,7 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
 }
 
 // The gain of a source's sound cone, which depends on the angle between the cone's orientation and the listener.
-// `relative` is the source's position relative to the listener.
+// `relativePosition` is the position of the source, as seen from the listener.
 float coneGain(const Spatial &source, const ZIRK_VECTOR &relativePosition)
 {
     const float insideAngle = source.mConeInsideAngle, outsideAngle = source.mConeOutsideAngle;
@@ -178,7 +178,7 @@ ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, b
         return ZIRK_OK;
     const Listener &listener = system.mListener[0];
     ZIRK_VECTOR relativePosition = headRelative ? position : position - listener.mPosition;
-    if (const float distance = length(relativePosition); distance > 0)
+    if (const float distance = length(relativePosition); distance > 0) // from here on, a direction of length 1
         relativePosition = {relativePosition.x / distance, relativePosition.y / distance,
                             relativePosition.z / distance};
     const bool rightHanded = system.mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
