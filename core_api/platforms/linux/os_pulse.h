@@ -184,9 +184,9 @@ protected:
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connectContext(wakeFile, stop);
     }
-    // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. A null device
-    // means the one that the user's environment variables name, or the default device if they name none. The named
-    // device may not exist any more.
+    // Creates a stream, and calls `connectTo` for each of `devices` until one accepts the stream. A null device means
+    // the one that the user's environment variables name, or the default device if they name none. The named device may
+    // not exist any more.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
