@@ -536,7 +536,7 @@ private:
     {
         for (uint32_t vca : item.vcas)
             mControlledStrips[vca].push_back(number);
-        const auto modes = [this](const std::vector<uint32_t> &effects)
+        const auto speakerModesOf = [this](const std::vector<uint32_t> &effects)
         {
             std::vector<std::string> modes;
             for (const uint32_t effect : effects)
@@ -546,8 +546,8 @@ private:
         return list(listName, chunk(bodyName, id(number), routing(item.output)),
                     chunk("BUS ", before(140, isGlobal), since(140, uint32_t(isGlobal)), item.speakerMode,
                           array(ids(item.effects)), array(ids(item.postEffects)), element(item.volume, item.pitch),
-                          since(108, array(ids(item.vcas))), item.maxPolyphony, item.stealingMode, modes(item.effects),
-                          modes(item.postEffects), -1, portType),
+                          since(108, array(ids(item.vcas))), item.maxPolyphony, item.stealingMode,
+                          speakerModesOf(item.effects), speakerModesOf(item.postEffects), -1, portType),
                     properties(item.properties));
     }
     // The chunk with the parameters of a unit.
@@ -615,16 +615,16 @@ private:
     {
         if (item.length == 0)
             return chunk("TRTL");
-        const auto pairs = [](const TransitionTimelineItem::Pairs &numbers)
+        const auto packPairs = [](const TransitionTimelineItem::Pairs &numbers)
         {
             std::vector<std::string> all;
             for (const auto &[first, second] : numbers)
                 all.push_back(id(first) + id(second));
             return array(all);
         };
-        return chunk("TRTL", item.length, pairs(item.automations), clips(item.timeLocked), clips(item.triggered),
-                     item.leadIn, item.leadOut, pairs(item.fadeOut), pairs(item.fadeIn), id(item.fadeMapping),
-                     pairs(item.absoluteAutomations));
+        return chunk("TRTL", item.length, packPairs(item.automations), clips(item.timeLocked), clips(item.triggered),
+                     item.leadIn, item.leadOut, packPairs(item.fadeOut), packPairs(item.fadeIn), id(item.fadeMapping),
+                     packPairs(item.absoluteAutomations));
     }
     void addTimeline(const EventItem &event)
     {
