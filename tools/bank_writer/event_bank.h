@@ -328,7 +328,8 @@ struct EventBank : BankBytes
         event.tracks.push_back(number);
         return number;
     }
-    // Add a VCA before the buses that name it, and after the VCAs that control it.
+    // Adds a VCA: a fader for buses and other VCAs. First add the VCAs in `controlledBy`, then this one, then the buses
+    // that list this VCA in BusItem::vcas.
     uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
@@ -340,6 +341,9 @@ struct EventBank : BankBytes
         return number;
     }
 
+    // --- Effects. Each function adds an effect and returns its number. The effect runs on the bus or event whose
+    // `effects` contain this number.
+    //
     // Adds a built-in effect. `type` is the number that bank files use for its unit, not a ZIRK_DSP_TYPE: see
     // kUnitTypes in model/effect.cpp. Each parameter consists of its ZIRK_DSP_PARAMETER_TYPE and its value, such as
     // bytes(0u, 0.5f) for a float. Parameters that are missing at the end keep the unit's defaults.
@@ -352,8 +356,9 @@ struct EventBank : BankBytes
                  unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
-    // Places an event in the 3D world. Add the panner to the event's master track, whose sound it gets in mono. Up to
-    // the distance `minimum` the event has its full volume; from `maximum` on it is silent.
+    // Adds a panner, which places an event in the 3D world. The panner must be in EventItem::effects. It receives the
+    // sound of the event in mono. Up to the distance `minimum`, the event has its full volume; from the distance
+    // `maximum` on, the event is silent.
     uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {.speakerMode = 2})
     {
         constexpr uint32_t kType = 27;
@@ -432,6 +437,7 @@ struct EventBank : BankBytes
         return number;
     }
 
+    // Adds an event with its master track and its timeline. Add its instruments and parameters first.
     void add(const EventItem &event)
     {
         std::vector<std::string> layouts, publicIds, numbers, texts;
@@ -478,10 +484,11 @@ struct EventBank : BankBytes
             bank.soundTable = keyTable();
         return bank;
     }
-    std::string bytes() const { return complete().bytes(); } // the file
+    std::string bytes() const { return complete().bytes(); } // returns the bank file
 
     // Returns a number for a new model.
     uint32_t next() { return mNextNumber++; }
+    // Returns the ID that hosts use for the parameter with this number, as bytes.
     static std::string publicId(uint32_t number);
 
 private:
@@ -498,6 +505,7 @@ private:
         return version < firstVersion ? ::bytes(each...) : "";
     }
 
+    // Returns the hash of a text.
     static uint64_t keyOf(const std::string &text);
     // The table of sounds that the host finds by a key.
     std::string keyTable() const
@@ -512,6 +520,7 @@ private:
         const uint16_t count = uint16_t(mSoundsByKey.size());
         return ::bytes(1u, 0u, count, keys, count, soundIndices, kDecodedWhenLoaded);
     }
+    // Adds a sound to the sample bank, and returns its index there.
     uint32_t addSound(const Signal &signal, int rate)
     {
         mSampleBank.sounds.push_back(pcmBankSound(signal, rate));
@@ -564,6 +573,7 @@ private:
         return since(146, chunk("EFFB", item.flags, item.mix, item.wetLevel, item.dryLevel, item.inputLevel)) +
                properties(item.properties);
     }
+    // The list of curves and modulators that a model has at its end.
     static std::string properties(const std::vector<PropertyItem> &items)
     {
         if (items.empty())
@@ -578,7 +588,7 @@ private:
     {
         constexpr uint32_t kEveryTrigger = 1; // the playlist chooses an entry each time it is triggered
         std::vector<std::string> storedEntries;
-        for (uint32_t entry : entries) // an entry that is added later has the weight 1
+        for (uint32_t entry : entries) // an instrument that has not been added yet gets the weight 1
             storedEntries.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
         return chunk("PLST", playMode, kEveryTrigger, array(storedEntries), version > 100 ? before(104, false) : "");
     }
