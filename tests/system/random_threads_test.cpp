@@ -234,7 +234,7 @@ private:
 
     void createSound(ZIRK::Sound **sound);
     void createUnit(ZIRK::DSP **unit);
-    void play();
+    void playAnything();
 
     // Makes up to three random calls if the callback runs in a thread of the host. On the engine's own threads,
     // `sCurrentThread` is null.
@@ -370,7 +370,7 @@ void HostThread::createUnit(ZIRK::DSP **unit)
         (*unit)->setCallback(onUnitCallback);
 }
 
-void HostThread::play()
+void HostThread::playAnything()
 {
     ZIRK::Channel *channel = nullptr;
     if (randomBelow(4))
@@ -413,7 +413,7 @@ void HostThread::changeDevice()
 
 void HostThread::makeRandomCall()
 {
-    static constexpr void (*calls[])(HostThread &) = {
+    static constexpr void (*preparedCalls[])(HostThread &) = {
         [](HostThread &h) { h.createOrRelease(h.mShared.sounds, [&](auto sound) { h.createSound(sound); }); },
         [](HostThread &h)
         { h.createOrRelease(h.mShared.groups, [&](auto group) { h.mShared.system->createChannelGroup("", group); }); },
@@ -456,10 +456,10 @@ void HostThread::makeRandomCall()
         [](HostThread &h) { h.changeImpulseResponse(); },
     };
     if (randomBelow(4) == 0)
-        return play();
+        return playAnything();
     if (randomBelow(4))
         return callRandomMethod();
-    calls[randomBelow(int(std::size(calls)))](*this);
+    preparedCalls[randomBelow(int(std::size(preparedCalls)))](*this);
 }
 
 template <class T, size_t N> void releaseAll(SharedObject<T> (&all)[N])
