@@ -264,6 +264,7 @@ private:
         makeCallsInCallback();
         return 1 / (1 + distance);
     }
+    // Is called when a sound has been opened, with ZIRK_NONBLOCKING on a thread of the engine.
     static ZIRK_RESULT onOpen(ZIRK_SOUND *sound, ZIRK_RESULT)
     {
         ZIRK_SOUND_TYPE type = ZIRK_SOUND_TYPE_UNKNOWN;
@@ -320,6 +321,7 @@ void HostThread::callRandomMethod()
     mMethods[randomBelow(int(mMethods.size()))](*this);
 }
 
+// Creates a sound or stream from a random part of the shared samples.
 void HostThread::createSound(ZIRK::Sound **sound)
 {
     const int firstSample = randomBelow(10000);
@@ -340,6 +342,7 @@ void HostThread::createSound(ZIRK::Sound **sound)
         (*sound)->addSyncPoint(randomBelow(400), ZIRK_TIMEUNIT_PCM, "", &point);
 }
 
+// Creates a built-in unit or a unit of the host.
 void HostThread::createUnit(ZIRK::DSP **unit)
 {
     static const ZIRK_DSP_DESCRIPTION hostUnit = []
@@ -413,6 +416,7 @@ void HostThread::changeDevice()
 
 void HostThread::makeRandomCall()
 {
+    // Calls that need certain arguments, or that belong together.
     static constexpr void (*preparedCalls[])(HostThread &) = {
         [](HostThread &h) { h.createOrRelease(h.mShared.sounds, [&](auto sound) { h.createSound(sound); }); },
         [](HostThread &h)
