@@ -3,14 +3,18 @@
 // lengths are in ticks of 48 kHz, volumes in decibels, pitches in semitones. Modes and units are the numbers that banks
 // store:
 //
-//   stealingMode    what happens at a limit: 0 refuses the new instance, 1 makes the least audible ones virtual,
-//                   2, 3 and 4 stop the oldest, the quietest or the furthest one
-//   schedulingMode  when a sound starts: 0 immediately, 1 a block or two later on the exact sample, 2 later still, so
-//                   that streams can load; 3 and 4 are like 1 and 0, but nothing is scheduled ahead
-//   playMode        of a playlist: 0 in order, from the first entry at each start; 1 random; 2 random, but never the
-//                   same entry twice in a row; 3 in order, with one position for all instances of the event; 4 in
-//                   order, continued at the next start
-//   quantizationUnit, gridUnit  0 none, 1 bars, 2 eighth notes
+//   stealingMode      what happens at a limit: 0 refuses the new instance, 1 makes the least audible ones virtual,
+//                     2, 3 and 4 stop the oldest, the quietest or the furthest one
+//   maxPolyphony      how many may play at the same time: event instances on a bus, instances of an instrument in one
+//                     event instance, or sounds of a scatterer
+//   schedulingMode    when a sound starts: 0 immediately, 1 a block or two later on the exact sample, 2 later still, so
+//                     that streams can load; 3 and 4 are like 1 and 0, but nothing is scheduled ahead
+//   playMode          of a playlist: 0 in order, from the first entry at each start; 1 random; 2 random, but never the
+//                     same entry twice in a row; 3 in order, with one position for all instances of the event; 4 in
+//                     order, continued at the next start
+//   quantizationUnit  the musical grid on which something may start: 0 no grid, 1 bars, 2 eighth notes; also gridUnit
+//   quantizationCount how many of these units lie between two points of the grid; also gridCount
+//   conditions        a result of EventBank::within; bytes(0u) means that there are no conditions
 #pragma once
 #include "bank_writer/bytes.h"
 
@@ -29,6 +33,7 @@ struct PropertyItem
 };
 
 // --- The mixer.
+
 // A bus of the mixer, or a track of an event.
 struct BusItem
 {
@@ -73,6 +78,7 @@ struct SnapshotItem
 };
 
 // --- Timelines.
+
 // A clip: the span of a timeline in which an instrument plays.
 struct TriggerItem
 {
@@ -81,12 +87,11 @@ struct TriggerItem
     uint32_t length = 48000;
 };
 
-// The timeline waits at this position while the conditions hold. Without conditions, it waits until the host calls
+// The playhead waits at this position while the conditions hold. Without conditions, it waits until the host calls
 // EventInstance::keyOff.
 struct SustainItem
 {
     SustainItem(uint32_t at, const std::string &program = ::bytes(0u)) : position(at), conditions(program) {}
-    // A result of EventBank::within. In this and all other items, bytes(0u) means that there are no conditions.
     uint32_t position;
     std::string conditions;
 };
@@ -107,7 +112,7 @@ struct TransitionTimelineItem
     Pairs automations = {}, absoluteAutomations = {};
 };
 
-// If the conditions hold while the timeline is between `start` and `end`, it continues at the destination.
+// If the conditions hold while the playhead is between `start` and `end`, the playhead moves to the destination.
 struct TransitionItem
 {
     uint32_t number;
@@ -146,8 +151,8 @@ struct EventItem
     std::vector<TransitionItem> transitions = {};
     std::vector<MarkerItem> markers = {};
     std::vector<TempoItem> tempos = {};
-    std::vector<uint32_t> curves = {};     // controlled by the timeline
-    std::vector<uint32_t> parameters = {}; // see EventBank::parameter
+    std::vector<uint32_t> curves = {};     // results of EventBank::curve that the timeline controls
+    std::vector<uint32_t> parameters = {}; // results of EventBank::parameter and EventBank::use
     // The properties, levels and effects of the master track.
     std::vector<PropertyItem> trackProperties = {};
     float trackVolume = 0, trackPitch = 0;
@@ -160,6 +165,7 @@ struct EventItem
     uint32_t snapshot = 0; // active while the event plays
     std::vector<uint32_t> tracks = {};      // see EventBank::track
     std::vector<uint32_t> instruments = {}; // these start with the event, at any position of its timeline
+    // Named values that the host can read (EventDescription::getUserProperty).
     std::vector<std::pair<std::string, float>> userNumbers = {};
     std::vector<std::pair<std::string, std::string>> userTexts = {};
     uint32_t priority = 128; // 0 is the most important, 256 the least
@@ -223,7 +229,7 @@ struct ParameterItem
 {
     std::string name;
     float minimum = 0, maximum = 1;
-    float value = 3.4028235e38f;          // stands for the minimum
+    float value = 3.4028235e38f;          // the default value; FLT_MAX stands for the minimum
     uint32_t kind = 0;                    // a ZIRK_QUORIN_PARAMETER_TYPE; 0: the host sets the value
     uint32_t flags = 0;                   // see ParameterModel::Flag
     std::vector<std::string> labels = {}; // names for the values 0, 1, 2 ...
@@ -239,6 +245,7 @@ struct RangeItem
     float start = 0, end = 1;
 };
 
+// A point of a curve. CurvePoint in model/curve.h explains the kinds of curves.
 struct CurvePointItem
 {
     float position; // value of a parameter, or whole ticks of a timeline
