@@ -68,11 +68,11 @@ TEST_F(Settings, BlockLengthIsRoundedUpToAMultipleOfFour)
     EXPECT_EQ(mSystem->setDSPBufferSize(1023, 4), ZIRK_OK);
     EXPECT_TRUE(
         log.contains("Requested DSP buffer size 1023 is not a multiple of 4, using buffer size 1024 instead.\n"));
-    unsigned int length = 0;
-    int count = 0;
-    EXPECT_EQ(mSystem->getDSPBufferSize(&length, &count), ZIRK_OK);
-    EXPECT_EQ(length, 1024u);
-    EXPECT_EQ(count, 4);
+    unsigned int blockLength = 0;
+    int blockCount = 0;
+    EXPECT_EQ(mSystem->getDSPBufferSize(&blockLength, &blockCount), ZIRK_OK);
+    EXPECT_EQ(blockLength, 1024u);
+    EXPECT_EQ(blockCount, 4);
     EXPECT_EQ(mSystem->setDSPBufferSize(0, 4), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(mSystem->setDSPBufferSize(512, 1), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(mSystem->setDSPBufferSize(0x40000000, 2), ZIRK_ERR_BAD_ARGUMENT);
@@ -107,7 +107,7 @@ TEST_F(Settings, ACallWithOneInvalidFieldChangesNothing)
     using S = ZIRK_ADVANCEDSETTINGS;
     const struct
     {
-        const char *what;
+        const char *caseName;
         void (*change)(S &);
         ZIRK_RESULT expectedResult;
     } cases[] = {
@@ -131,8 +131,8 @@ TEST_F(Settings, ACallWithOneInvalidFieldChangesNothing)
         S settings = previousSettings;
         settings.geometryMaxFadeTime = 123;
         c.change(settings);
-        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), c.expectedResult) << c.what;
-        EXPECT_EQ(currentSettings().geometryMaxFadeTime, previousSettings.geometryMaxFadeTime) << c.what;
+        EXPECT_EQ(mSystem->setAdvancedSettings(&settings), c.expectedResult) << c.caseName;
+        EXPECT_EQ(currentSettings().geometryMaxFadeTime, previousSettings.geometryMaxFadeTime) << c.caseName;
     }
 }
 

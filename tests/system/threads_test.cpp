@@ -92,7 +92,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
     // Waits up to 10 seconds until the stream thread has slept for 100 ms without waking up.
-    const auto staysAsleep = []
+    const auto fallsAsleepForLong = []
     {
         int previousCount = 0, count = -1;
         for (int i = 0; i < 100 && count != previousCount; ++i)
@@ -103,7 +103,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
         }
         return count > 0 && count == previousCount;
     };
-    EXPECT_TRUE(staysAsleep());
+    EXPECT_TRUE(fallsAsleepForLong());
     const int sleepsBeforeStream = countStreamThreadSleeps();
     const std::string file = makeWav(mono(silence(100000)), 48000);
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -113,7 +113,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
     ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &stream), ZIRK_OK);
     EXPECT_TRUE(waitUntil([&] { return countStreamThreadSleeps() > sleepsBeforeStream + 5; }));
     EXPECT_EQ(stream->release(), ZIRK_OK);
-    EXPECT_TRUE(staysAsleep());
+    EXPECT_TRUE(fallsAsleepForLong());
 }
 
 TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOtherSounds)
