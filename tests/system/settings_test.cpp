@@ -82,8 +82,8 @@ TEST_F(Settings, BlockLengthIsRoundedUpToAMultipleOfFour)
 TEST_F(Settings, MemoryAfterAShorterOlderRecordIsNotTouched)
 {
     ZIRK_ADVANCEDSETTINGS previousSettings = currentSettings();
-    // This host was built when ZIRK_ADVANCEDSETTINGS was shorter. The engine must not touch the memory after the host's
-    // record.
+    // The test acts as a host that was built when ZIRK_ADVANCEDSETTINGS was shorter. The engine must not touch the
+    // memory after the host's record.
     unsigned char oldRecord[sizeof(ZIRK_ADVANCEDSETTINGS)];
     memset(oldRecord, 0xAB, sizeof oldRecord);
     ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(oldRecord);
@@ -92,7 +92,7 @@ TEST_F(Settings, MemoryAfterAShorterOlderRecordIsNotTouched)
     settings.cbSize = 88; // size of the record in the first version
     settings.vol0virtualvol = 0.25f;
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
-    // Where the host has passed 0 for this field, the engine keeps the current setting and writes it into the field.
+    // The host has passed 0 for defaultDecodeBufferSize. So the engine keeps its setting, and writes it into the field.
     EXPECT_EQ(settings.defaultDecodeBufferSize, previousSettings.defaultDecodeBufferSize);
     EXPECT_EQ(currentSettings().vol0virtualvol, 0.25f);
     EXPECT_EQ(currentSettings().randomSeed, previousSettings.randomSeed);

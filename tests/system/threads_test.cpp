@@ -91,7 +91,7 @@ int countStreamThreadSleeps()
 TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_NORMAL});
-    // Waits up to 10 seconds until the stream thread has slept for 100 ms without waking up.
+    // Returns true as soon as the stream thread has slept for 100 ms without waking up, and false after 10 seconds.
     const auto fallsAsleepForLong = []
     {
         int previousCount = 0, count = -1;
