@@ -6,7 +6,8 @@
 
 namespace
 {
-constexpr uint32_t kNoIndex = 0xFFFFFF; // the parent of the root, and the position of the text of a node without text
+// Stands for the parent of the root, and for the position of the text of a node without text.
+constexpr uint32_t kNoIndex = 0xFFFFFF;
 
 // A path of the bank, and the number of its model.
 struct PathEntry
@@ -61,7 +62,7 @@ std::string pathTree(const Paths &paths)
     for (size_t nodeIndex = 0; nodeIndex < nodes.size(); ++nodeIndex)
     {
         const Node node = nodes[nodeIndex];
-        // A path ends in a leaf of its own, even if a longer path begins with the same text. Then the leaf has no text.
+        // Each path ends in a leaf of its own. If a longer path begins with the whole path, this leaf has no text.
         const bool isLeaf = node.endEntry - node.firstEntry == 1 &&
                             node.pathLength == entries[node.firstEntry].path.size() && nodeIndex > 0;
         if (isLeaf)

@@ -8,4 +8,4 @@
 // Numbers of models by their paths: {{"event:/Bell", 100}}.
 using Paths = std::map<std::string, uint32_t>;
 
-std::string pathTree(const Paths &paths);
+std::string pathTree(const Paths &paths); // returns the bytes of the tree
