@@ -14,6 +14,7 @@
 #include <cstring>
 #include <type_traits>
 
+// `Tracked`: whether memory tracking counts the memory of the elements (runtime/memory_tracking.h).
 template <class T, bool Tracked = true> class DynamicArray;
 
 // Whether elements can be moved in memory by copying their bytes, without calling a constructor or destructor. That is
@@ -26,6 +27,7 @@ template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
 // Memory functions that all element types share.
 struct ArrayMemory
 {
+    // Allocates `count` elements; ZIRK_ERR_NO_MEMORY if `count` is 0, or if they need 1 GB or more.
     static ZIRK_RESULT checkedAlloc(void **out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
     // Returns the new capacity of a full array that must hold `count` elements: one and a half times the old capacity,
@@ -33,8 +35,9 @@ struct ArrayMemory
     static int nextCapacity(int capacity, int count, size_t elementSize);
     // Logs an access outside the array, and returns an element of zeros in its place.
     static void *outOfBounds(int index, int size, const void *data);
+    // The same for `function` (such as "first"), when the array is empty.
     static void *emptyAccess(const char *function);
-    static constexpr size_t kLargestElement = 1024;
+    static constexpr size_t kLargestElement = 1024; // the largest allowed size of an element, in bytes
 };
 
 template <class T, bool Tracked> class DynamicArray
@@ -142,6 +145,7 @@ public:
             ZIRK_TRY(reallocate(n));
         return ZIRK_OK;
     }
+    // Frees the memory that no element uses.
     ZIRK_RESULT shrink()
     {
         if (mSize < capacity())
@@ -149,7 +153,7 @@ public:
         return ZIRK_OK;
     }
 
-    // New elements are zero or initialised by their default constructor.
+    // Changes the number of elements to `n`. New elements are zero or initialised by their default constructor.
     ZIRK_RESULT resize(int n)
     {
         ZIRK_ASSERT(n >= 0, ZIRK_ERR_INTERNAL_FAULT);
@@ -200,6 +204,7 @@ public:
         ZIRK_ASSERT(index >= 0 && index <= mSize, ZIRK_ERR_INTERNAL_FAULT);
         const int selfIndex = ownIndex(value);
         ZIRK_TRY(ensureCapacity(mSize + 1));
+        // If `value` is an element of this array at or after `index`, relocate() moves it up by one.
         relocate(mData + index + 1, mData + index, mSize - index);
         new (mData + index) T(selfIndex < 0 ? value : mData[selfIndex < index ? selfIndex : selfIndex + 1]);
         ++mSize;
@@ -255,6 +260,7 @@ public:
     Iterator find(const T &value) { return {this, std::find(begin(), end(), value)}; }
     bool contains(const T &value) const { return std::find(begin(), end(), value) != end(); }
 
+    // Replaces all elements of this array by copies of the `length` elements at `source`.
     ZIRK_RESULT copy(const T *source, int length)
     {
         if (!ZIRK_CHECK(length >= 0))
@@ -279,9 +285,11 @@ public:
     }
 
 protected:
+    // For a LocalArray: begins with its buffer, which has room for `capacity` elements.
     DynamicArray(T *buffer, int capacity) : mData(buffer), mCapacity(-capacity) {}
 
 private:
+    // pushBack() for a full array.
     ZIRK_RESULT pushBackGrowing(const T &value)
     {
         const int selfIndex = ownIndex(value);
@@ -290,15 +298,15 @@ private:
         ++mSize;
         return ZIRK_OK;
     }
-    // Returns the index of `value` if it is an element of this array, otherwise -1. Such an element moves when the
-    // array grows.
+    // Returns the index of `value` if it is an element of this array, otherwise -1. A caller that moves the elements
+    // needs this index to find the value again.
     int ownIndex(const T &value) const
     {
         const uintptr_t offset = uintptr_t(std::addressof(value)) - uintptr_t(mData);
         return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
     }
 
-    // Moves elements to memory that contains no constructed elements. The two ranges may overlap.
+    // Moves `count` elements to memory that contains no constructed elements. `from` and `to` may overlap.
     static void relocate(T *to, T *from, int count)
     {
         if (count <= 0)
@@ -320,11 +328,13 @@ private:
     }
 
     T *mData = nullptr;
-    int mSize = 0;
-    int mCapacity = 0; // negative if the buffer is part of a LocalArray and must not be freed
+    int mSize = 0; // number of elements
+    // The number of elements that the buffer has room for. Negative if the buffer is part of a LocalArray and must not
+    // be freed.
+    int mCapacity = 0;
 };
 
-// An array whose first N elements need no allocation.
+// An array whose first N elements are stored in the object itself and need no allocation.
 template <class T, int N> class LocalArray : public DynamicArray<T>
 {
 public:

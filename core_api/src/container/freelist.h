@@ -12,8 +12,8 @@ public:
     FreeList(const FreeList &) = delete;
     FreeList &operator=(const FreeList &) = delete;
 
-    // Allocates memory for `initial` objects. Whenever all objects are in use, alloc() allocates memory for `growth`
-    // more.
+    // Allocates memory for `initial` objects. Whenever all of this memory is in use, alloc() allocates memory for
+    // `growth` more objects.
     ZIRK_RESULT init(int initial, int growth)
     {
         mGrowth = growth;
@@ -47,16 +47,19 @@ public:
     }
 
 private:
+    // The memory of an object that is free at the moment.
     struct Slot
     {
-        Slot *next;
+        Slot *next; // null: this is the last free one
     };
+    // The header of a piece of memory for many objects.
     struct Chunk
     {
         Chunk *next;
     };
     static_assert(sizeof(T) >= sizeof(Slot) && alignof(T) <= alignof(Chunk));
 
+    // Allocates memory for `count` more objects.
     ZIRK_RESULT grow(int count)
     {
         const uint64_t bytes = sizeof(Chunk) + uint64_t(count) * sizeof(T);
@@ -71,6 +74,6 @@ private:
     }
 
     Chunk *mChunks = nullptr;
-    Slot *mFree = nullptr;
+    Slot *mFree = nullptr; // the first free one; null while all are in use
     int mGrowth = 0;
 };

@@ -10,6 +10,7 @@
 
 template <class T, class Tag> class IntrusiveList;
 
+// The links of an element of type T in a list with the same tag.
 template <class T, class Tag = void> class ListNode
 {
 protected:
@@ -43,11 +44,12 @@ private:
 template <class T, class Tag = void> class IntrusiveList
 {
     using Node = ListNode<T, Tag>;
-    struct Head : Node
+    struct Head : Node // has a type of its own, because only classes that derive from Node can create one
     {
     };
 
 public:
+    // Refers to an element, or to the end of the list.
     class Iterator
     {
     public:
@@ -66,7 +68,7 @@ public:
         }
         bool operator==(const Iterator &other) const { return mNode == other.mNode; }
 
-        // Removes the element from the list and moves on to the next one.
+        // Removes the element from the list, returns it, and moves the iterator to the next element.
         T *removeAndAdvance()
         {
             T *element = get();
@@ -85,7 +87,7 @@ public:
     IntrusiveList() = default;
     ~IntrusiveList() { clear(); }
 
-    // These functions fail with ZIRK_ERR_INTERNAL_FAULT if the element is already in a list.
+    // All functions that add an element fail with ZIRK_ERR_INTERNAL_FAULT if it is already in a list with this tag.
     ZIRK_RESULT pushBack(T *element) { return link(element, head()); }
     ZIRK_RESULT pushFront(T *element) { return link(element, mHead.mNext); }
     ZIRK_RESULT insertBefore(Iterator itr, T *element)
@@ -93,11 +95,12 @@ public:
         ZIRK_ASSERT(itr.isValid(), ZIRK_ERR_INTERNAL_FAULT);
         return link(element, itr.mNode);
     }
-    // Inserts `element` after `predecessor`, or at the front when that is null.
+    // Inserts `element` after `predecessor`, or at the front when `predecessor` is null.
     ZIRK_RESULT insertBehind(T *predecessor, T *element)
     {
         return link(element, predecessor ? static_cast<Node *>(predecessor)->mNext : mHead.mNext);
     }
+    // Inserts `element` before the element at `index`, or at the end if `index` is count().
     ZIRK_RESULT insertAt(int index, T *element)
     {
         ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -120,7 +123,7 @@ public:
         return link(element, current);
     }
 
-    // Removes the element from its list. Returns false if it was in none.
+    // Removes the element from its list. Returns false if it was in no list.
     static bool unlink(T *element)
     {
         const bool wasListed = isLinked(element);
@@ -128,6 +131,7 @@ public:
         return wasListed;
     }
     static bool isLinked(const T *element) { return static_cast<const Node *>(element)->isLinked(); }
+    // Removes all elements from the list, but doesn't destroy them.
     void clear()
     {
         while (!isEmpty())
@@ -152,6 +156,7 @@ public:
         do // merges neighbouring sorted runs of `width` elements into runs of twice that length
         {
             merges = 0;
+            // `left` and `right` are the first elements of the two runs that are not merged yet.
             for (Node *left = mHead.mNext; left != head(); ++merges)
             {
                 Node *right = left;

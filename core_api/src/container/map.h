@@ -10,8 +10,9 @@
 #include "container/array.h"
 #include "runtime/guid.h"
 
-constexpr int INDEX_NONE = -1;
+constexpr int INDEX_NONE = -1; // no entry
 
+// Hashes for all types that can be keys.
 inline uint32_t keyHash(const ZIRK_GUID &key)
 {
     uint64_t half[2];
@@ -32,13 +33,14 @@ inline uint32_t keyHash(int32_t key)
     return uint32_t(key);
 }
 
-// Points to an entry of a map. Becomes invalid when the map is changed in any other way than through this iterator.
+// Points to an entry of a map, or past the last one. Must not be used any more after the map was changed, except by
+// removeAndAdvance() of this iterator.
 template <class MapType> struct MapIterator
 {
     MapType *mMap = nullptr;
-    int mBucketIndex = INDEX_NONE;
+    int mBucketIndex = INDEX_NONE;   // the chain that contains the entry
     int mPreviousIndex = INDEX_NONE; // the previous node in the same chain
-    int mNodeIndex = INDEX_NONE;
+    int mNodeIndex = INDEX_NONE;     // the entry; INDEX_NONE past the last one
 
     bool isValid() const { return mNodeIndex != INDEX_NONE; }
     auto *operator->() const { return mMap->getPointerToValue(mBucketIndex, mNodeIndex); }
@@ -50,31 +52,35 @@ template <class MapType> struct MapIterator
         mPreviousIndex = mBucketIndex == before.mBucketIndex ? before.mNodeIndex : INDEX_NONE;
     }
 
+    // Removes the entry from the map, and moves the iterator to the next entry.
     ZIRK_RESULT removeAndAdvance()
     {
         ZIRK_ASSERT(isValid(), ZIRK_ERR_INTERNAL_FAULT);
-        int bucket = mBucketIndex;
-        int node = mNodeIndex;
-        mMap->advance(bucket, node);
+        int nextBucket = mBucketIndex;
+        int nextNode = mNodeIndex;
+        mMap->advance(nextBucket, nextNode);
+        // The index that links the entry into its chain.
         int *listPtr =
             mPreviousIndex != INDEX_NONE ? &mMap->mNodes[mPreviousIndex].next : &mMap->mBuckets[mBucketIndex];
         ZIRK_ASSERT(*listPtr == mNodeIndex, ZIRK_ERR_INTERNAL_FAULT);
         mMap->removeNode(*listPtr);
-        if (bucket != mBucketIndex)
+        if (nextBucket != mBucketIndex)
             mPreviousIndex = INDEX_NONE;
-        mBucketIndex = bucket;
-        mNodeIndex = node;
+        mBucketIndex = nextBucket;
+        mNodeIndex = nextNode;
         return ZIRK_OK;
     }
 };
 
+// `Tracked`: whether memory tracking counts the memory of the map (runtime/memory_tracking.h).
 template <class Key, class Value, bool Tracked = true> class Map
 {
 public:
+    // An entry, or the memory of a removed one.
     struct Node
     {
         Key key;
-        int next; // the next node in the chain or in the free list
+        int next; // index of the next node in the chain or in the free list
         Value value;
     };
     using Iterator = MapIterator<Map>;
@@ -83,7 +89,7 @@ public:
     int count() const { return mNodeCount; }
     bool isEmpty() const { return mNodeCount == 0; }
 
-    // Returns zero when the map doesn't contain the key.
+    // Returns a default value (0 or null) when the map doesn't contain the key.
     Value get(const Key &key) const
     {
         const int node = findNode(key);
@@ -91,6 +97,7 @@ public:
     }
     bool contains(const Key &key) const { return findNode(key) != INDEX_NONE; }
 
+    // The result is invalid when the map doesn't contain the key.
     Iterator find(const Key &key)
     {
         if (mNodeCount == 0)
@@ -106,7 +113,7 @@ public:
         return {this};
     }
 
-    // Fails with ZIRK_ERR_INTERNAL_FAULT, and doesn't change the map, if it already contains the key.
+    // Fails with ZIRK_ERR_INTERNAL_FAULT, and doesn't change the map, if the map already contains the key.
     ZIRK_RESULT insert(Key key, Value value)
     {
         ZIRK_TRY(ensureCapacity());
@@ -126,8 +133,8 @@ public:
             mNodes.data()[*link].value = value;
         return ZIRK_OK;
     }
-    // If the map contains the key, `existing` gets its value, and the map doesn't change. Otherwise inserts `value`,
-    // and `existing` gets zero.
+    // If the map contains the key, `existing` gets the value of that entry, and the map doesn't change. Otherwise
+    // inserts `value`, and `existing` gets a default value (0 or null).
     ZIRK_RESULT findOrInsert(Key key, Value value, Value *existing)
     {
         ZIRK_ASSERT(existing, ZIRK_ERR_INTERNAL_FAULT);
@@ -151,7 +158,7 @@ public:
             removeNode(*link);
         return ZIRK_OK;
     }
-    // Moves an entry to another map.
+    // Moves the entry with this key to the map `target`.
     ZIRK_RESULT move(const Key &key, Map &target)
     {
         const int bucketCount = mBuckets.count();
@@ -184,7 +191,7 @@ public:
             ZIRK_TRY(clear());
         return ZIRK_OK;
     }
-    // Creates the buckets of a map that has none yet. `hashSize` is a power of two.
+    // Creates the buckets of a map that has none yet. `hashSize` is their number, a power of two.
     ZIRK_RESULT reserve(int hashSize)
     {
         ZIRK_ASSERT(mBuckets.count() == 0, ZIRK_ERR_INTERNAL_FAULT);
@@ -192,13 +199,15 @@ public:
         return ZIRK_OK;
     }
 
-    // Iterates over the entries in no useful order.
+    // Returns the first entry. The order of the entries means nothing.
     Iterator begin()
     {
         Iterator first{this};
         first.advance();
         return first;
     }
+    // Replaces the indices of an entry by those of the next one. Before the first entry and after the last one, both
+    // are INDEX_NONE.
     void advance(int &bucketIndex, int &nodeIndex) const
     {
         if (nodeIndex != INDEX_NONE)
@@ -218,6 +227,7 @@ public:
         bucketIndex = INDEX_NONE;
         nodeIndex = INDEX_NONE;
     }
+    // Returns the entry, which contains the key and the value.
     Node *getPointerToValue(int bucketIndex, int nodeIndex)
     {
         ZIRK_CHECK(bucketIndex != INDEX_NONE);
@@ -232,6 +242,7 @@ public:
 private:
     int bucketOf(const Key &key) const { return int(keyHash(key) & uint32_t(mBuckets.count() - 1)); }
 
+    // Returns the index of the key's node; INDEX_NONE when the map doesn't contain the key.
     int findNode(const Key &key) const
     {
         if (mNodeCount == 0)
@@ -254,7 +265,7 @@ private:
         return link;
     }
 
-    // Makes room for one more node. Must be called before findLink(), as it may move the links.
+    // Makes room for one more node. Must be called before findLink(), because it may move the links.
     ZIRK_RESULT ensureCapacity()
     {
         ZIRK_ASSERT(mNodeCount != (int)INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);
@@ -263,6 +274,7 @@ private:
         return ZIRK_OK;
     }
 
+    // Makes room for `hashSize` entries, in as many buckets. The free list must be empty.
     ZIRK_RESULT rehash(int hashSize)
     {
         ZIRK_ASSERT(hashSize > mBuckets.count(), ZIRK_ERR_INTERNAL_FAULT);
@@ -274,13 +286,14 @@ private:
         // From the last to the first, so that the nodes of each chain are in ascending order.
         for (int i = mNodes.count() - 1; i >= 0; --i)
         {
-            int &head = mBuckets.data()[bucketOf(mNodes.data()[i].key)];
-            mNodes.data()[i].next = head;
-            head = i;
+            int &firstNode = mBuckets.data()[bucketOf(mNodes.data()[i].key)];
+            mNodes.data()[i].next = firstNode;
+            firstNode = i;
         }
         return ZIRK_OK;
     }
 
+    // Creates an entry. `link`, the empty link at the end of its chain, gets its index.
     ZIRK_RESULT allocateNode(const Key &key, const Value &value, int &link)
     {
         int index = mFreeList;
@@ -300,6 +313,7 @@ private:
         return ZIRK_OK;
     }
 
+    // Removes the entry whose index is in `link`. `link` gets the index of the next entry in the chain.
     void removeNode(int &link)
     {
         const int index = link;
@@ -319,7 +333,7 @@ private:
     }
 
     DynamicArray<int, Tracked> mBuckets; // index of the first node of each chain
-    DynamicArray<Node, Tracked> mNodes;
-    int mFreeList = INDEX_NONE;
-    int mNodeCount = 0;
+    DynamicArray<Node, Tracked> mNodes;  // all entries, and the nodes of the free list
+    int mFreeList = INDEX_NONE;          // index of the first node of the free list: the nodes of removed entries
+    int mNodeCount = 0;                  // number of entries
 };

@@ -15,11 +15,12 @@ namespace
 {
 struct AllocationList;
 
+// One allocation that has not been freed.
 struct AllocationRecord : ListNode<AllocationRecord>
 {
     AllocationRecord(uint64_t block, uint32_t size) : address(block), bytes(size) {}
 
-    AllocationList *list = nullptr;
+    AllocationList *list = nullptr; // the list of its owner; null if there was no memory for that list
     uint64_t address;
     uint32_t bytes;
 };
@@ -30,25 +31,28 @@ struct AllocationList
     explicit AllocationList(Owner ownerAddress) : owner(ownerAddress) {}
 
     Owner owner;
-    int32_t mSize = 0; // bytes
+    int32_t mSize = 0; // sum of the allocations in `records`, in bytes
     IntrusiveList<AllocationRecord> records;
 };
 
 // Guarded by gLock. A thread that needs gLock and the lock of a memory pool must enter gLock first.
 struct Tables
 {
-    // The engine may still allocate after this, if the host exits without releasing its systems.
+    // Runs when the program exits. If the host has not released its systems, the engine may still allocate memory
+    // afterwards. That memory must not be recorded, because the tables no longer exist.
     ~Tables() { gEnabled = false; }
 
     Map<uint64_t, AllocationRecord *, false> allocations; // key: the address of the allocation
-    Map<uint64_t, AllocationList *, false> owners;
+    Map<uint64_t, AllocationList *, false> owners;        // key: the Owner
     FreeList<AllocationRecord> recordMemory;
     FreeList<AllocationList> listMemory;
 } gTables;
 
-constinit ZIRK_OS_CRITICALSECTION *gLock = nullptr;
+constinit ZIRK_OS_CRITICALSECTION *gLock = nullptr; // null before createLock()
 constinit thread_local ThreadState gThreadState;
 
+// Returns the list of an owner. If it has none, creates one when `create` is true, and otherwise returns null. Also
+// returns null when there is no memory for the list.
 AllocationList *getAllocationList(Owner owner, bool create)
 {
     AllocationList *list = gTables.owners.get(owner);
@@ -63,6 +67,7 @@ AllocationList *getAllocationList(Owner owner, bool create)
     return list;
 }
 
+// Adds an allocation to the list of its owner.
 void link(AllocationRecord *record, AllocationList *list)
 {
     record->list = list;
@@ -70,6 +75,7 @@ void link(AllocationRecord *record, AllocationList *list)
     list->records.pushBack(record);
 }
 
+// Removes an allocation from the list of its owner, and frees the list if that was the last one.
 void unlink(AllocationRecord *record)
 {
     AllocationList *const list = record->list;
@@ -152,7 +158,8 @@ void logFree(const void *address, uint32_t bytes)
         gTables.recordMemory.free(record);
     }
 
-    // The freed object may have been an owner itself. Then its remaining allocations are charged to the current owner.
+    // The freed object may have been an owner itself. In that case, its remaining allocations are charged to the
+    // current owner.
     AllocationList *orphans = getAllocationList(key, false);
     if (!orphans)
         return;
