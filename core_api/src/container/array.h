@@ -202,11 +202,11 @@ public:
     ZIRK_RESULT insertAt(int index, const T &value)
     {
         ZIRK_ASSERT(index >= 0 && index <= mSize, ZIRK_ERR_INTERNAL_FAULT);
-        const int selfIndex = ownIndex(value);
+        const int valueIndex = findOwnElement(value);
         ZIRK_TRY(ensureCapacity(mSize + 1));
         // If `value` is an element of this array at or after `index`, relocate() moves it up by one.
         relocate(mData + index + 1, mData + index, mSize - index);
-        new (mData + index) T(selfIndex < 0 ? value : mData[selfIndex < index ? selfIndex : selfIndex + 1]);
+        new (mData + index) T(valueIndex < 0 ? value : mData[valueIndex < index ? valueIndex : valueIndex + 1]);
         ++mSize;
         return ZIRK_OK;
     }
@@ -292,15 +292,15 @@ private:
     // pushBack() for a full array.
     ZIRK_RESULT pushBackGrowing(const T &value)
     {
-        const int selfIndex = ownIndex(value);
+        const int valueIndex = findOwnElement(value);
         ZIRK_TRY(ensureCapacity(mSize + 1));
-        new (mData + mSize) T(selfIndex < 0 ? value : mData[selfIndex]);
+        new (mData + mSize) T(valueIndex < 0 ? value : mData[valueIndex]);
         ++mSize;
         return ZIRK_OK;
     }
     // Returns the index of `value` if it is an element of this array, otherwise -1. A caller that moves the elements
     // needs this index to find the value again.
-    int ownIndex(const T &value) const
+    int findOwnElement(const T &value) const
     {
         const uintptr_t offset = uintptr_t(std::addressof(value)) - uintptr_t(mData);
         return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
@@ -317,12 +317,12 @@ private:
         }
         else
         {
-            const bool movesDown = uintptr_t(to) < uintptr_t(from);
+            const bool movesToLowerAddress = uintptr_t(to) < uintptr_t(from);
             for (int i = 0; i < count; ++i)
             {
-                const int at = movesDown ? i : count - 1 - i;
-                new (to + at) T(std::move(from[at]));
-                from[at].~T();
+                const int elementIndex = movesToLowerAddress ? i : count - 1 - i;
+                new (to + elementIndex) T(std::move(from[elementIndex]));
+                from[elementIndex].~T();
             }
         }
     }

@@ -12,19 +12,19 @@ public:
     FreeList(const FreeList &) = delete;
     FreeList &operator=(const FreeList &) = delete;
 
-    // Allocates memory for `initial` objects. Whenever all of this memory is in use, alloc() allocates memory for
-    // `growth` more objects.
-    ZIRK_RESULT init(int initial, int growth)
+    // Allocates memory for `initialCount` objects. Whenever all of this memory is in use, alloc() allocates memory for
+    // `extraCount` more objects.
+    ZIRK_RESULT init(int initialCount, int extraCount)
     {
-        mGrowth = growth;
-        ZIRK_TRY(grow(initial));
+        mExtraCount = extraCount;
+        ZIRK_TRY(grow(initialCount));
         return ZIRK_OK;
     }
 
     // Creates an object. Returns null when there is no memory.
     template <class... Args> T *alloc(Args &&...args)
     {
-        if (!mFree && grow(mGrowth) != ZIRK_OK)
+        if (!mFree && grow(mExtraCount) != ZIRK_OK)
             return nullptr;
         Slot *slot = mFree;
         mFree = slot->next;
@@ -75,5 +75,5 @@ private:
 
     Chunk *mChunks = nullptr;
     Slot *mFree = nullptr; // the first free one; null while all are in use
-    int mGrowth = 0;
+    int mExtraCount = 0;
 };

@@ -96,7 +96,7 @@ public:
         return link(element, itr.mNode);
     }
     // Inserts `element` after `predecessor`, or at the front when `predecessor` is null.
-    ZIRK_RESULT insertBehind(T *predecessor, T *element)
+    ZIRK_RESULT insertAfter(T *predecessor, T *element)
     {
         return link(element, predecessor ? static_cast<Node *>(predecessor)->mNext : mHead.mNext);
     }
@@ -105,10 +105,10 @@ public:
     {
         ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
         Node *successor = mHead.mNext;
-        int skipped = 0;
-        for (; skipped < index && successor != head(); ++skipped)
+        int position = 0;
+        for (; position < index && successor != head(); ++position)
             successor = successor->mNext;
-        ZIRK_ASSERT_TEXT(skipped == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
+        ZIRK_ASSERT_TEXT(position == index, "index == count()", ZIRK_ERR_BAD_ARGUMENT);
         return link(element, successor);
     }
     // Inserts into a list that is sorted with the operator <. Fails with ZIRK_ERR_BAD_ARGUMENT if the list contains an
@@ -151,18 +151,18 @@ public:
     {
         if (isSorted(less))
             return;
-        int merges;
-        int width = 1;
-        do // merges neighbouring sorted runs of `width` elements into runs of twice that length
+        int mergeCount;
+        int runLength = 1;
+        do // merges neighbouring sorted runs of `runLength` elements into runs of twice that length
         {
-            merges = 0;
+            mergeCount = 0;
             // `left` and `right` are the first elements of the two runs that are not merged yet.
-            for (Node *left = mHead.mNext; left != head(); ++merges)
+            for (Node *left = mHead.mNext; left != head(); ++mergeCount)
             {
                 Node *right = left;
                 int leftCount = 0;
-                int rightCount = width;
-                for (; leftCount < width && right != head(); ++leftCount)
+                int rightCount = runLength;
+                for (; leftCount < runLength && right != head(); ++leftCount)
                     right = right->mNext;
                 while (leftCount > 0 && rightCount > 0 && right != head())
                 {
@@ -182,14 +182,14 @@ public:
                     right = right->mNext;
                 left = right;
             }
-            width *= 2;
-        } while (merges > 1);
+            runLength *= 2;
+        } while (mergeCount > 1);
     }
 
-    // Calls `step` for each element. `step` may remove or destroy any element, even the one that it was called for.
+    // Calls `visit` for each element. `visit` may remove or destroy any element, even the one that it was called for.
     // Elements that are removed before their turn are skipped. Elements that are added meanwhile are not visited. While
-    // `step` runs, the list only contains the elements that have been visited or added.
-    template <class Step> void each(Step step)
+    // `visit` runs, the list only contains the elements that have been visited or added.
+    template <class Visitor> void each(Visitor visit)
     {
         if (isEmpty())
             return;
@@ -200,7 +200,7 @@ public:
         {
             unlink(element);
             pushBack(element);
-            step(element);
+            visit(element);
         }
     }
 

@@ -15,9 +15,9 @@ constexpr int INDEX_NONE = -1; // no entry
 // Hashes for all types that can be keys.
 inline uint32_t keyHash(const ZIRK_GUID &key)
 {
-    uint64_t half[2];
-    std::memcpy(half, &key, sizeof(half));
-    const uint64_t mixed = half[0] ^ half[1];
+    uint64_t halves[2];
+    std::memcpy(halves, &key, sizeof(halves));
+    const uint64_t mixed = halves[0] ^ halves[1];
     return uint32_t(mixed >> 32) ^ uint32_t(mixed);
 }
 inline uint32_t keyHash(uint64_t key)
@@ -47,9 +47,9 @@ template <class MapType> struct MapIterator
 
     void advance()
     {
-        const MapIterator before = *this;
+        const MapIterator oldPosition = *this;
         mMap->advance(mBucketIndex, mNodeIndex);
-        mPreviousIndex = mBucketIndex == before.mBucketIndex ? before.mNodeIndex : INDEX_NONE;
+        mPreviousIndex = mBucketIndex == oldPosition.mBucketIndex ? oldPosition.mNodeIndex : INDEX_NONE;
     }
 
     // Removes the entry from the map, and moves the iterator to the next entry.

@@ -18,7 +18,7 @@ struct AllocationList;
 // One allocation that has not been freed.
 struct AllocationRecord : ListNode<AllocationRecord>
 {
-    AllocationRecord(uint64_t block, uint32_t size) : address(block), bytes(size) {}
+    AllocationRecord(uint64_t allocationAddress, uint32_t size) : address(allocationAddress), bytes(size) {}
 
     AllocationList *list = nullptr; // the list of its owner; null if there was no memory for that list
     uint64_t address;
@@ -160,8 +160,8 @@ void logFree(const void *address, uint32_t bytes)
 
     // The freed object may have been an owner itself. In that case, its remaining allocations are charged to the
     // current owner.
-    AllocationList *orphans = getAllocationList(key, false);
-    if (!orphans)
+    AllocationList *remaining = getAllocationList(key, false);
+    if (!remaining)
         return;
     const Owner current = getCurrentOwner();
     AllocationList *newOwner = getAllocationList(current == key ? kNobody : current, true);
@@ -169,8 +169,8 @@ void logFree(const void *address, uint32_t bytes)
         return;
     for (bool isLast = false; !isLast;) // unlink() frees the list with its last record
     {
-        AllocationRecord *record = orphans->records.first();
-        isLast = record == orphans->records.last();
+        AllocationRecord *record = remaining->records.first();
+        isLast = record == remaining->records.last();
         unlink(record);
         link(record, newOwner);
     }
@@ -207,10 +207,10 @@ uint32_t getOwnerBytes(Owner owner)
 
 ThreadState swapThreadOwner(Owner owner, bool inherit)
 {
-    const ThreadState before = gThreadState;
+    const ThreadState previousState = gThreadState;
     gThreadState.owner = owner;
     gThreadState.inherit = inherit;
-    return before;
+    return previousState;
 }
 
 Owner setThreadSystem(const ThreadOwner *system)

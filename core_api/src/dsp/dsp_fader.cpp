@@ -115,7 +115,7 @@ void DSPFader::insert(uint64_t clock, float volume)
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    mFadePointData.mList.insertBehind(lastPointUntil(clock), point);
+    mFadePointData.mList.insertAfter(lastPointUntil(clock), point);
     mFadePointData.mIsLoudestUpToDate = false;
     mFadePointData.mSettled = false;
 }
