@@ -29,6 +29,7 @@ using PCM16 = SampleFormat<int16_t, 32768>;
 using PCM32 = SampleFormat<int32_t, 2147483648>;
 using PCMFloat = SampleFormat<float, 1>;
 
+// No integer type has 3 bytes, so these samples are read and written as int32_t with values of 24 bits.
 struct PCM24
 {
     static constexpr int kBytes = 3;

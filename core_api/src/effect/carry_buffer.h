@@ -1,7 +1,7 @@
-// A double buffer that carries sound from one place of the DSP graph to another, for example from a send to its return.
-// Samples that are written in one block are read in the next block, so the mixer may run the writer and the reader in
-// any order. The two halves swap once per "turn", which is a mixer block in which the writer or the reader runs. Blocks
-// in which both are paused do not count. After allocate(), only the mixer uses the buffer.
+// A double buffer through which sound gets from one place of the DSP graph to another, for example from a send to its
+// return. Samples that are written in one block are read in the next block, so the mixer may run the writer and the
+// reader in any order. The two halves swap once per "turn", which is a mixer block in which the writer or the reader
+// runs. Blocks in which both are paused do not count. After allocate(), only the mixer uses the buffer.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"
@@ -19,7 +19,7 @@ class CarryBuffer;
 class CarryWriter : public ListNode<CarryWriter>
 {
 public:
-    ZIRK_RESULT prepare(SystemCore *system);
+    ZIRK_RESULT prepare(SystemCore *system); // allocates memory; must succeed before any other call
 
     // --- Called by the mixer. `buffer` is null for a unit without a target.
     // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be
@@ -30,62 +30,64 @@ public:
     // updateTurn(), and endSoundBetweenBlocks() between two blocks.
     void endSoundInBlock(CarryBuffer *buffer);
     void endSoundBetweenBlocks(CarryBuffer *buffer);
-    // Whether the unit has written to the buffer in this turn or in the one before.
-    bool hasRecentlyWritten(uint32_t turn) const { return mLastFrames.mTick + 1 >= turn; }
+    // Whether the unit has written to the buffer in the buffer's current turn or in the one before.
+    bool hasRecentlyWritten(uint32_t currentTurn) const { return mLastFrames.mTick + 1 >= currentTurn; }
     // Fades out the sound after the last frame that was written, unless that part of the buffer has already been read.
     void addFadeOut(CarryBuffer *buffer);
     void resetToSilence(); // the next sound ramps up from 0
 
-    DSPConnectionI &levelConnection() { return *mLevel; } // applies the level, and ramps to a new one
+    DSPConnectionI &levelConnection() { return *mLevelConnection; } // applies the level, and ramps to a new one
 
 private:
-    void fadeOutWithin(float *samples, uint32_t frames);
+    void fadeOutInRemainingFrames(float *samples, uint32_t frames);
 
     // The last frames written; its mTick is the buffer's turn at that time, or 0 after the end of the sound.
     LastFrames mLastFrames;
-    Owned<DSPConnectionI> mLevel;
+    Owned<DSPConnectionI> mLevelConnection;
 };
 
 class CarryBuffer
 {
 public:
+    // Allocates two halves of `frames` frames each.
     ZIRK_RESULT allocate(uint32_t frames, int channels)
     {
         const uint64_t halfLength = uint64_t(frames) * channels;
         mMemory = makeArray<float>(2 * halfLength);
         ZIRK_REQUIRE(mMemory, ZIRK_ERR_NO_MEMORY);
-        mRead = {&mMemory[0], false};
-        mWrite = {&mMemory[halfLength], false};
+        mReadHalf = {&mMemory[0], false};
+        mWriteHalf = {&mMemory[halfLength], false};
         mFrames = frames;
         mChannels = channels;
         return ZIRK_OK;
     }
     void clear()
     {
-        mRead.hasData = mWrite.hasData = false;
+        mReadHalf.hasData = mWriteHalf.hasData = false;
         while (CarryWriter *writer = mRecentWriters.first())
             writer->resetToSilence();
     }
     int channels() const { return mChannels; }
 
-    // Returns the turn of the mixer block `block`. The first call in a new block swaps the halves, even if only the
-    // writers run: otherwise they would add each block to the one before. Between two blocks, pass the number of the
-    // next block, and false for `unitRuns`.
+    // Returns the turn to which the mixer block `block` belongs. The writers and the reader call this in each block in
+    // which they run. The first of these calls in a block begins a new turn and swaps the halves. If writers run
+    // without a reader, they need the swap too: otherwise they would add each block to the one before. Between two
+    // blocks, pass the number of the next block, and false for `unitRuns`.
     uint32_t updateTurn(uint32_t block, bool unitRuns = true)
     {
         if (block != mBlock && std::exchange(mHasRunInTurn, false))
         {
             ++mTurn;
-            mLastTurnHadSound = mRead.hasData;
-            std::swap(mRead, mWrite);
-            mWrite.hasData = false;
+            mHadSoundInLastTurn = mReadHalf.hasData;
+            std::swap(mReadHalf, mWriteHalf);
+            mWriteHalf.hasData = false;
         }
         mBlock = block;
         mHasRunInTurn |= unitRuns;
         return mTurn;
     }
     uint32_t turn() const { return mTurn; }
-    // Takes over the writers and the turn of the buffer that this one replaces.
+    // Takes over the recent writers and the current turn of the buffer that this one replaces.
     void takeOverFrom(CarryBuffer &oldBuffer)
     {
         while (CarryWriter *writer = oldBuffer.mRecentWriters.first())
@@ -98,8 +100,8 @@ public:
         mHasRunInTurn = oldBuffer.mHasRunInTurn;
     }
 
-    // Returns the samples that were written in the previous turn, or null for silence. Fades out the writers that have
-    // stopped.
+    // Returns the samples that were written in the previous turn, or null for silence. If a writer has stopped, its
+    // sound fades out in these samples.
     const float *read(uint32_t block)
     {
         const uint32_t currentTurn = updateTurn(block);
@@ -108,28 +110,28 @@ public:
                 writer.advance();
             else
                 writer.removeAndAdvance()->addFadeOut(this);
-        return mRead.hasData ? mRead.samples : nullptr;
+        return mReadHalf.hasData ? mReadHalf.samples : nullptr;
     }
     // Whether the sound to read was already playing in the previous turn. False if it starts now.
-    bool continuesSound() const { return mLastTurnHadSound && mRead.hasData; }
+    bool continuesSound() const { return mHadSoundInLastTurn && mReadHalf.hasData; }
     // Returns the samples that were written in `writtenTurn`, so that a late fade-out can be added to them, or null if
     // they have already been read.
     float *samplesOfTurn(uint32_t writtenTurn)
     {
-        Half *const half = writtenTurn == mTurn ? &mWrite : writtenTurn + 1 == mTurn ? &mRead : nullptr;
+        Half *const half = writtenTurn == mTurn ? &mWriteHalf : writtenTurn + 1 == mTurn ? &mReadHalf : nullptr;
         if (half && !std::exchange(half->hasData, true))
             std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
         return half ? half->samples : nullptr;
     }
     // Returns where to write the samples of this block, or null if they don't fit. `overwrite` is set for the first
-    // writer in the block, because the buffer still holds old samples.
+    // writer in the block, because the buffer still contains old samples.
     float *beginWrite(uint32_t block, uint32_t frames, bool *overwrite)
     {
         if (frames > mFrames || mChannels == 0)
             return nullptr;
         updateTurn(block);
-        *overwrite = !std::exchange(mWrite.hasData, true);
-        return mWrite.samples;
+        *overwrite = !std::exchange(mWriteHalf.hasData, true);
+        return mWriteHalf.samples;
     }
 
 private:
@@ -142,12 +144,12 @@ private:
     };
     IntrusiveList<CarryWriter> mRecentWriters; // the writers that have written in this turn or the previous one
     OwnedArray<float> mMemory;
-    Half mRead;
-    Half mWrite;
-    uint32_t mFrames = 0;
+    Half mReadHalf;
+    Half mWriteHalf;
+    uint32_t mFrames = 0; // length of each half
     int mChannels = 0;
-    uint32_t mTurn = 2;             // starts at 2, so that turn 0 is long ago
-    uint32_t mBlock = 0;            // the mixer block of the last updateTurn()
-    bool mHasRunInTurn = false;     // the writer or the reader has run in this turn
-    bool mLastTurnHadSound = false; // there was something to read in the previous turn
+    uint32_t mTurn = 2;               // starts at 2, because a writer with the turn 0 must not count as recent
+    uint32_t mBlock = 0;              // the mixer block of the last updateTurn()
+    bool mHasRunInTurn = false;       // the writer or the reader has run in this turn
+    bool mHadSoundInLastTurn = false; // the reader had sound to read in the previous turn
 };

@@ -9,8 +9,8 @@
 
 #include <algorithm>
 
-// Adds the products of `count` values of the spectra `a` and `b` to `sum`. Each spectrum has `length` real parts, then
-// the imaginary parts.
+// Adds the products of `count` complex values of `a` and `b` to those of `sum`. Each pointer points to the first real
+// part. The imaginary part of a value is stored `length` floats after its real part.
 template <class Vector>
 static void multiplyAdd(const float *a, const float *b, float *__restrict sum, int count, int length)
 {
@@ -39,22 +39,22 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
     mSystem = system;
     mBlockLength = plan.blockLength;
     mBins = std::max(mBlockLength, FFT::kMinSize / 2);
-    mBlocks = plan.blockCount;
+    mResponseBlocks = plan.blockCount;
     mChannels = channels;
-    const uint64_t block = uint64_t(mBlockLength) * channels, spectrum = uint64_t(mBins) * 2 * channels;
-    mInput = makeArray<float>(block * kQueueLength);
-    mOutput = makeArray<float>(block * 2);
-    mIsShared = makeArray<bool>(mBlocks);
-    mHistory = makeArray<float>(spectrum * mBlocks);
-    mResponse = makeArray<float>(spectrum * mBlocks);
-    mTail = makeArray<float>(block);
-    mSum = makeArray<float>(spectrum);
+    const uint64_t blockFloats = uint64_t(mBlockLength) * channels, spectrumFloats = uint64_t(mBins) * 2 * channels;
+    mInput = makeArray<float>(blockFloats * kQueueLength);
+    mOutput = makeArray<float>(blockFloats * 2);
+    mIsInputShared = makeArray<bool>(mResponseBlocks);
+    mHistory = makeArray<float>(spectrumFloats * mResponseBlocks);
+    mResponse = makeArray<float>(spectrumFloats * mResponseBlocks);
+    mTail = makeArray<float>(blockFloats);
+    mSum = makeArray<float>(spectrumFloats);
     mSamples = makeArray<float>(mBins * 2);
     const int size = mBins * 2;
     if (size > FFT::kMaxSizeOnStack)
-        mWork = makeArray<float>(FFT::workFloats(size));
-    ZIRK_REQUIRE(mInput && mOutput && mIsShared && mHistory && mResponse && mTail && mSum && mSamples &&
-                     (mWork || size <= FFT::kMaxSizeOnStack),
+        mFFTScratch = makeArray<float>(FFT::workFloats(size));
+    ZIRK_REQUIRE(mInput && mOutput && mIsInputShared && mHistory && mResponse && mTail && mSum && mSamples &&
+                     (mFFTScratch || size <= FFT::kMaxSizeOnStack),
                  ZIRK_ERR_NO_MEMORY);
     mMultiplyAdd = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? multiplyAddWide : multiplyAdd<Float4>;
     ZIRK_TRY(system->getFFT(size, &mFFT));
@@ -68,8 +68,8 @@ ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *sa
     for (int i = 0; i < mBlockLength; ++i)
         mSamples[i] = samples[i] / float(mBins * 2);
     std::fill_n(mSamples.get() + mBlockLength, mBins * 2 - mBlockLength, 0.0f);
-    float *const spectrum = mResponse.get() + (size_t(channel) * mBlocks + block) * mBins * 2;
-    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mWork.get());
+    float *const spectrum = mResponse.get() + (size_t(channel) * mResponseBlocks + block) * mBins * 2;
+    return mFFT->halfForward(mSamples.get(), {spectrum, spectrum + mBins}, mFFTScratch.get());
 }
 
 float *ConvolutionPart::input(uint32_t job, int channel) const
@@ -88,9 +88,9 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, flo
     if (mCollectedSamples == mBlockLength)
     {
         mCollectedSamples = 0;
-        ZIRK_TRY(finishBlock());
+        ZIRK_TRY(finishInputBlock());
     }
-    // Each worker is woken in another block of the mixer, since waking a thread takes time.
+    // The workers are woken in different blocks of the mixer, because it takes time to wake a thread.
     if (mMustWakeWorker && mCollectedSamples == mWorker->index() * frames)
     {
         mMustWakeWorker = false;
@@ -106,11 +106,12 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputCount, flo
     return ZIRK_OK;
 }
 
-// Within a block, the input may change between one signal for all channels and one signal for each channel.
+// Adds `frames` samples to the current input block. Within this block, the input may change between one signal for all
+// channels and one signal for each channel.
 void ConvolutionPart::collectInput(const float *const *in, int inputCount, int frames)
 {
-    const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    int &collectedInputs = mJob[job % kQueueLength].inputCount;
+    const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
+    int &collectedInputs = mJobs[job % kQueueLength].inputCount;
     if (mCollectedSamples == 0)
         collectedInputs = inputCount;
     for (; collectedInputs < inputCount; ++collectedInputs)
@@ -119,24 +120,24 @@ void ConvolutionPart::collectInput(const float *const *in, int inputCount, int f
         std::copy_n(in[std::min(i, inputCount - 1)], frames, input(job, i) + mCollectedSamples);
 }
 
-ZIRK_RESULT ConvolutionPart::finishBlock()
+ZIRK_RESULT ConvolutionPart::finishInputBlock()
 {
-    const uint32_t job = mQueued.load(std::memory_order_relaxed);
-    mJob[job % kQueueLength].isFirst = std::exchange(mIsFirstBlock, false);
+    const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
+    mJobs[job % kQueueLength].isFirst = std::exchange(mIsFirstBlock, false);
     if (!mWorker)
     {
         ZIRK_TRY(convolve(job));
-        mQueued.store(job + 1, std::memory_order_relaxed);
+        mQueuedJobs.store(job + 1, std::memory_order_relaxed);
         mPlayingJob = job;
         mIsPlaying = true;
         return ZIRK_OK;
     }
 
-    uint32_t finishedJobs = mDone.load(std::memory_order_acquire);
-    // If the mixer runs in the system's update, no device is waiting for the sound, so the mixer can wait for the
-    // worker.
-    for (; mSystem->mMixesInUpdate && finishedJobs != job; finishedJobs = mDone.load(std::memory_order_acquire))
-        mDone.wait(finishedJobs, std::memory_order_acquire);
+    uint32_t finishedJobs = mFinishedJobs.load(std::memory_order_acquire);
+    // If the mixer runs in the system's update, no device needs the sound in time. Then the mixer waits for the worker,
+    // so that no block is dropped.
+    for (; mSystem->mMixesInUpdate && finishedJobs != job; finishedJobs = mFinishedJobs.load(std::memory_order_acquire))
+        mFinishedJobs.wait(finishedJobs, std::memory_order_acquire);
     const int waitingJobs = int(job - finishedJobs);
     if (waitingJobs)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
@@ -147,15 +148,15 @@ ZIRK_RESULT ConvolutionPart::finishBlock()
     mWasLastQueued = mMustWakeWorker = waitingJobs < kQueueLength - 1; // if the queue is full, this block is dropped
     mLastJob = job;
     if (mWasLastQueued)
-        mQueued.store(job + 1, std::memory_order_release);
+        mQueuedJobs.store(job + 1, std::memory_order_release);
     return ZIRK_OK;
 }
 
-// Replaces the samples collected so far by silence. Their number stays the same, because the blocks of all parts must
-// stay aligned.
+// Replaces the samples of the current input block by silence. mCollectedSamples doesn't change, because the blocks of
+// all parts must stay aligned.
 void ConvolutionPart::clear()
 {
-    const uint32_t job = mQueued.load(std::memory_order_relaxed);
+    const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
     for (int i = 0; i < mChannels; ++i)
         std::fill_n(input(job, i), mCollectedSamples, 0.0f);
     mWasLastQueued = mIsPlaying = false;
@@ -164,11 +165,12 @@ void ConvolutionPart::clear()
 
 ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
 {
-    for (uint32_t job = mDone.load(std::memory_order_relaxed); job != mQueued.load(std::memory_order_acquire); ++job)
+    for (uint32_t job = mFinishedJobs.load(std::memory_order_relaxed);
+         job != mQueuedJobs.load(std::memory_order_acquire); ++job)
     {
         const ZIRK_RESULT result = convolve(job);
-        mDone.store(job + 1, std::memory_order_release);
-        mDone.notify_one();
+        mFinishedJobs.store(job + 1, std::memory_order_release);
+        mFinishedJobs.notify_one();
         ZIRK_TRY(result);
     }
     return ZIRK_OK;
@@ -176,30 +178,30 @@ ZIRK_RESULT ConvolutionPart::convolveQueuedBlocks()
 
 ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 {
-    const Job &block = mJob[job % kQueueLength];
-    const size_t spectrum = size_t(mBins) * 2;
+    const Job &block = mJobs[job % kQueueLength];
+    const size_t spectrumFloats = size_t(mBins) * 2;
     if (block.isFirst)
     {
-        mFilledBlocks = 0;
+        mFilledHistoryBlocks = 0;
         std::fill_n(mTail.get(), size_t(mBlockLength) * mChannels, 0.0f);
     }
-    mFilledBlocks = std::min(mFilledBlocks + 1, mBlocks);
-    mNewestBlock = (mNewestBlock + mBlocks - 1) % mBlocks;
-    mIsShared[mNewestBlock] = block.inputCount == 1;
+    mFilledHistoryBlocks = std::min(mFilledHistoryBlocks + 1, mResponseBlocks);
+    mNewestBlock = (mNewestBlock + mResponseBlocks - 1) % mResponseBlocks;
+    mIsInputShared[mNewestBlock] = block.inputCount == 1;
     for (int i = 0; i < block.inputCount; ++i)
     {
         std::copy_n(input(job, i), mBlockLength, mSamples.get());
-        std::fill_n(mSamples.get() + mBlockLength, spectrum - mBlockLength, 0.0f);
-        float *const to = mHistory.get() + (size_t(mNewestBlock) * mChannels + i) * spectrum;
-        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {to, to + mBins}, mWork.get()));
+        std::fill_n(mSamples.get() + mBlockLength, spectrumFloats - mBlockLength, 0.0f);
+        float *const inputSpectrum = mHistory.get() + (size_t(mNewestBlock) * mChannels + i) * spectrumFloats;
+        ZIRK_TRY(mFFT->halfForward(mSamples.get(), {inputSpectrum, inputSpectrum + mBins}, mFFTScratch.get()));
     }
 
     multiplySpectra();
 
     for (int channel = 0; channel < mChannels; ++channel)
     {
-        float *const sum = mSum.get() + channel * spectrum;
-        ZIRK_TRY(mFFT->halfInverse({sum, sum + mBins}, mSamples.get(), mWork.get()));
+        float *const sum = mSum.get() + channel * spectrumFloats;
+        ZIRK_TRY(mFFT->halfInverse({sum, sum + mBins}, mSamples.get(), mFFTScratch.get()));
         float *const out = output(job, channel), *const tail = mTail.get() + size_t(channel) * mBlockLength;
         for (int i = 0; i < mBlockLength; ++i)
             out[i] = mSamples[i] + tail[i];
@@ -212,31 +214,33 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
 // and the products are added up. This is done in pieces of the spectrum that fit into the processor's cache.
 void ConvolutionPart::multiplySpectra()
 {
-    constexpr int kPiece = 512;
-    const size_t spectrum = size_t(mBins) * 2;
-    std::fill_n(mSum.get(), spectrum * mChannels, 0.0f);
-    for (int firstBin = 0; firstBin < mBins; firstBin += kPiece)
+    constexpr int kPieceBins = 512;
+    const size_t spectrumFloats = size_t(mBins) * 2;
+    std::fill_n(mSum.get(), spectrumFloats * mChannels, 0.0f);
+    for (int firstBin = 0; firstBin < mBins; firstBin += kPieceBins)
         for (int channel = 0; channel < mChannels; ++channel)
         {
-            float *const sum = mSum.get() + channel * spectrum;
+            float *const sum = mSum.get() + channel * spectrumFloats;
             // The values at 0 Hz and at half the sample rate are real. They share bin 0, so they are multiplied
             // separately.
-            float lowest = 0, highest = 0;
-            for (int k = 0; k < mFilledBlocks; ++k)
+            float sumAt0Hz = 0, sumAtHalfRate = 0;
+            for (int k = 0; k < mFilledHistoryBlocks; ++k)
             {
-                const int block = (mNewestBlock + k) % mBlocks;
+                const int block = (mNewestBlock + k) % mResponseBlocks;
                 const float *const inputSpectrum =
-                    mHistory.get() + (size_t(block) * mChannels + (mIsShared[block] ? 0 : channel)) * spectrum;
-                const float *const response = mResponse.get() + (size_t(channel) * mBlocks + k) * spectrum;
-                lowest += response[0] * inputSpectrum[0];
-                highest += response[mBins] * inputSpectrum[mBins];
-                mMultiplyAdd(response + firstBin, inputSpectrum + firstBin, sum + firstBin, std::min(mBins, kPiece),
-                             mBins);
+                    mHistory.get() +
+                    (size_t(block) * mChannels + (mIsInputShared[block] ? 0 : channel)) * spectrumFloats;
+                const float *const responseSpectrum =
+                    mResponse.get() + (size_t(channel) * mResponseBlocks + k) * spectrumFloats;
+                sumAt0Hz += responseSpectrum[0] * inputSpectrum[0];
+                sumAtHalfRate += responseSpectrum[mBins] * inputSpectrum[mBins];
+                mMultiplyAdd(responseSpectrum + firstBin, inputSpectrum + firstBin, sum + firstBin,
+                             std::min(mBins, kPieceBins), mBins);
             }
             if (firstBin == 0)
             {
-                sum[0] = lowest;
-                sum[mBins] = highest;
+                sum[0] = sumAt0Hz;
+                sum[mBins] = sumAtHalfRate;
             }
         }
 }

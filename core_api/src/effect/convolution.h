@@ -52,12 +52,14 @@ private:
         int inputCount = 0;
         bool isFirst = false; // the first block after clear(): earlier blocks are ignored
     };
-    static constexpr int kQueueLength = 4;
+    static constexpr int kQueueLength = 4; // number of jobs for which there is memory
 
+    // The input and the output block of a job. `job` is the number of earlier jobs.
     float *input(uint32_t job, int channel) const;
     float *output(uint32_t job, int channel) const;
     void collectInput(const float *const *in, int inputCount, int frames);
-    ZIRK_RESULT finishBlock();
+    // Called when a whole block of input has been collected: convolves it, or passes it to the worker.
+    ZIRK_RESULT finishInputBlock();
     ZIRK_RESULT convolve(uint32_t job);
     void multiplySpectra();
 
@@ -66,7 +68,7 @@ private:
     int mBlockLength = 0; // samples in a block
     // Complex values in the spectrum of a block: mBlockLength, or more if the block is too short for FFT.
     int mBins = 0;
-    int mBlocks = 0;
+    int mResponseBlocks = 0; // Plan::blockCount
     int mChannels = 0;
     FFT *mFFT = nullptr; // belongs to the system; transforms a block and as many zeros
 
@@ -81,9 +83,9 @@ private:
 
     // How many jobs have been queued and finished so far. A thread that has read such a count may read the data of all
     // jobs up to it.
-    std::atomic<uint32_t> mQueued = 0;
-    std::atomic<uint32_t> mDone = 0;
-    Job mJob[kQueueLength];
+    std::atomic<uint32_t> mQueuedJobs = 0;
+    std::atomic<uint32_t> mFinishedJobs = 0;
+    Job mJobs[kQueueLength];
     OwnedArray<float> mInput;  // kQueueLength blocks for each channel
     OwnedArray<float> mOutput; // two blocks for each channel
 
@@ -91,13 +93,13 @@ private:
     void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr;
 
     // Used by the thread that convolves. A spectrum has first the real parts of all bins, then the imaginary parts.
-    int mNewestBlock = 0;        // index of the newest block in mHistory; older blocks follow
-    int mFilledBlocks = 0;       // number of blocks in mHistory that are filled
-    OwnedArray<bool> mIsShared;  // for each block of mHistory: whether all channels share one input
-    OwnedArray<float> mHistory;  // spectra of the last input blocks, ordered by block, then channel
-    OwnedArray<float> mResponse; // spectra of the impulse response, ordered by channel, then block
-    OwnedArray<float> mTail;     // second half of the last result of each channel, to be added to the next block
-    OwnedArray<float> mSum;      // spectrum of the output of each channel
-    OwnedArray<float> mSamples;  // scratch memory for two blocks
-    OwnedArray<float> mWork;     // scratch memory for long transforms
+    int mNewestBlock = 0;            // index of the newest block in mHistory; older blocks follow it
+    int mFilledHistoryBlocks = 0;    // number of blocks in mHistory that are filled
+    OwnedArray<bool> mIsInputShared; // for each block of mHistory: whether all channels share one input
+    OwnedArray<float> mHistory;      // spectra of the last input blocks, ordered by block, then channel
+    OwnedArray<float> mResponse;     // spectra of the impulse response, ordered by channel, then block
+    OwnedArray<float> mTail;         // second half of the last result of each channel, to be added to the next block
+    OwnedArray<float> mSum;          // spectrum of the output of each channel
+    OwnedArray<float> mSamples;      // scratch memory for two blocks
+    OwnedArray<float> mFFTScratch;   // scratch memory for long transforms
 };

@@ -4,8 +4,8 @@
 
 ZIRK_RESULT ConvolutionWorker::init()
 {
-    ZIRK_TRY(mStarting.create());
-    return mCrit.create();
+    ZIRK_TRY(mThreadCrit.create());
+    return mPartsCrit.create();
 }
 
 ConvolutionWorker::~ConvolutionWorker()
@@ -20,29 +20,29 @@ ConvolutionWorker::~ConvolutionWorker()
 
 ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)
 {
-    CritScope starting(mStarting);
+    CritScope threadLock(mThreadCrit);
     if (!running())
         ZIRK_TRY(initThread("ZIRK Convolution thread", nullptr, nullptr,
                             ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), true, 0, mSystem, true));
-    CritScope lock(mCrit);
+    CritScope partsLock(mPartsCrit);
     part->mWorker = this;
     return mParts.pushBack(part);
 }
 
 void ConvolutionWorker::remove(ConvolutionPart *part)
 {
-    CritScope starting(mStarting);
-    CritScope lock(mCrit);
+    CritScope threadLock(mThreadCrit);
+    CritScope partsLock(mPartsCrit);
     IntrusiveList<ConvolutionPart>::unlink(part);
     const bool hasNoParts = !mParts.first();
-    lock.leave();
+    partsLock.leave();
     if (hasNoParts)
         closeThread();
 }
 
 ZIRK_RESULT ConvolutionWorker::threadFunction()
 {
-    CritScope lock(mCrit);
+    CritScope partsLock(mPartsCrit);
     unsigned int oldFloatMode;
     ZIRK_OS_MixBlockBegin(&oldFloatMode);
     mSystem->mConvolutionMeter[mIndex].stampIn();

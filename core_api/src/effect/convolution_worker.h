@@ -11,13 +11,14 @@ class ConvolutionWorker final : public Thread
 {
 public:
     ConvolutionWorker(SystemCore *system, int index) : mSystem(system), mIndex(index) {}
-    // Stops the thread. Parts that still exist no longer have a worker.
+    // Stops the thread. Parts that still exist have no worker afterwards.
     ~ConvolutionWorker() override;
     ZIRK_RESULT init();
-    int index() const { return mIndex; }
+    int index() const { return mIndex; } // 0 or 1
 
+    // Starts the thread if this is its first part.
     ZIRK_RESULT add(ConvolutionPart *part);
-    // When this returns, the worker no longer uses the part.
+    // Stops the thread if this was its last part. The worker doesn't use the part after this call.
     void remove(ConvolutionPart *part);
 
 private:
@@ -25,7 +26,7 @@ private:
 
     SystemCore *const mSystem;
     const int mIndex;
-    OwnedCrit mStarting; // held while the thread is started or stopped; locked before mCrit
-    OwnedCrit mCrit;     // guards mParts; held while the thread convolves
+    OwnedCrit mThreadCrit; // locked while the thread is started or stopped; always locked before mPartsCrit
+    OwnedCrit mPartsCrit;  // guards mParts; locked while the thread convolves
     IntrusiveList<ConvolutionPart> mParts;
 };

@@ -15,8 +15,8 @@
 #include <utility>
 
 // Converts the frames of a delay line to another channel count, with the default mix matrix, so that echoes stay on the
-// side of their sound. Works in place. The frames are converted in the order in which each is read before its memory is
-// overwritten.
+// side of their sound. Works in place: the order of the conversion makes sure that no frame is overwritten before it
+// has been converted.
 template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int channels)
 {
     float gains[kKernelSize] = {};
@@ -50,7 +50,7 @@ public:
     ~DelayRing()
     {
         releaseOldBuffers();
-        const Owned<Buffer> last(mBuffer);
+        const Owned<Buffer> currentBuffer(mBuffer); // frees mBuffer
     }
 
     // Called by host threads. Allocates a buffer for at least `frames` frames of `channels` channels, unless the ring
@@ -65,36 +65,37 @@ public:
         mReservedFrames = length;
         while (newBuffer) // if several threads do this at the same time, the longest buffer is kept
         {
-            const uint32_t offered = newBuffer->length;
+            const uint32_t offeredLength = newBuffer->length;
             newBuffer = mNewBuffers.offer(std::move(newBuffer));
-            if (newBuffer && newBuffer->length <= offered)
+            if (newBuffer && newBuffer->length <= offeredLength)
                 newBuffer.reset();
         }
         return ZIRK_OK;
     }
 
-    // The mixer calls this before each block. If the channel count has changed, the frames in the ring are converted.
-    // If it has changed, but the ring contained no frames, `*startsEmpty` becomes true.
+    // The mixer calls this before each block, with the channel count of the block. If this count has changed, the
+    // frames in the ring are converted. `*startsEmpty` becomes true if it has changed while the ring contained no
+    // frames.
     ZIRK_RESULT beginBlock(int channels, bool *startsEmpty)
     {
         if (Buffer *newBuffer = mNewBuffers.take())
             switchTo(newBuffer);
         ZIRK_ASSERT(mBuffer, ZIRK_ERR_INTERNAL_FAULT);
-        if (channels > mBuffer->maxChannels) // rare: only here, the mixer itself must allocate
+        if (channels > mBuffer->maxChannels) // rare: the only case in which the mixer itself must allocate
         {
             Buffer *const widerBuffer = makeBuffer(mBuffer->length, channels).release();
             ZIRK_REQUIRE(widerBuffer, ZIRK_ERR_NO_MEMORY);
             mMaxChannels = channels;
             switchTo(widerBuffer);
         }
-        if (mWrittenFrames == mMask)
+        if (mWrittenFrames == mLengthMask)
             releaseOldBuffers();
         const int oldChannels = std::exchange(mChannels, channels);
         *startsEmpty = oldChannels != channels && !mWrittenFrames;
         if (*startsEmpty)
             clear();
         else if (oldChannels != channels)
-            convert(oldChannels);
+            convertChannels(oldChannels);
         return ZIRK_OK;
     }
     void clear()
@@ -103,16 +104,18 @@ public:
         releaseOldBuffers();
     }
 
-    // currentFrame() is the frame to write now. frameAgo() was written `frames` frames before it.
-    Sample *currentFrame() { return frameIn(mSamples, mMask, 0); }
+    // currentFrame() returns the frame to write now. frameAgo() returns the frame that was written `frames` frames
+    // before the current one, or silence if no such frame is stored.
+    Sample *currentFrame() { return frameIn(mSamples, mLengthMask, 0); }
     const Sample *frameAgo(uint32_t frames) const
     {
-        return frames <= mWrittenFrames ? frameIn(mSamples, mMask, frames) : frameInOldBuffers(frames);
+        return frames <= mWrittenFrames ? frameIn(mSamples, mLengthMask, frames) : frameInOldBuffers(frames);
     }
+    // Makes the next frame the current one.
     void advance()
     {
-        mPosition++;
-        mWrittenFrames += mWrittenFrames < mMask;
+        mFrameCount++;
+        mWrittenFrames += mWrittenFrames < mLengthMask;
     }
 
 private:
@@ -139,28 +142,30 @@ private:
     // The frame in `samples` that was written `frames` frames before the current one.
     Sample *frameIn(Sample *samples, uint32_t mask, uint32_t frames) const
     {
-        return samples + size_t((mPosition - frames) & mask) * mChannels;
+        return samples + size_t((mFrameCount - frames) & mask) * mChannels;
     }
 
-    void convert(int oldChannels)
+    // Converts the frames in the ring from `oldChannels` to mChannels.
+    void convertChannels(int oldChannels)
     {
         releaseOldBuffers();
-        convertFrames(mSamples, mMask + 1, oldChannels, mChannels);
+        convertFrames(mSamples, mLengthMask + 1, oldChannels, mChannels);
     }
 
-    // Writes to another buffer from now on. The old one is kept until the new one is full.
+    // Makes `buffer` the one to write to, unless it is shorter than the current one. The old buffer is kept for reading
+    // until the new one is full.
     void switchTo(Buffer *buffer)
     {
         if (mBuffer && buffer->length < mBuffer->length)
             return mNewBuffers.giveBack(buffer);
-        if (mBuffer && mWrittenFrames == mMask)
+        if (mBuffer && mWrittenFrames == mLengthMask)
             fadeInOldestFrames();
         if (mBuffer)
             mBuffer->writtenFrames = mWrittenFrames;
         buffer->mNext = mBuffer;
         mBuffer = buffer;
         mSamples = buffer->samples.get();
-        mMask = buffer->length - 1;
+        mLengthMask = buffer->length - 1;
         mWrittenFrames = 0;
     }
     // Fades in the oldest frames of a full ring. The frames before them have been overwritten. If a longer delay reads
@@ -168,10 +173,11 @@ private:
     void fadeInOldestFrames()
     {
         constexpr uint32_t kFadeFrames = 128;
-        for (uint32_t i = 1; i < std::min(kFadeFrames, mMask); ++i)
+        for (uint32_t i = 1; i < std::min(kFadeFrames, mLengthMask); ++i)
             for (int channel = 0; channel < mChannels; ++channel)
-                frameIn(mSamples, mMask, mMask + 1 - i)[channel] *= float(i) / kFadeFrames;
+                frameIn(mSamples, mLengthMask, mLengthMask + 1 - i)[channel] *= float(i) / kFadeFrames;
     }
+    // Like frameAgo(), for a frame that was written before the ring switched to mBuffer.
     const Sample *frameInOldBuffers(uint32_t frames) const
     {
         static constexpr Sample kSilence[ZIRK_MAX_CHANNEL_WIDTH] = {};
@@ -184,6 +190,7 @@ private:
         }
         return kSilence;
     }
+    // Returns all buffers except mBuffer to the host threads, which free them.
     void releaseOldBuffers()
     {
         while (Buffer *buffer = mBuffer ? mBuffer->mNext : nullptr)
@@ -201,9 +208,9 @@ private:
     // Used by the mixer.
     Buffer *mBuffer = nullptr;
     Sample *mSamples = nullptr; // the samples of mBuffer
-    uint32_t mMask = 0;         // length of mBuffer - 1, which is also the longest delay
+    uint32_t mLengthMask = 0;   // length of mBuffer - 1, which is also the longest delay
     int mChannels = 0;
-    uint32_t mPosition = 0;      // counts the frames; `mPosition & mMask` is the index of the current frame
+    uint32_t mFrameCount = 0;    // frames so far; `mFrameCount & mLengthMask` is the index of the current frame
     uint32_t mWrittenFrames = 0; // frames written to mBuffer, without the current one
 };
 
@@ -213,7 +220,8 @@ private:
 class EchoTail
 {
 public:
-    // The mixer calls this before each block. Returns ZIRK_ERR_DSP_SILENCE when the unit need not run.
+    // The mixer calls this before each block of `frames` frames. Returns ZIRK_ERR_DSP_SILENCE when the unit need not
+    // run. `levelDb` is the level at which the unit plays its echoes.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
     {
         const double decayPerFrame = -linearToDecibels(feedback) / delay;
@@ -226,7 +234,7 @@ public:
     void clear() { mDecayDb = kSilent; }
 
 private:
-    static constexpr double kSilent = 1e9;
+    static constexpr double kSilent = 1e9; // value of mDecayDb without echoes
 
     double mDecayDb = kSilent; // by how many dB the echoes have fallen since the input ended
 };

@@ -4,6 +4,7 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
+// A value of the parameter "Output Format".
 struct Layout
 {
     const char *name;
@@ -17,8 +18,8 @@ static constexpr Layout kLayouts[] = {
     {"All 5.1", 6, ZIRK_SPEAKERMODE_5POINT1},   {"All 7.1", 8, ZIRK_SPEAKERMODE_7POINT1},
     {"All LFE", 6, ZIRK_SPEAKERMODE_5POINT1},   {"All 7.1.4", 12, ZIRK_SPEAKERMODE_7POINT1POINT4},
 };
-constexpr int kAllLFE = 6;
-constexpr int kLFEChannel = 3;
+constexpr int kAllLFELayout = 6; // index in kLayouts; this layout plays all input channels on the LFE
+constexpr int kLFEChannel = 3;   // index of the LFE in a 5.1 frame
 
 static constexpr auto kParameters = []
 {
@@ -27,10 +28,11 @@ static constexpr auto kParameters = []
                            "Output Format.");
     for (int i = 0; i < ZIRK_MAX_CHANNEL_WIDTH; ++i)
     {
-        const int gain = ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i, mapping = ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i;
-        rows[gain] = floatParameter(gain, "Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
-        rows[mapping] =
-            intParameter(mapping, "Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
+        const int gainIndex = ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i,
+                  mappingIndex = ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i;
+        rows[gainIndex] = floatParameter(gainIndex, "Channel Gain", "dB", -80, 10, 0, "Channel Gain.");
+        rows[mappingIndex] =
+            intParameter(mappingIndex, "Channel Mapping", "", 0, ZIRK_MAX_CHANNEL_WIDTH - 1, i, "Channel Mapping.");
     }
     return checkedTable(rows);
 }();
@@ -47,12 +49,12 @@ public:
 
     ZIRK_RESULT prepare()
     {
-        mMix = make<DSPConnectionI>(mSystem);
-        return mMix ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+        mMixConnection = make<DSPConnectionI>(mSystem);
+        return mMixConnection ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
     ZIRK_RESULT onParameterSet(int)
     {
-        mChanged = true;
+        mHasParameterChanged = true;
         return ZIRK_OK;
     }
     void onSoundStart() { mInChannels = mOutChannels = 0; }
@@ -69,15 +71,15 @@ public:
             return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
         }
         const int outChannels = out->buffernumchannels[0];
-        if (mChanged.exchange(false) || inChannels != mInChannels || outChannels != mOutChannels)
+        if (mHasParameterChanged.exchange(false) || inChannels != mInChannels || outChannels != mOutChannels)
             ZIRK_TRY(updateMatrix(outChannels, inChannels));
-        return mMix->mix(out->buffers[0], in->buffers[0], outChannels, inChannels, frames, true);
+        return mMixConnection->mix(out->buffers[0], in->buffers[0], outChannels, inChannels, frames, true);
     }
 
 private:
     ZIRK_RESULT updateMatrix(int outChannels, int inChannels)
     {
-        const bool isAllLFE = value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT) == kAllLFE;
+        const bool isAllLFE = value<int>(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT) == kAllLFELayout;
         float matrix[ZIRK_MAX_CHANNEL_WIDTH * ZIRK_MAX_CHANNEL_WIDTH] = {};
         for (int i = 0; i < inChannels; ++i)
         {
@@ -85,15 +87,15 @@ private:
                 isAllLFE ? kLFEChannel : value<int>(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + i) % outChannels;
             matrix[outChannel * inChannels + i] = decibelsToLinear(value<float>(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN + i));
         }
-        const bool hasSameChannels = inChannels == mInChannels && outChannels == mOutChannels;
+        const bool hasSameChannelCounts = inChannels == mInChannels && outChannels == mOutChannels;
         mInChannels = inChannels;
         mOutChannels = outChannels;
-        return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, hasSameChannels ? kRampSamples : 0,
-                                  false);
+        return mMixConnection->setMixMatrix(matrix, outChannels, inChannels, inChannels,
+                                            hasSameChannelCounts ? kRampSamples : 0, false);
     }
 
-    Owned<DSPConnectionI> mMix; // mixes with a matrix, and ramps to new gains
-    std::atomic<bool> mChanged = true;
+    Owned<DSPConnectionI> mMixConnection; // mixes with a matrix, and ramps to new gains
+    std::atomic<bool> mHasParameterChanged = true;
     int mInChannels = 0; // the channel counts of the current matrix
     int mOutChannels = 0;
 };
