@@ -87,11 +87,11 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     mType = ZIRK_SOUND_TYPE_QPK;
     numsubsounds = 0;
     ZIRK_GUID *const guid = exinfo ? exinfo->samplebankguid : nullptr;
-    if (guid)
+    if (guid) // the host knows the bank's GUID: perhaps the headers need not be read
         mCache = cacheFetch(*guid);
     if (!mCache)
         ZIRK_REQUIRE_OK(readBankHeaders(!(mode & ZIRK_NO_NAME)));
-    // Written only if different, because other threads may use the same GUID object.
+    // Returns the bank's GUID to the host. An equal GUID is not written again, because other threads may read it.
     if (guid && !(*guid == mCache->mGUID))
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
@@ -128,8 +128,9 @@ ZIRK_RESULT CodecQPK5::readBankHeaders(bool withNames)
     return ZIRK_OK;
 }
 
-// With an inclusion list, only the sounds on this list become subsounds. Then removes the list from `exinfo`, so that
-// the engine doesn't apply it a second time.
+// With an inclusion list, only the sounds on this list become subsounds. This function also removes the list from
+// `exinfo`, because the engine would otherwise apply the list a second time. If the host expects another number of
+// subsounds than the list has, the list is left to the engine.
 ZIRK_RESULT CodecQPK5::applyInclusionList(ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     if (!exinfo || !exinfo->inclusionlist || exinfo->inclusionlistnum <= 0 ||
@@ -202,7 +203,7 @@ bool CodecQPK5::cacheRemove(QPK5CacheEntry *cache)
 ZIRK_RESULT CodecQPK5::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT *format)
 {
     ZIRK_ASSERT_TEXT(hasSubSound(subsound), "index < mCache->mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
-    *format = mCache->getWaveFormat(bankIndex(subsound));
+    *format = mCache->getWaveFormat(indexInBank(subsound));
     return ZIRK_OK;
 }
 
@@ -210,17 +211,17 @@ ZIRK_RESULT CodecQPK5::soundCreateInternal(int subsound, ZIRK_SOUND *soundI)
 {
     ZIRK_ASSERT_TEXT(hasSubSound(subsound), "index < mCache->mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(soundI, ZIRK_ERR_BAD_ARGUMENT);
-    return mCache->addSyncPoints(bankIndex(subsound), soundI, subsound);
+    return mCache->addSyncPoints(indexInBank(subsound), soundI, subsound);
 }
 
 ZIRK_RESULT CodecQPK5::getMetaDataInternal(int subsound, const void **data, uint32_t *length)
 {
     ZIRK_ASSERT_TEXT(hasSubSound(subsound), "index < mCache->mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
-    const std::span<const uint8_t> found = mCache->getCodecData(bankIndex(subsound));
-    if (!found.empty())
+    const std::span<const uint8_t> codecData = mCache->getCodecData(indexInBank(subsound));
+    if (!codecData.empty())
     {
-        *data = found.data();
-        *length = uint32_t(found.size());
+        *data = codecData.data();
+        *length = uint32_t(codecData.size());
     }
     return ZIRK_OK;
 }
@@ -242,28 +243,28 @@ ZIRK_RESULT CodecQPK5::canPointInternal()
 
 // --- Reading
 
-ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int size, unsigned int *read)
+ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
 {
-    *read = 0;
+    *framesRead = 0;
     ZIRK_ASSERT(mDecoder, ZIRK_ERR_INTERNAL_FAULT);
     // Stops at the end of the sound, because the data of the next sound follow directly.
-    const uint32_t wanted = std::min(size, mSamplesLeft);
-    ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
-    const ZIRK_RESULT result = mDecoder->read(buffer, wanted, read);
-    mSamplesLeft -= *read;
+    const uint32_t framesToRead = std::min(frames, mSamplesLeft);
+    ZIRK_REQUIRE(framesToRead, ZIRK_ERR_FILE_EOF);
+    const ZIRK_RESULT result = mDecoder->read(buffer, framesToRead, framesRead);
+    mSamplesLeft -= *framesRead;
     return result;
 }
 
 ZIRK_RESULT CodecQPK5::setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType)
 {
     ZIRK_ASSERT_TEXT(hasSubSound(subsound), "index < mCache->mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
-    const uint64_t offset = mCache->getDataOffset(bankIndex(subsound));
+    const uint64_t offset = mCache->getDataOffset(indexInBank(subsound));
     if (mDecoder)
     {
         ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-        const ZIRK_CODEC_WAVEFORMAT format = mCache->getWaveFormat(bankIndex(subsound));
-        const uint32_t samples = positionType == ZIRK_TIMEUNIT_PCM ? position : framesInBytes(format, position);
-        mSamplesLeft = format.lengthpcm - std::min(samples, format.lengthpcm);
+        const ZIRK_CODEC_WAVEFORMAT format = mCache->getWaveFormat(indexInBank(subsound));
+        const uint32_t startFrame = positionType == ZIRK_TIMEUNIT_PCM ? position : framesInBytes(format, position);
+        mSamplesLeft = format.lengthpcm - std::min(startFrame, format.lengthpcm);
         mDecoder->mDataOffset = uint32_t(offset);
         return mDecoder->setPosition(0, position, positionType);
     }

@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kLengthBytes = 2;      // size of the length before each packet
-constexpr uint32_t kUnusedBytes = 96;     // bytes left free at the start of a decoder's memory, before its samples
-constexpr uint32_t kPacketStartBytes = 4; // first bytes of a packet, enough to read its block size
-constexpr uint32_t kSeekTableOffset = 8;  // where the seek table begins in the sound's codec data
+constexpr uint32_t kPacketLengthBytes = 2; // size of the length before each packet
+constexpr uint32_t kUnusedBytes = 96;      // unused part at the start of mContext; the memory of VorbisDecoder follows
+constexpr uint32_t kPacketStartBytes = 4;  // first bytes of a packet, enough to read its block size
+constexpr uint32_t kSeekTableOffset = 8;   // where the seek table begins in the sound's codec data
 
 #define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
 
@@ -34,13 +34,13 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecVorbis::getDescription()
 
 namespace
 {
-// An unpacked setup, shared by all sounds that refer to its hash.
+// A setup that is ready for decoding, shared by all sounds with the same hash.
 struct CodecSetup : ListNode<CodecSetup>
 {
     uint32_t hash = 0;
     uint32_t refCount = 1;
-    AlignedArray<uint8_t> block;
-    VorbisSetup *setup = nullptr; // stored in `block`
+    AlignedArray<uint8_t> memory;
+    VorbisSetup *setup = nullptr; // stored in `memory`
 };
 } // namespace
 
@@ -54,17 +54,19 @@ static CodecSetup *findCodecSetup(uint32_t hash)
     return nullptr;
 }
 
+// Unpacks a built-in setup into `newSetup`. Many built-in setups are stored as a patch: only the bytes that differ from
+// another setup. In that case, this function first assembles the whole setup from the two.
 static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels, CodecSetup *newSetup)
 {
-    OwnedArray<uint8_t> assembled;
+    OwnedArray<uint8_t> assembledSetup;
     const void *packet = packed.data;
     if (packed.base)
     {
-        assembled = makeArray<uint8_t>(packed.length);
-        ZIRK_REQUIRE(assembled, ZIRK_ERR_NO_MEMORY);
-        std::memcpy(assembled.get(), packed.base, packed.length);
-        std::memcpy(assembled.get() + packed.patchOffset, packed.data, packed.patchLength);
-        packet = assembled.get();
+        assembledSetup = makeArray<uint8_t>(packed.length);
+        ZIRK_REQUIRE(assembledSetup, ZIRK_ERR_NO_MEMORY);
+        std::memcpy(assembledSetup.get(), packed.base, packed.length);
+        std::memcpy(assembledSetup.get() + packed.patchOffset, packed.data, packed.patchLength);
+        packet = assembledSetup.get();
     }
     uint64_t size = 0;
     ZIRK_RESULT result = vorbisSetupSize(packet, packed.length, channels, &size);
@@ -74,9 +76,9 @@ static ZIRK_RESULT unpackCodecSetup(const PackedCodecSetup &packed, int channels
         CODEC_ERROR("addCodecSetup", "Error getting memory required for unpacking codec setup.\n");
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    newSetup->block = makeAlignedArray<uint8_t>(size);
-    ZIRK_REQUIRE(newSetup->block, ZIRK_ERR_NO_MEMORY);
-    result = vorbisSetupUnpack(packet, packed.length, channels, newSetup->block.get(), &newSetup->setup);
+    newSetup->memory = makeAlignedArray<uint8_t>(size);
+    ZIRK_REQUIRE(newSetup->memory, ZIRK_ERR_NO_MEMORY);
+    result = vorbisSetupUnpack(packet, packed.length, channels, newSetup->memory.get(), &newSetup->setup);
     ZIRK_REQUIRE(result != ZIRK_ERR_NO_MEMORY, result);
     if (result != ZIRK_OK)
     {
@@ -157,9 +159,9 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
         mSetup = found->setup;
     }
     ZIRK_REQUIRE(!mSetup->channels || mSetup->channels == channels, ZIRK_ERR_FILE_LOAD);
-    uint8_t *const samples = static_cast<uint8_t *>(memory) + kUnusedBytes;
-    std::memset(samples, 0, VorbisDecoder::memorySize(channels));
-    mVorbis.init(mSetup, channels, reinterpret_cast<float *>(samples));
+    uint8_t *const decoderMemory = static_cast<uint8_t *>(memory) + kUnusedBytes;
+    std::memset(decoderMemory, 0, VorbisDecoder::memorySize(channels));
+    mVorbis.init(mSetup, channels, reinterpret_cast<float *>(decoderMemory));
     return ZIRK_OK;
 }
 
@@ -181,18 +183,18 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
 
 ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
 {
-    float *to = static_cast<float *>(buffer);
+    float *output = static_cast<float *>(buffer);
     *framesRead = 0;
     while (true)
     {
         const uint32_t count = std::min(mVorbis.available(), frames - *framesRead);
-        mVorbis.readFrames(to, count);
+        mVorbis.readFrames(output, count);
         *framesRead += count;
-        if (to)
+        if (output)
         {
             const size_t samples = size_t(count) * uint32_t(waveformat->channels);
-            sanitiseSamples(to, samples);
-            to += samples;
+            sanitiseSamples(output, samples);
+            output += samples;
         }
         if (*framesRead == frames)
             return ZIRK_OK;
@@ -202,9 +204,9 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 
 // --- Seeking
 
-// Seeks to the packet where decoding must start, so that the sample at `position` is complete. `firstSample` gets the
-// position of the first sample that is decoded from there. The packets before this packet are not decoded: only their
-// block sizes are read.
+// Seeks to the packet where decoding must start. A sample is the sum of two overlapping blocks, so this is a packet
+// before the one that completes the sample at `position`. `firstSample` gets the position of the first sample that
+// decoding returns from there. Earlier packets are not decoded: only their block sizes are read.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
     SeekEntry seekEntry = {0, 0};
@@ -220,18 +222,20 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
     while (true)
     {
         uint16_t length = 0;
-        uint8_t header[kPacketStartBytes] = {};
+        uint8_t packetStart[kPacketStartBytes] = {};
         ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
         const uint32_t startBytes = std::min<uint32_t>(length, kPacketStartBytes);
-        ZIRK_TRY(mFile->read(header, 1, startBytes, nullptr));
-        const uint32_t blockSize = VorbisDecoder::blockSize(*mSetup, header, startBytes);
+        ZIRK_TRY(mFile->read(packetStart, 1, startBytes, nullptr));
+        const uint32_t blockSize = VorbisDecoder::blockSize(*mSetup, packetStart, startBytes);
         // A damaged packet ends the seek: the search for the next packet would take the mixer thread too long.
         ZIRK_REQUIRE(blockSize, ZIRK_ERR_FILE_LOAD);
         const uint32_t newFrames = previousSize ? (previousSize + blockSize) / 4 : 0;
+        // The packet after this one may reach `position`, if its block is large. It overlaps this packet, so decoding
+        // must start here.
         if (nextSample + newFrames + (kVorbisLargestBlock + blockSize) / 4 >= position)
         {
             *firstSample = uint32_t(nextSample);
-            return mFile->seek(-int(startBytes + kLengthBytes), SEEK_FROM_HERE);
+            return mFile->seek(-int(startBytes + kPacketLengthBytes), SEEK_FROM_HERE);
         }
         mVorbis.skip(blockSize);
         previousSize = blockSize;
@@ -244,15 +248,15 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
 {
     ZIRK_REQUIRE(mSetup, ZIRK_ERR_INTERNAL_FAULT);
     mVorbis.restart();
-    uint32_t current = 0;
-    ZIRK_TRY(seekToPacket(position, &current));
-    mVorbis.readFrames(nullptr, mVorbis.available()); // drops the samples of the skipped packets, which are not valid
-    while (current < position)
+    uint32_t currentSample = 0;
+    ZIRK_TRY(seekToPacket(position, &currentSample));
+    mVorbis.readFrames(nullptr, mVorbis.available()); // the skipped packets were not decoded, so drop their samples
+    while (currentSample < position)
     {
-        const uint32_t skipped = std::min(mVorbis.available(), position - current);
+        const uint32_t skipped = std::min(mVorbis.available(), position - currentSample);
         mVorbis.readFrames(nullptr, skipped);
-        current += skipped;
-        if (current < position)
+        currentSample += skipped;
+        if (currentSample < position)
             ZIRK_TRY(readPacket());
     }
     return ZIRK_OK;

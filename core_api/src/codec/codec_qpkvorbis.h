@@ -4,7 +4,7 @@
 //
 //     codec data of a sound: u32 hash, u32 unused, then the seek table, with an entry for each whole second except 0:
 //                            u32 position in samples, u32 offset of a packet. A decoder that starts at this packet
-//                            gives the samples from this position on
+//                            returns the samples from this position on
 #pragma once
 #include "codec/codec.h"
 #include "codec/vorbis_decoder.h"
@@ -14,7 +14,7 @@ class CodecVorbis final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION_EX.
     ZIRK_RESULT openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *) { return ZIRK_ERR_FORMAT; }
     ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *framesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -22,24 +22,26 @@ public:
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container);
 
     // A bank calls addCodecSetup() for each of its sounds when it is opened, and releaseCodecSetup() when it is closed.
-    // A setup is shared by all its users, also in other systems, and freed after the last release.
-    // Returns ZIRK_ERR_FILE_VERSION when the setup is not built in.
+    // All sounds with the same hash share one setup, even if they belong to different System objects. The last release
+    // frees the setup. addCodecSetup() returns ZIRK_ERR_FILE_VERSION when the engine has no setup with this hash.
     static ZIRK_RESULT addCodecSetup(int channels, int frequency, uint32_t hash);
     static ZIRK_RESULT releaseCodecSetup(uint32_t hash);
 
 private:
+    // An entry of the seek table: see the top of this file.
     struct SeekEntry
     {
         uint32_t position; // samples
         uint32_t offset;   // bytes, from the sound's first packet
     };
 
+    // Reads the next packet and decodes it.
     ZIRK_RESULT readPacket();
     ZIRK_RESULT seekToPacket(uint32_t position, uint32_t *firstSample);
 
     VorbisDecoder mVorbis = {};
     const VorbisSetup *mSetup = nullptr; // not freed before the bank is closed: see addCodecSetup()
-    uint32_t mFrequency = 0;
+    uint32_t mFrequency = 0;             // Hz
     const uint8_t *mSeekTable = nullptr; // records of the type SeekEntry, possibly not aligned
     uint32_t mNumSeekEntries = 0;
 };

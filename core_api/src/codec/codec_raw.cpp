@@ -2,7 +2,7 @@
 #include "codec/pcm.h"
 #include "file/file.h"
 
-constexpr uint32_t kRawBlockFrames = 256; // frames that a decoder reads at once
+constexpr uint32_t kRawBlockFrames = 256; // number of frames that a decoder reads in one step
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 {
@@ -30,9 +30,9 @@ ZIRK_RESULT CodecRaw::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecRaw::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+ZIRK_RESULT CodecRaw::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
 {
-    return readPCM(*this, !has(POOLED), buffer, samples, samplesRead);
+    return readPCM(*this, !has(POOLED), buffer, frames, framesRead);
 }
 
 ZIRK_RESULT CodecRaw::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)

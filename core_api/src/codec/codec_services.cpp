@@ -10,7 +10,7 @@ static ZIRK_RESULT addTag(ZIRK_CODEC_STATE *codec, ZIRK_TAGTYPE type, char *name
     return static_cast<Codec *>(codec)->metaData(type, name, data, length, dataType, unique == 1);
 }
 
-// The codec's file; ZIRK_ERR_NOT_SUPPORTED when it has none.
+// Gets the codec's file. Returns ZIRK_ERR_NOT_SUPPORTED when the codec has no file.
 static ZIRK_RESULT fileOf(ZIRK_CODEC_STATE *codec, File **file)
 {
     ZIRK_REQUIRE(codec, ZIRK_ERR_BAD_ARGUMENT);
@@ -38,9 +38,10 @@ static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_COD
     return file->seek(int64_t(filePosition), method);
 }
 
-// Calls `getter`, File::tell or File::getSize, and subtracts mDataOffset from the value.
-static ZIRK_RESULT countFromDataStart(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*getter)(uint32_t *),
-                                      unsigned int *value)
+// Calls `getter`, which is either File::tell or File::getSize. Then subtracts mDataOffset from the value, because
+// codecs count positions from the start of their data.
+static ZIRK_RESULT getRelativeToDataStart(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*getter)(uint32_t *),
+                                          unsigned int *value)
 {
     File *file;
     ZIRK_TRY(fileOf(codec, &file));
@@ -52,12 +53,12 @@ static ZIRK_RESULT countFromDataStart(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File
 
 static ZIRK_RESULT tell(ZIRK_CODEC_STATE *codec, unsigned int *position)
 {
-    return countFromDataStart(codec, &File::tell, position);
+    return getRelativeToDataStart(codec, &File::tell, position);
 }
 
 static ZIRK_RESULT getSize(ZIRK_CODEC_STATE *codec, unsigned int *size)
 {
-    return countFromDataStart(codec, &File::getSize, size);
+    return getRelativeToDataStart(codec, &File::getSize, size);
 }
 
 const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices = {addTag, pluginAlloc, pluginFree, pluginLog,

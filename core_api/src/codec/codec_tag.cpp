@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kID3v2HeaderBytes = 10; // bytes of the header; the footer has as many
+constexpr uint32_t kID3v2HeaderBytes = 10; // size of the header, and of the footer
+// Flags of an ID3v2 tag.
 constexpr uint8_t kHasFooter = 0x10;
 constexpr uint8_t kHasExtendedHeader = 0x40; // only in versions 3 and 4
-constexpr uint8_t kIsUnsynchronised = 0x80;
-constexpr uint32_t kMaxFrameBytes = 0xFFFFF;
-constexpr uint32_t kProbeBytes = 16;
+constexpr uint8_t kIsUnsynchronised = 0x80;  // zeros were inserted: see removeInsertedZeros()
+
+constexpr uint32_t kMaxFrameBytes = 0xFFFFF; // larger frames are skipped
+constexpr uint32_t kProbeBytes = 16;         // number of bytes that are read to see whether a tag begins here
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
 {
@@ -54,27 +56,28 @@ ZIRK_RESULT CodecTag::readAt(uint32_t position, void *buffer, uint32_t size)
 
 ZIRK_RESULT CodecTag::readTagsAtEnd()
 {
-    uint32_t end = 0;
-    ZIRK_TRY(mFile->getSize(&end));
-    if (!mFile->has(File::SEEKABLE) || end == kUnknownLength)
+    uint32_t unreadEnd = 0; // position where the last unread tag ends, if the file has one
+    ZIRK_TRY(mFile->getSize(&unreadEnd));
+    if (!mFile->has(File::SEEKABLE) || unreadEnd == kUnknownLength)
         return ZIRK_OK;
-    while (end >= kID3v1Bytes)
+    while (unreadEnd >= kID3v1Bytes)
     {
         uint8_t bytes[kID3v2HeaderBytes];
-        ZIRK_REQUIRE(readAt(end - kID3v1Bytes, bytes, 3) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        ZIRK_REQUIRE(readAt(unreadEnd - kID3v1Bytes, bytes, 3) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         if (hasId(bytes, "TAG"))
         {
-            end -= kID3v1Bytes;
-            ZIRK_REQUIRE(readID3v1(end) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+            unreadEnd -= kID3v1Bytes;
+            ZIRK_REQUIRE(readID3v1(unreadEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
             continue;
         }
-        ZIRK_REQUIRE(readAt(end - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        ZIRK_REQUIRE(readAt(unreadEnd - kID3v2HeaderBytes, bytes, kID3v2HeaderBytes) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         const uint64_t tagBytes = uint64_t(readSyncSafe(bytes + 6)) + 2 * kID3v2HeaderBytes;
-        if (!hasId(bytes, "3DI") || tagBytes > end)
+        if (!hasId(bytes, "3DI") || tagBytes > unreadEnd)
             break;
-        const uint32_t framesEnd = end - kID3v2HeaderBytes;
-        end -= uint32_t(tagBytes);
-        ZIRK_REQUIRE(readID3v2(bytes[3], bytes[5], end + kID3v2HeaderBytes, framesEnd) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
+        const uint32_t framesEnd = unreadEnd - kID3v2HeaderBytes;
+        unreadEnd -= uint32_t(tagBytes);
+        ZIRK_REQUIRE(readID3v2(bytes[3], bytes[5], unreadEnd + kID3v2HeaderBytes, framesEnd) == ZIRK_OK,
+                     ZIRK_ERR_FILE_LOAD);
     }
     return ZIRK_OK;
 }
@@ -133,9 +136,9 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     return add("GENRE", number);
 }
 
-// Skips the extended header. It begins with its size; in version 3, the 4 bytes of this number are not included. Some
-// programs set the flag, but write no such header. Then the name of a frame follows instead: it begins with a letter,
-// which a size never does.
+// Skips the extended header. The header begins with its size. In version 3, the size doesn't include its own 4 bytes.
+// Some programs set the flag kHasExtendedHeader, but write no such header. In that case, `position` is not changed: the
+// first frame begins here, with the letters of its name. The first byte of a size is always less than a letter.
 ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *position, uint32_t end)
 {
     uint8_t bytes[4];
@@ -204,18 +207,18 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
     const uint32_t headerBytes = version == 2 ? 6 : 10;
     for (int i = 0; i < Metadata::kMaxTags && headerBytes < frames.end - frames.nextPosition; ++i)
     {
-        uint8_t frame[10];
-        ZIRK_REQUIRE_OK(readFrameBytes(frames, frame, headerBytes));
-        if (!frame[0])
+        uint8_t frameHeader[10];
+        ZIRK_REQUIRE_OK(readFrameBytes(frames, frameHeader, headerBytes));
+        if (!frameHeader[0])
             break; // padding up to the end
-        const uint8_t *const bytes = frame + nameBytes;
-        const uint32_t size = version == 4   ? readSyncSafe(bytes)
-                              : version == 2 ? uint32_t(bigEndian<3>(bytes))
-                                             : uint32_t(bigEndian<4>(bytes));
+        const uint8_t *const sizeBytes = frameHeader + nameBytes;
+        const uint32_t size = version == 4   ? readSyncSafe(sizeBytes)
+                              : version == 2 ? uint32_t(bigEndian<3>(sizeBytes))
+                                             : uint32_t(bigEndian<4>(sizeBytes));
         if (size > frames.end - frames.nextPosition)
             return ZIRK_OK;
         char name[5] = {};
-        std::memcpy(name, frame, nameBytes);
+        std::memcpy(name, frameHeader, nameBytes);
         bool isValid = size && size <= kMaxFrameBytes;
         for (uint32_t i = 0; i < nameBytes; ++i)
             isValid &= !name[i] || name[i] >= 32;

@@ -22,21 +22,26 @@ public:
 
 private:
     ZIRK_RESULT readTagsAtEnd();
+    // Moves `soundStart` from the start of the file to the end of the first tags. Reads these tags, or with `readsTags`
+    // false, only skips them.
     ZIRK_RESULT readTagsAtStart(bool readsTags, uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);
     // Reads the frames of an ID3v2 tag, between the positions `position` and `end`.
     ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t position, uint32_t end);
     ZIRK_RESULT skipExtendedHeader(uint8_t version, uint32_t *position, uint32_t end);
+    // Where the next bytes of an ID3v2 tag are read. The frames of a tag are its fields, such as the title.
     struct FrameReader
     {
-        uint32_t nextPosition, end; // positions in the file: the next byte, and the end of the frames
+        uint32_t nextPosition, end; // positions in the file: the next byte, and the end of the last frame
         bool isUnsynchronised;      // zeros were inserted: see removeInsertedZeros()
         bool isAfterFF = false;     // the last byte was 0xFF
     };
     ZIRK_RESULT readFrameBytes(FrameReader &frames, uint8_t *buffer, uint32_t size);
     ZIRK_RESULT skipFrame(FrameReader &frames, uint32_t size);
+    // Adds a frame to the tags of the sound.
     ZIRK_RESULT addFrame(const char *name, const uint8_t *data, uint32_t size);
 
+    // Both functions fail when the file has fewer than `size` bytes left.
     ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);
-    ZIRK_RESULT readExactly(void *buffer, uint32_t size);
+    ZIRK_RESULT readExactly(void *buffer, uint32_t size); // at the current position
 };

@@ -26,8 +26,8 @@ ZIRK_RESULT CodecUser::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecUser::readInternal(void *, unsigned int samples, unsigned int *samplesRead)
+ZIRK_RESULT CodecUser::readInternal(void *, unsigned int frames, unsigned int *framesRead)
 {
-    *samplesRead = samples;
+    *framesRead = frames;
     return ZIRK_OK;
 }

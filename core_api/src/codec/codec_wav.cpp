@@ -6,8 +6,10 @@
 
 #include <algorithm>
 
+// The ADPCM blocks of sample banks.
 constexpr uint32_t kBankSamplesPerBlock = 64;
-constexpr uint32_t kBankBytesPerBlock = 36; // bytes of a block in sample banks, for each channel
+constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
+
 constexpr uint32_t kBackCentreMask = 0x70F; // the speakers of kOrderBackCentre, a bit for each
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
@@ -49,8 +51,6 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// Sets the sample format and the length of the sound. With `staysCompressed`, the blocks of an ADPCM file are not
-// decoded before the sound plays.
 ZIRK_RESULT CodecWav::chooseFormat(bool staysCompressed)
 {
     const WaveFormat &format = mWave.mFormat;
@@ -97,23 +97,23 @@ ZIRK_RESULT CodecWav::chooseFormat(bool staysCompressed)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecWav::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
+ZIRK_RESULT CodecWav::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
 {
-    *samplesRead = 0;
-    const ZIRK_RESULT result = isCompressed() ? readBlock(static_cast<int16_t *>(buffer), samples, samplesRead)
-                                              : readPCM(*this, !has(POOLED), buffer, samples, samplesRead);
+    *framesRead = 0;
+    const ZIRK_RESULT result = isCompressed() ? readBlock(static_cast<int16_t *>(buffer), frames, framesRead)
+                                              : readPCM(*this, !has(POOLED), buffer, frames, framesRead);
     if (waveformat->format == ZIRK_SOUND_FORMAT_PCMFLOAT)
-        sanitiseSamples(static_cast<float *>(buffer), size_t(*samplesRead) * uint32_t(waveformat->channels));
-    mPosition += *samplesRead;
+        sanitiseSamples(static_cast<float *>(buffer), size_t(*framesRead) * uint32_t(waveformat->channels));
+    mPosition += *framesRead;
     return result;
 }
 
-ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead)
+ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t frames, uint32_t *framesRead)
 {
-    uint32_t position = 0;
-    ZIRK_TRY(mFile->tell(&position));
+    uint32_t filePosition = 0;
+    ZIRK_TRY(mFile->tell(&filePosition));
     const uint32_t framesLeft = waveformat->lengthpcm - std::min(mPosition, waveformat->lengthpcm);
-    ZIRK_REQUIRE(framesLeft && uint64_t(position) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
+    ZIRK_REQUIRE(framesLeft && uint64_t(filePosition) + mBlockBytes <= uint64_t(mDataOffset) + waveformat->lengthbytes,
                  ZIRK_ERR_FILE_EOF);
     const void *block = nullptr;
     const ZIRK_RESULT pointerResult = mFile->getMemoryPointer(&block, mBlockBytes);
@@ -124,9 +124,9 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
         ZIRK_REQUIRE_OK(mFile->read(mBlock.get(), 1, mBlockBytes, nullptr));
         block = mBlock.get();
     }
-    samples = std::min({samples, mSamplesPerBlock, framesLeft});
-    ZIRK_TRY(decodeImaAdpcm(static_cast<const uint8_t *>(block), mBlockBytes, waveformat->channels, samples, buffer));
-    *samplesRead = samples;
+    frames = std::min({frames, mSamplesPerBlock, framesLeft});
+    ZIRK_TRY(decodeImaAdpcm(static_cast<const uint8_t *>(block), mBlockBytes, waveformat->channels, frames, buffer));
+    *framesRead = frames;
     return ZIRK_OK;
 }
 
@@ -177,7 +177,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 {
     const CodecWav *const codec = static_cast<CodecWav *>(state);
     info->size = 0;
-    if (!codec)
+    if (!codec) // for a pool of decoders
         info->blockLength = kBankSamplesPerBlock;
     else if (codec->isCompressed())
         info->blockLength = codec->mSamplesPerBlock;

@@ -9,9 +9,9 @@ class CodecWav final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION.
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION_EX.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
-    ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
+    ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *framesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
@@ -20,9 +20,12 @@ public:
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
 private:
+    // Sets the sample format and the length of the sound. With `staysCompressed`, the blocks of an ADPCM file are not
+    // decoded before the sound plays.
     ZIRK_RESULT chooseFormat(bool staysCompressed);
     bool isCompressed() const { return mBlockBytes != 0; }
-    ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);
+    // Reads the next ADPCM block, and decodes its first `frames` frames. The next call reads the block after this one.
+    ZIRK_RESULT readBlock(int16_t *buffer, uint32_t frames, uint32_t *framesRead);
 
     RiffWave mWave;
     uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for uncompressed samples

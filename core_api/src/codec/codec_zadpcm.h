@@ -15,7 +15,7 @@ class CodecZADPCM final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION. readInternal() ignores `size` and always decodes one
+    // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION_EX. readInternal() ignores `size` and always decodes one
     // block of each channel.
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kSkipBlockFrames = 64;
+constexpr uint32_t kSkipBlockFrames = 64; // block length for codecs that need a staging buffer only to skip frames
 
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
@@ -41,7 +41,7 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
         decoder->mType = codec.mType;
         decoder->mFile = codec.mFile;
         decoder->mFlags = codec.mFlags;
-        codec.mSubSoundIndex = -1; // the first seek binds the decoder
+        codec.mSubSoundIndex = -1; // no subsound yet: the first seek binds the decoder to one
     }
     for (int i = 0; i < codec.numsubsounds; ++i)
     {
@@ -59,11 +59,11 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
         ZIRK_TRY(decoder->mDescription.getcontextinfo(decoder, widest->channels, &info));
         ZIRK_TRY(decoder->allocateContext(info.size));
     }
-    constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
+    constexpr ZIRK_TIMEUNIT kExactUnits = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
     const ZIRK_TIMEUNIT units = decoder->mDescription.timeunits;
     // A codec that can only seek to whole milliseconds needs a staging buffer too: Codec::setPosition uses the buffer
     // to skip the frames up to the target.
-    if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
+    if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExactUnits))
         blockLength = kSkipBlockFrames;
     if (blockLength >= 2 && !decoder->decodesInBlocks())
         ZIRK_TRY(decoder->allocateStaging(blockLength, widest->channels, widest->format));

@@ -2,10 +2,11 @@
 #pragma once
 #include "codec/codec.h"
 
-// The codec that decodes this kind of data; the raw codec for kinds without one of their own.
+// Returns the codec that decodes this kind of data. For CODEC_KIND_PCM, this is the raw codec.
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind);
 
 // Prepares an open codec for reading and seeking. A container gets a decoder for its subsounds, and a codec that
-// decodes in blocks gets its staging buffer. Before the call, `widest` must hold the format of the first sound. The
-// call raises its channels, frequency and sample size to the highest values of all subsounds.
+// decodes in blocks gets its staging buffer, which holds one decoded block. Before the call, `widest` must contain the
+// format of the first sound. The function raises the channels, frequency and sample size of `widest` to the highest
+// values of all subsounds.
 ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest);

@@ -21,10 +21,10 @@ ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channe
     {
         const uint8_t *const header = block + 4 * channel;
         int sample = int16_t(header[0] | header[1] << 8);
-        int index = header[2];
-        ZIRK_REQUIRE(index < int(std::size(kSteps)), ZIRK_ERR_FILE_LOAD);
-        int16_t *to = out + channel;
-        *to = int16_t(sample);
+        int stepIndex = header[2];
+        ZIRK_REQUIRE(stepIndex < int(std::size(kSteps)), ZIRK_ERR_FILE_LOAD);
+        int16_t *channelOutput = out + channel;
+        *channelOutput = int16_t(sample);
 
         const uint8_t *codes = header + 4 * channels;
         for (uint32_t i = 0; i + 1 < samples; ++i)
@@ -32,12 +32,12 @@ ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channe
             if (i && i % 8 == 0)
                 codes += 4 * channels;
             const int code = codes[i % 8 / 2] >> (i & 1 ? 4 : 0) & 15;
-            const int step = kSteps[index];
+            const int step = kSteps[stepIndex];
             const int change = step / 8 + (code & 1 ? step / 4 : 0) + (code & 2 ? step / 2 : 0) + (code & 4 ? step : 0);
             sample = std::clamp(code & 8 ? sample - change : sample + change, -32768, 32767);
-            index = std::clamp(index + kIndexChange[code & 7], 0, int(std::size(kSteps)) - 1);
-            to += channels;
-            *to = int16_t(sample);
+            stepIndex = std::clamp(stepIndex + kIndexChange[code & 7], 0, int(std::size(kSteps)) - 1);
+            channelOutput += channels;
+            *channelOutput = int16_t(sample);
         }
     }
     return ZIRK_OK;

@@ -12,8 +12,9 @@ ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t sampl
     ZIRK_TRY(codec.mFile->tell(&position));
     const uint32_t length = codec.waveformat->lengthbytes;
     const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(codec.mDataOffset) + length;
-    const uint32_t wanted = uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frameBytes : 0));
-    ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
+    const uint32_t framesToRead =
+        uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frameBytes : 0));
+    ZIRK_REQUIRE(framesToRead, ZIRK_ERR_FILE_EOF);
 
     // File::read() converts elements of 2 and 4 bytes to the processor's byte order. 24-bit samples are read as single
     // bytes.
@@ -21,11 +22,11 @@ ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t sampl
     const uint32_t elementBytes = sampleBytes == 3 ? 1 : sampleBytes;
     uint32_t numElements = 0;
     const ZIRK_RESULT result =
-        codec.mFile->read(buffer, elementBytes, wanted * (frameBytes / elementBytes), &numElements);
+        codec.mFile->read(buffer, elementBytes, framesToRead * (frameBytes / elementBytes), &numElements);
     *samplesRead = numElements / (frameBytes / elementBytes);
     if (sampleBytes == 1 && isUnsigned8)
         std::for_each_n(static_cast<uint8_t *>(buffer), numElements, [](uint8_t &sample) { sample ^= 0x80; });
-    return result == ZIRK_OK && wanted < samples ? ZIRK_ERR_FILE_EOF : result;
+    return result == ZIRK_OK && framesToRead < samples ? ZIRK_ERR_FILE_EOF : result;
 }
 
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
@@ -41,7 +42,7 @@ void sanitiseSamples(float *samples, size_t count)
     constexpr float kLoudest = 8; // no real mix has peaks that are so far above full scale
     for (size_t i = 0; i < count; ++i)
     {
-        const float number = samples[i] == samples[i] ? samples[i] : 0;
-        samples[i] = std::min(std::max(number, -kLoudest), kLoudest);
+        const float finiteSample = samples[i] == samples[i] ? samples[i] : 0;
+        samples[i] = std::min(std::max(finiteSample, -kLoudest), kLoudest);
     }
 }
