@@ -58,6 +58,7 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI &slot = system->mChannel[index];
+    // A valid handle is the slot's present one, or comes from System::getChannel.
     if (handleBits != slot.mHandle && (generationOf(handleBits) != kAnyGeneration || handleBits >> 32))
     {
         if (ChannelI *const ended = system->mDeferredEndCallbacks->find(handleBits))
@@ -184,8 +185,8 @@ void ChannelI::detachVoice(ChannelReal *voice)
         mRealChannel = nullptr;
 }
 
-// The first step when a play starts: makes `voice` the channel's voice. If the start fails after this, stopEx() undoes
-// it.
+// The first step when a play starts: makes `voice` the channel's voice. If a later step fails, the caller of
+// playSound() or playDSP() calls stopEx(STOP_FAILED_START).
 void ChannelI::bindVoice(ChannelReal *voice)
 {
     releaseVoice();
@@ -344,7 +345,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     if (ZIRK_CHECK_TEXT(mSystem->mNumChannelsPlaying > 0, "mSystem->mNumChannelsPlaying > 0"))
         --mSystem->mNumChannelsPlaying;
 
-    // The slot is already free. If the end callback starts the next play on it, there is nothing left to do here.
+    // The slot is already free, and the end callback may start the next play on it: then nothing is left to do here.
+    // While another callback runs, the end callback is postponed.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
         mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
@@ -378,7 +380,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended))
         for (const ChannelControlI *control = this; control; control = control->mChannelGroupParent)
             playing = playing && !control->hasPlannedEndPassed();
-    if (!playing) // until the next update frees the slot, other plays should steal it first
+    if (!playing) // the next update frees the slot; until then, a new play takes this slot before all others
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -692,8 +694,9 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     return setMixMatrix(matrix, isStereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// If the sound has a channel order of its own, setPan must not mix it down to stereo first: setMixLevelsOutput handles
-// these orders itself.
+// setPan() mixes signals with more than two channels down to stereo first. This must not happen to a sound with a
+// special channel order, because setMixLevelsOutput() handles such orders itself. So at most 2 is returned for such a
+// sound.
 ZIRK_RESULT ChannelI::getPanInputs(int *channels)
 {
     ZIRK_TRY(getSourceChannels(*channels));
@@ -702,9 +705,10 @@ ZIRK_RESULT ChannelI::getPanInputs(int *channels)
     return ZIRK_OK;
 }
 
-// Takes the default matrix, and multiplies the gains of each source channel by its level. If a matrix is stored
-// already, for example after setPan, its outputs are the speakers. Then the new matrix gets the same outputs, so that
-// the mixer can ramp from the old gains to the new ones.
+// Builds a matrix from the default gains, and multiplies the gains of each source channel by the host's level for this
+// channel. The matrix has as many outputs as inputs. But if the host has already set a matrix, for example with setPan,
+// the new one has an output for each speaker, like the old one. So the mixer can ramp from the old gains to the new
+// ones.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -727,8 +731,8 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, rowStride, store));
-    // The host may connect more units to the fader of a mono sound. So that the sound's matrix fits them, too, the
-    // fader mixes all its inputs to mono.
+    // The matrix of a mono sound has one input. The host may also connect units with more channels to the fader, and
+    // their signals must fit the same matrix. So the fader mixes all its inputs to mono.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
     if (channels == 1 && (store || !matrix || inChannels == 1))
@@ -742,7 +746,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 
 ZIRK_RESULT ChannelI::sendMixToFader()
 {
-    mPannedInputs = 0;
+    mPannedInputs = 0; // makes updatePanning() compute the matrix again
     if (mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(updatePanning(mRealChannel->mMode));
     else

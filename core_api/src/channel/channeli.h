@@ -19,9 +19,13 @@ enum StopOption : uint32_t
     STOP_SYNC_POINTS = 8,    // first reports the sync points that were passed since the last update
     STOP_FADES = 16,         // ends with a short fade-out instead of cutting the sound off
 
+    // playSound or playDSP has failed.
     STOP_FAILED_START = STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
+    // Another sound takes the slot.
     STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_FADES,
+    // The sound, the unit or the system is being released. The host gets no end callback.
     STOP_CLOSE = STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
+    // The host stops the channel, or the sound has ended.
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
@@ -41,7 +45,8 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // Finds the channel of a handle, which is not a pointer but a packed number: see channeli.cpp.
+    // Finds the channel of a handle, which is not a pointer but a packed number: see channeli.cpp. `scope`, if not
+    // null, takes the system's API lock.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
@@ -54,8 +59,8 @@ public:
     // muted by its sound group, which unmutes it when the group's limit of audible channels allows that.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
-    // Stops the play. `options` are StopOption bits. Callbacks may run meanwhile, in which the host may start the next
-    // play on this slot.
+    // Stops the play. `options` are StopOption bits. This may invoke callbacks, and in a callback the host may start
+    // the next play on this slot.
     ZIRK_RESULT stopEx(uint32_t options);
     void invokeEndCallback();
     // Gives the slot its next handle, which makes the old one invalid. Call this at the start of each play, with
@@ -67,8 +72,10 @@ public:
     // channels are sorted by importance, updateVirtualState() decides whether this one gets a real voice. If `force` is
     // true, the occlusion jumps to its new value: see update3D().
     ZIRK_RESULT update(int elapsedMs, bool force);
+    // Computes the sort key from the channel's priority and levels. Also computes whether the channel is silent.
     ZIRK_RESULT updateSortKey() override;
-    // Updates the levels that the sort key depends on, and then the key, now instead of in the next update.
+    // Updates the levels on which the sort key depends, and then the key. Call this when the key can't wait for the
+    // next update.
     ZIRK_RESULT updateImportance();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
@@ -163,8 +170,8 @@ public:
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP; // the source unit of mOwnVoice while the voice is virtual
 
-    int mPriority = 128; // 0 is the most important, 256 the least
-    float mLowPassGain = 1;
+    int mPriority = 128;    // 0 is the most important, 256 the least
+    float mLowPassGain = 1; // set by the host; 1: the low-pass filter is open, 0: it is closed
     // The group's mAudibility and sendLevel() at the last update, to notice changes. If mGroupSendLevel is NaN, the
     // next update sets the level of all reverb sends again.
     float mGroupAudibility = 1;
@@ -177,6 +184,7 @@ private:
     void resetToDefaults();
     void bindVoice(ChannelReal *voice);
     void clearChain();
+    // Removes the delay window, all units but the fader, and the host's mix matrix.
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
@@ -200,12 +208,14 @@ private:
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT getPanInputs(int *channels) override;
     ZIRK_RESULT updateSortKeyIfChanged();
+    // Updates the sort key if the audibility or the 3D settings have changed.
     ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
-    int poolType() const;
+    // Called in each update: takes a voice and a source unit from those that are left, or finds that there is none.
+    int poolType() const; // number of the pool from which the channel gets its source unit
     // Updates the sort keys of all playing channels whose audibility has changed, so that they can be compared.
     ZIRK_RESULT updateOtherSortKeys();
     bool wouldGetVoice() const; // whether the next update would give the channel a real voice
-    ZIRK_RESULT claimVoice();
+    ZIRK_RESULT claimVoice();   // makes the channel's voice real now
     // Whether the channel has a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT reportVirtual(bool isVirtual);
@@ -220,6 +230,7 @@ private:
         return isAsleep ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
+    // Starts or stops the channel's units in the mixer. `paused` is also true if only the group is paused.
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
     float audibility(float soundGroupGain) const;
@@ -236,7 +247,7 @@ private:
     uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
     uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot
-    float mFrequency = 0;                  // Hz
-    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    Playhead mReportedPlayhead; // the host has been told of all sync points up to here
+    float mFrequency = 0;                  // playback frequency in Hz; negative: plays backwards
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // the system's speaker mode
+    Playhead mReportedPlayhead;                               // the host has been told of all sync points up to here
 };

@@ -122,12 +122,13 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// Adds the indices of all sync points that playback has passed on its way between two positions to `passed`. Assumes
+// Finds the sync points that playback has passed between two positions, and adds their indices to `passed`. Assumes
 // that playback has reached an end of the loop at most once, or twice if the loop is bidirectional. The caller holds
 // CRIT_SOUND.
 void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
+    // Adds the points from `firstSample` up to, but not including, `end`. If `backwards` is true, the last comes first.
     const auto addPoints = [&](uint32_t firstSample, uint32_t end, bool backwards)
     {
         const int count = sound.mSyncPoints.count();
@@ -209,7 +210,7 @@ bool ChannelI::canSkipUpdates() const
         return false;
     if (!mVirtualDSP.isAsleep() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibilityChanged | kControl3DChanged))
         return false;
-    if (!mFader->mFadePointData.mSettled)
+    if (!mFader->mFadePointData.mSettled) // a fade is planned or in progress
         return false;
     const uint32_t mode = mRealChannel->mMode;
     const bool needsLineTests = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&

@@ -53,8 +53,8 @@ bool ChannelI::isPausedOrMuted() const
            mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended) || isOutsideDelayWindow();
 }
 
-// Whether occlusion blocks the direct path completely. The audibility doesn't show this, because there occlusion has
-// less effect when m3DLevel is below 1.
+// Whether occlusion blocks the direct path completely. The result of audibility() doesn't show this: if m3DLevel is
+// below 1, occlusion lowers the audibility less than the level that is heard.
 bool ChannelI::isFullyOccluded() const
 {
     return directGain() * mChannelGroupParent->mDirectGainOfGroups == 0;
@@ -97,7 +97,8 @@ bool ChannelI::feedsReverb() const
     };
     if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && sends(*this))
         return true;
-    // The reverb send of a group gets only what the direct paths of the channel and of the groups below it let through.
+    // The signal reaches the reverb send of a group only if the channel and all groups up to that one are audible and
+    // not fully occluded.
     for (const ChannelControlI *control = this; control->mChannelGroupParent; control = control->mChannelGroupParent)
     {
         if (control->directGain() == 0 || control->isFaderSilent() || control->mFlags & kControlMuted)
@@ -133,12 +134,12 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const int index = int(mIndex);
     playing.setSourcePool(index, poolType());
     playing.setSilent(index, isUnheard || isPausedOrMuted());
-    // Channels that are too soft become virtual even when there are free voices. But not during a pause: there, a real
-    // voice costs nothing, and may still be fading out.
+    // Channels that are too soft become virtual even when there are free voices. But not while they are paused: the
+    // mixer doesn't run a paused voice, so it costs nothing, and it may still be fading out.
     const bool isSuspended = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupSuspended);
     playing.setInaudible(index, isTooSoft && isUnheard && !isSuspended);
     playing.setKey(index, makeSortKey(mPriority, unmutedAudibility * mSoundGroupGain, 1000));
-    if (!(mFlags & kChannelStarting)) // otherwise it stays kNotStarted, and the sound group ignores the channel
+    if (!(mFlags & kChannelStarting)) // until then, the key is kNotStarted, and the sound group ignores the channel
         mAudibilityKey = makeSortKey(mPriority, unmutedAudibility, 10000);
     return ZIRK_OK;
 }
@@ -168,9 +169,10 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Adds the source unit and the voice that the channel needs to `use`. Sets `*result` to true if none was left, or if
-// the channel is too soft to get one. A sample that waits for its start time is not counted yet: it uses one of the
-// spare source units. Compressed sounds are always counted, because there are not enough spare decoders.
+// Counts in `use` the source unit and the voice of this channel. Sets `*result` to true if all source units or voices
+// are taken by more important channels, or if the channel is too soft to get a voice. A sample that waits for its start
+// time is not counted yet: it uses one of the spare source units. Compressed sounds are always counted, because there
+// are not enough spare decoders.
 ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -219,8 +221,8 @@ ZIRK_RESULT ChannelI::updateOtherSortKeys()
     return ZIRK_OK;
 }
 
-// Whether the next update would give the channel a voice: it would if the channels of the same or higher importance
-// leave a voice and a source unit.
+// Whether the next update would give the channel a voice. For this, a voice and a source unit must still be free when
+// all channels of the same or higher importance have theirs.
 bool ChannelI::wouldGetVoice() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;

@@ -1,6 +1,6 @@
 // A voice: the part of a channel that makes the sound. Each channel has a voice of its own (ChannelSoftware). While the
-// channel plays a stream, a second voice (ChannelStream) controls the first one. This base class stores the settings
-// that both kinds have.
+// channel plays a stream, it also uses the voice of that stream (ChannelStream), which controls the channel's own
+// voice. This base class stores the settings that both kinds have.
 //
 // Despite the name of the class, a voice can also be virtual: then it is not heard, and only counts its position.
 #pragma once
@@ -52,6 +52,7 @@ public:
     virtual ZIRK_RESULT setReverbWet(int instance, float wet) = 0;
     virtual ZIRK_RESULT setMode(unsigned int mode);
 
+    // Positions are in frames, as 32.32 fixed point: see core/position.h.
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
     // For the time units that ChannelI can't convert to samples, such as the rows of a song. ChannelI converts
@@ -66,15 +67,15 @@ public:
     void set(uint32_t flags, bool on = true) { on ? mFlags.fetch_or(flags) : mFlags.fetch_and(~flags); }
 
     SystemCore *mSystem = nullptr;
-    ChannelI *mChannel = nullptr; // the channel that plays on this voice; null while it is free
-    SoundI *mSound = nullptr;
-    DSPI *mDSP = nullptr; // the unit that System::playDSP plays instead of a sound; null for a sound
+    ChannelI *mChannel = nullptr; // the channel that plays on this voice; null while the voice is free
+    SoundI *mSound = nullptr;     // null while the voice is free, or plays a unit
+    DSPI *mDSP = nullptr;         // the unit that System::playDSP plays instead of a sound; null for a sound
 
     // In the voice of a stream, the stream thread reads and writes these fields, too.
-    Relaxed<uint32_t> mMode;
-    std::atomic<uint32_t> mFlags = kVoiceStopped;
-    Relaxed<uint64_t> mPosition;
-    Relaxed<int> mLoopCount = -1;
+    Relaxed<uint32_t> mMode;                      // ZIRK_MODE bits
+    std::atomic<uint32_t> mFlags = kVoiceStopped; // VoiceFlag bits
+    Relaxed<uint64_t> mPosition;                  // play position when it was last set or measured; 32.32 fixed point
+    Relaxed<int> mLoopCount = -1; // number of jumps back to the loop start; -1: infinite; streams count it down
     Relaxed<LoopPoints> mLoopPoints;
 
     // Range of ChannelI::setFrequency in Hz. The minimum is negative if the voice can play backwards.
