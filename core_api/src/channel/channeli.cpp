@@ -25,11 +25,11 @@
 //     32  how often the generation has wrapped; a busy slot uses up all generations within a week
 constexpr uint32_t kAnyGeneration = 0xFFFF; // in handles from System::getChannel, which are valid for every play
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 to 0xFFFE
-constexpr uint32_t kMaxIndex = 0xFFF;
+constexpr uint32_t kMaxSlotIndex = 0xFFF;
 
 // The handle number of each slot (see handleNumberOf) when its system closed. The first index is that of the system.
 // The next system counts on from there, so that an old handle is never valid for a new channel.
-static Relaxed<uint64_t> gLastHandleNumber[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
+static Relaxed<uint64_t> gLastHandleNumber[ZIRK_SYSTEMI_MAX][kMaxSlotIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
 {
@@ -54,23 +54,24 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     if (scope)
         ZIRK_TRY(scope->lockSystem(system));
     ZIRK_REQUIRE(system->mChannel, ZIRK_ERR_NOT_INITIALISED);
-    const uint32_t index = handleBits >> 17 & kMaxIndex;
+    const uint32_t index = handleBits >> 17 & kMaxSlotIndex;
     ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI &slot = system->mChannel[index];
     // A valid handle is the slot's present one, or comes from System::getChannel.
     if (handleBits != slot.mHandle && (generationOf(handleBits) != kAnyGeneration || handleBits >> 32))
     {
-        if (ChannelI *const ended = system->mDeferredEndCallbacks->find(handleBits))
+        // The host may use the handle of an ended channel in its end callback, even if that callback runs later.
+        if (ChannelI *const endedChannel = system->mDeferredEndCallbacks->find(handleBits))
         {
-            *channel = ended;
+            *channel = endedChannel;
             return ZIRK_OK;
         }
         ZIRK_REQUIRE(handleBits >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // no such handle exists yet
-        // If the handle is the last but one of the slot, its play has ended and the slot is free. If it is older,
-        // another play has used the slot since then. Handles of an earlier system are just invalid.
-        const uint64_t number = handleNumberOf(handleBits);
-        return handleNumberOf(slot.mHandle) - number >= 2 && number > slot.mNumberBeforeFirstHandle
+        // If the slot has had one new handle since this one, the play has ended and the slot is free. If it has had
+        // more, another play has used the slot. Handles from an earlier system are always just invalid.
+        const uint64_t handleNumber = handleNumberOf(handleBits);
+        return handleNumberOf(slot.mHandle) - handleNumber >= 2 && handleNumber > slot.mNumberBeforeFirstHandle
                    ? ZIRK_ERR_CHANNEL_REUSED
                    : ZIRK_ERR_BAD_HANDLE;
     }
@@ -78,10 +79,10 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
     return ZIRK_OK;
 }
 
-uintptr_t ChannelI::handleOf(uint64_t number) const
+uintptr_t ChannelI::handleOf(uint64_t handleNumber) const
 {
-    const uint64_t generation = 1 + (number - 1) % kNumGenerations;
-    const uint64_t wraps = (number - 1) / kNumGenerations;
+    const uint64_t generation = 1 + (handleNumber - 1) % kNumGenerations;
+    const uint64_t wraps = (handleNumber - 1) / kNumGenerations;
     return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | wraps << 32);
 }
 
@@ -316,9 +317,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
         return ZIRK_OK;
     if (options & STOP_SYNC_POINTS)
     {
-        const uint32_t play = mPlayCount;
+        const uint32_t playNumber = mPlayCount;
         updateSyncPoints(false);
-        if (hasPlayEnded(play)) // a callback has already stopped the channel
+        if (hasPlayEnded(playNumber)) // a callback has already stopped the channel
             return ZIRK_OK;
     }
 
@@ -351,9 +352,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
         mSystem->mDeferredEndCallbacks->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
     {
-        const uint32_t play = mPlayCount;
+        const uint32_t playNumber = mPlayCount;
         invokeEndCallback();
-        if (mPlayCount != play)
+        if (mPlayCount != playNumber)
             return ZIRK_OK;
     }
     releaseVoice();
@@ -363,9 +364,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
 void ChannelI::invokeEndCallback()
 {
-    ChannelI *const previous = std::exchange(mSystem->mEndingChannel, this);
+    ChannelI *const previousEndingChannel = std::exchange(mSystem->mEndingChannel, this);
     invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_END, nullptr, nullptr);
-    mSystem->mEndingChannel = previous;
+    mSystem->mEndingChannel = previousEndingChannel;
 }
 
 ZIRK_RESULT ChannelI::isPlaying(bool &playing)
@@ -402,13 +403,13 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         // This is the first unpause. Compute the 3D levels now, so that they are right from the first sample on.
         if (!(mRealChannel->mMode & ZIRK_2D))
         {
-            const uint32_t play = mPlayCount;
+            const uint32_t playNumber = mPlayCount;
             mFlags |= kControlFirst3DUpdate;
             const ZIRK_RESULT result = update3D(0, true);
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasPlayEnded(play) || pausedMeanwhile) // by the host, in a callback of the 3D update
+            if (hasPlayEnded(playNumber) || pausedMeanwhile) // by the host, in a callback of the 3D update
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -505,9 +506,9 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     }
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // follows the new group's pause; may invoke callbacks
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
     return mRealChannel->mMode & ZIRK_2D ? applyStoredMatrix() : ZIRK_OK;
@@ -564,10 +565,10 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     frequency = std::clamp(frequency, mRealChannel->mMinFrequency, mRealChannel->mMaxFrequency);
     const bool isReversed = std::signbit(frequency) != std::signbit(mFrequency);
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     if (isReversed)
         ZIRK_TRY(updateSyncPoints(false)); // reports the points passed before the direction changes
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     mFrequency = frequency;
     ZIRK_TRY(mRealChannel->setFrequency(frequency));
@@ -617,9 +618,9 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     if (mode & kLoopModes && !isStopped())
     {
-        const uint32_t play = mPlayCount;
+        const uint32_t playNumber = mPlayCount;
         ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-        if (hasPlayEnded(play))
+        if (hasPlayEnded(playNumber))
             return ZIRK_OK;
     }
     const uint32_t oldMode = mRealChannel->mMode;
@@ -679,19 +680,20 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
                  ZIRK_ERR_BAD_FLOAT);
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
-    const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
+    const int channelOrder = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
     float matrix[kKernelSize] = {};
     int columns = 0;
-    ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, order, matrix, &columns, frontLeft, frontRight,
-                                             center, lfe, surroundLeft, surroundRight, backLeft, backRight));
-    if (columns == 0) // sounds with so many channels have no speaker levels
+    ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, channelOrder, matrix, &columns, frontLeft,
+                                             frontRight, center, lfe, surroundLeft, surroundRight, backLeft,
+                                             backRight));
+    if (columns == 0) // in ZIRK_SPEAKERMODE_RAW, the engine doesn't know where the speakers are
         return ZIRK_OK;
     // If only the two front speakers play the sound, the matrix gets only these two outputs. With more outputs, the
     // sound would become softer in a 3D group, which mixes its input to mono.
-    const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
+    const bool usesOnlyFrontPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool isStereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
-    return setMixMatrix(matrix, isStereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
+    return setMixMatrix(matrix, isStereo || (usesOnlyFrontPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
 // setPan() mixes signals with more than two channels down to stereo first. This must not happen to a sound with a

@@ -33,7 +33,7 @@ enum StopOption : uint32_t
 // important first, and each channel adds the units and voices that it takes.
 struct VoiceUse
 {
-    int mCodecs[9] = {}; // source units, by their pool: one pool for uncompressed samples, and one for each codec
+    int mSourceUnits[9] = {}; // by their pool: one pool for uncompressed samples, and one for each codec
     int mVoices = 0;
 };
 
@@ -180,20 +180,21 @@ public:
 private:
     friend class DeferredEndCallbacks; // copies the values of a channel that has ended
 
-    uintptr_t handleOf(uint64_t number) const;
+    // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
+    uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
     void bindVoice(ChannelReal *voice);
-    void clearChain();
     // Removes the delay window, all units but the fader, and the host's mix matrix.
+    void clearChain();
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepareChain(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
-    // Called after callbacks, which may stop the channel or start the next play. `play` is the value that mPlayCount
-    // had before.
-    bool hasPlayEnded(uint32_t play) const { return mPlayCount != play || isStopped(); }
+    // Called after callbacks, in which the host may stop the channel or start the next play. `playNumber` is the value
+    // that mPlayCount had before the callbacks.
+    bool hasPlayEnded(uint32_t playNumber) const { return mPlayCount != playNumber || isStopped(); }
 
     struct TimeConverter;
     TimeConverter timeConverter() const;
@@ -207,10 +208,10 @@ private:
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT getPanInputs(int *channels) override;
-    ZIRK_RESULT updateSortKeyIfChanged();
     // Updates the sort key if the audibility or the 3D settings have changed.
-    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
+    ZIRK_RESULT updateSortKeyIfChanged();
     // Called in each update: takes a voice and a source unit from those that are left, or finds that there is none.
+    ZIRK_RESULT mustBeVirtual(VoiceUse &use, bool *result);
     int poolType() const; // number of the pool from which the channel gets its source unit
     // Updates the sort keys of all playing channels whose audibility has changed, so that they can be compared.
     ZIRK_RESULT updateOtherSortKeys();
@@ -229,8 +230,8 @@ private:
         const bool isAsleep = mVirtualDSP.isAsleep() && !mVirtualDSP.hasEnded();
         return isAsleep ? mVirtualDSP.sleepClock() : mDSPTail->mJob.mClockNext;
     }
-    ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
     // Starts or stops the channel's units in the mixer. `paused` is also true if only the group is paused.
+    ZIRK_RESULT applyPause(bool paused, bool isGroupPaused);
     // The gain with which the channel is heard, without the volume of its sound group. `soundGroupGain` is
     // mSoundGroupGain, or 1 to ignore that the sound group mutes the channel.
     float audibility(float soundGroupGain) const;

@@ -53,9 +53,9 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(sound->getLength(length, unit));
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     ZIRK_TRY(updateSyncPoints(false)); // reports the points passed before the jump
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     if (TimeConverter::canConvert(unit))
         ZIRK_TRY(mRealChannel->setPosition(positionOf(timeConverter().toSamples(position, unit))));
@@ -69,9 +69,9 @@ ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     if (!TimeConverter::canConvert(unit))
         return mRealChannel->getPosition(&position, unit);
-    uint64_t current = 0;
-    ZIRK_TRY(mRealChannel->getPosition(&current));
-    position = timeConverter().fromSamples(frameOf(current), unit);
+    uint64_t currentPosition = 0;
+    ZIRK_TRY(mRealChannel->getPosition(&currentPosition));
+    position = timeConverter().fromSamples(frameOf(currentPosition), unit);
     return ZIRK_OK;
 }
 
@@ -88,9 +88,9 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     if (lastSample > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit))
         lastSample = lastOfSound;
     ZIRK_REQUIRE(firstSample < lastSample, ZIRK_ERR_BAD_ARGUMENT);
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->setLoopPoints({firstSample, lastSample - firstSample + 1}));
     return updateSyncPoints(true);
@@ -144,25 +144,26 @@ void ChannelI::findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &pas
 
     const bool isBidirectional = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
     const LoopPoints loop = mRealChannel->mLoopPoints;
-    const uint32_t start = loop.start, end = uint32_t(loop.end());
-    const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
+    const uint32_t loopStart = loop.start, loopEnd = uint32_t(loop.end());
+    // Whether playback gets from `from` to `to` without reaching an end of the loop.
+    const auto isToAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
     // Playback began after the loop's end, and has jumped into the loop: move `from` into the loop, too.
-    if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
-        from = isBidirectional ? Playhead{std::max(start, end - std::min(from.sample - end, end)), true}
+    if (!from.backwards && from.sample >= loopEnd && (to.backwards || !isToAhead()))
+        from = isBidirectional ? Playhead{std::max(loopStart, loopEnd - std::min(from.sample - loopEnd, loopEnd)), true}
                                : Playhead{uint32_t(loop.wrap(from.sample)), false};
 
     // How often has playback reached an end of the loop, where it jumps or changes direction?
     int endsReached = isBidirectional ? 2 : 1;
     if (from.backwards != to.backwards)
         endsReached = 1;
-    else if (isAhead())
+    else if (isToAhead())
         endsReached = 0;
     for (; endsReached > 0; --endsReached)
     {
-        from.backwards ? addPoints(start, from.sample + 1, true) : addPoints(from.sample, end, false);
+        from.backwards ? addPoints(loopStart, from.sample + 1, true) : addPoints(from.sample, loopEnd, false);
         from.backwards ^= isBidirectional;
         // A bidirectional loop plays its last sample twice, but its first sample once.
-        from.sample = from.backwards ? end - 1 : start + isBidirectional;
+        from.sample = from.backwards ? loopEnd - 1 : loopStart + isBidirectional;
     }
     to.backwards ? addPoints(to.sample + 1, from.sample + 1, true) : addPoints(from.sample, to.sample, false);
 }
@@ -192,11 +193,11 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool hasJumped)
         SystemCrit lock(mSystem, CRIT_SOUND);
         findSyncPoints(oldPlayhead, newPlayhead, passed);
     }
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     for (const int index : passed)
     {
         invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT, reinterpret_cast<void *>(uintptr_t(index)), nullptr);
-        if (hasPlayEnded(play) || !mCallback)
+        if (hasPlayEnded(playNumber) || !mCallback)
             break;
     }
     return ZIRK_OK;
@@ -213,9 +214,9 @@ bool ChannelI::canSkipUpdates() const
     if (!mFader->mFadePointData.mSettled) // a fade is planned or in progress
         return false;
     const uint32_t mode = mRealChannel->mMode;
-    const bool needsLineTests = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
-                                (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryOcclusionTarget));
-    return !needsLineTests && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
+    const bool needsOcclusionUpdate = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
+                                      (mSystem->mHasGeometry || !(mGeometryOcclusion == mGeometryOcclusionTarget));
+    return !needsOcclusionUpdate && !(mCallback && mRealChannel->mSound->hasFlag(SOUND_HAS_SYNCPOINTS));
 }
 
 ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
@@ -223,15 +224,15 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
     ZIRK_TRY(updateOverallGain(false));
     if (mFlags & kChannelStarting)
         return ZIRK_OK;
-    const uint32_t play = mPlayCount;
-    if (!(mRealChannel->mMode & ZIRK_2D))
+    const uint32_t playNumber = mPlayCount;
+    if (!(mRealChannel->mMode & ZIRK_2D)) // the occlusion of a paused channel jumps, because the channel isn't heard
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     mFlags &= ~kChannelIsNew;
     ZIRK_TRY(applyGroupLevels());
     ZIRK_TRY(updateSyncPoints(false));
-    if (hasPlayEnded(play))
+    if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     if (isOutsideDelayWindow() != bool(mFlags & kChannelOutsideDelayWindow))
         mFlags |= kControlAudibilityChanged;
@@ -253,9 +254,9 @@ ZIRK_RESULT ChannelI::updateForListeners()
 {
     if (!mRealChannel || mRealChannel->mMode & ZIRK_2D)
         return ZIRK_OK;
-    const uint32_t play = mPlayCount;
+    const uint32_t playNumber = mPlayCount;
     ZIRK_TRY(update3D(0, false));
-    return hasPlayEnded(play) ? ZIRK_OK : updateSortKeyIfChanged();
+    return hasPlayEnded(playNumber) ? ZIRK_OK : updateSortKeyIfChanged();
 }
 
 ZIRK_RESULT ChannelI::updateSortKeyIfChanged()

@@ -35,11 +35,11 @@ float ChannelI::audibility(float soundGroupGain) const
     return std::fabs(gain);
 }
 
-ZIRK_RESULT ChannelI::getAudibility(float *audible)
+ZIRK_RESULT ChannelI::getAudibility(float *result)
 {
-    ZIRK_REQUIRE(audible, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(result, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    *audible = audibility(mSoundGroupGain);
+    *result = audibility(mSoundGroupGain);
     return ZIRK_OK;
 }
 
@@ -63,9 +63,9 @@ bool ChannelI::isFullyOccluded() const
 bool ChannelI::isFaderSilent() const
 {
     const SoundI *sound = mRealChannel->mSound;
-    const bool isMutedByGroup =
+    const bool isMutedBySoundGroup =
         mSoundGroupGain == 0 || (sound && sound->mSoundGroup && sound->mSoundGroup->mVolume == 0);
-    return isMutedByGroup || ChannelControlI::isFaderSilent();
+    return isMutedBySoundGroup || ChannelControlI::isFaderSilent();
 }
 
 // Whether a channel that no speaker plays directly is still needed: its reverb may be heard from behind a wall, or a
@@ -88,14 +88,14 @@ bool ChannelI::isHeardIndirectly() const
 // Whether a reverb gets the channel's signal, from the channel's own sends or from those of a group above.
 bool ChannelI::feedsReverb() const
 {
-    const auto sends = [](const ChannelControlI &control)
+    const auto hasReverbSend = [](const ChannelControlI &control)
     {
         for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
             if (control.mSystem->mReverb[i] && control.reverbWet(i) != 0)
                 return control.mChannelGroupParent->sendLevel() != 0;
         return false;
     };
-    if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && sends(*this))
+    if (hostOcclusion().reverbGain() * mGeometryOcclusion.reverbGain() != 0 && !isFaderSilent() && hasReverbSend(*this))
         return true;
     // The signal reaches the reverb send of a group only if the channel and all groups up to that one are audible and
     // not fully occluded.
@@ -103,7 +103,7 @@ bool ChannelI::feedsReverb() const
     {
         if (control->directGain() == 0 || control->isFaderSilent() || control->mFlags & kControlMuted)
             return false;
-        if (control != this && sends(*control))
+        if (control != this && hasReverbSend(*control))
             return true;
     }
     return false;
@@ -125,8 +125,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const SoundI *sound = mRealChannel->mSound;
     const float soundGroupVolume = sound && sound->mSoundGroup ? std::fabs(sound->mSoundGroup->mVolume) : 1;
     const float unmutedAudibility = audibility(1), heardLevel = unmutedAudibility * mSoundGroupGain * soundGroupVolume;
-    const bool hasMinimum = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
-    const bool isTooSoft = hasMinimum && heardLevel <= mSystem->mAdvancedSettings.vol0virtualvol;
+    const bool hasMinimumLevel = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
+    const bool isTooSoft = hasMinimumLevel && heardLevel <= mSystem->mAdvancedSettings.vol0virtualvol;
     const bool isUnheard = (isTooSoft || heardLevel == 0 || isFullyOccluded()) && !isHeardIndirectly();
     setFlag(kChannelOutsideDelayWindow, isOutsideDelayWindow());
 
@@ -176,17 +176,17 @@ static const char *nameOf(const SoundI *sound)
 ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
 {
     const SoundI *sound = mRealChannel->mSound;
-    const auto log = [&](const char *reason)
+    const auto refuseVoice = [&](const char *reason)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_VIRTUAL, "ChannelI", "updateVirtualState",
                  "Channel virtualized. %s Channel: 0x%X Sound: %s\n", reason, uint32_t(mHandle), nameOf(sound));
         *result = true;
     };
     *result = false;
-    const int needed = isStartPending() && poolType() == 0 ? 0 : 1;
+    const int countedVoices = isStartPending() && poolType() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
-        log("Audiblity below vol0virtualvol.");
+        refuseVoice("Audiblity below vol0virtualvol.");
         return ZIRK_OK;
     }
     if (sound)
@@ -196,14 +196,14 @@ ZIRK_RESULT ChannelI::mustBeVirtual(VoiceUse &use, bool *result)
         int unitsInPool = 0;
         ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &unitsInPool));
-        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + needed) >= unitsInPool)
+        if (std::exchange(use.mSourceUnits[type], use.mSourceUnits[type] + countedVoices) >= unitsInPool)
         {
-            log("All codecs in use.");
+            refuseVoice("All codecs in use.");
             return ZIRK_OK;
         }
     }
-    if (std::exchange(use.mVoices, use.mVoices + needed) >= mSystem->mSoftwareChannels)
-        log("All softwareChannels in use.");
+    if (std::exchange(use.mVoices, use.mVoices + countedVoices) >= mSystem->mSoftwareChannels)
+        refuseVoice("All softwareChannels in use.");
     return ZIRK_OK;
 }
 
@@ -228,21 +228,21 @@ bool ChannelI::wouldGetVoice() const
     const PlayingChannels &playing = mSystem->mPlaying;
     if (playing.isSilent(int(mIndex)))
         return false;
-    int voices = mSystem->mSoftwareChannels;
-    int sources[ZIRK_DSPCODECPOOL_MAX] = {};
+    int freeVoices = mSystem->mSoftwareChannels;
+    int freeSources[ZIRK_DSPCODECPOOL_MAX] = {};
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK)
-            pool->getUsage(nullptr, &sources[type]);
-    const auto isAnyLeft = [&] { return voices > 0 && sources[poolType()] > 0; };
+            pool->getUsage(nullptr, &freeSources[type]);
+    const auto isVoiceFree = [&] { return freeVoices > 0 && freeSources[poolType()] > 0; };
     playing.visitMoreImportant(int(mIndex),
                                [&](int type)
                                {
-                                   const bool hasVoice = sources[type] > 0;
-                                   sources[type] -= hasVoice;
-                                   voices -= hasVoice;
-                                   return isAnyLeft();
+                                   const bool getsVoice = freeSources[type] > 0;
+                                   freeSources[type] -= getsVoice;
+                                   freeVoices -= getsVoice;
+                                   return isVoiceFree();
                                });
-    return isAnyLeft();
+    return isVoiceFree();
 }
 
 // Gives the channel a real voice now. If all source units are in use, an audible channel gets a spare one, and the next
