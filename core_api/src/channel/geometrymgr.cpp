@@ -139,9 +139,9 @@ void GeometryMgr::requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR 
 bool GeometryMgr::takeOcclusionResult(OcclusionRequest &request, Occlusion *result)
 {
     CritScope lock(mRequestCrit);
-    if (!request.mAnswered)
+    if (!request.mHasResult)
         return false;
-    request.mAnswered = false;
+    request.mHasResult = false;
     *result = request.mResult;
     return true;
 }
@@ -150,7 +150,7 @@ void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
 {
     CritScope lock(mRequestCrit);
     mRequests.unlink(&request);
-    request.mAnswered = false;
+    request.mHasResult = false;
     if (mCurrentRequest == &request)
         mCurrentRequest = nullptr;
 }
@@ -180,7 +180,7 @@ ZIRK_RESULT GeometryMgr::threadFunction()
         if (mCurrentRequest) // null if it was cancelled meanwhile
         {
             mCurrentRequest->mResult = result;
-            mCurrentRequest->mAnswered = true;
+            mCurrentRequest->mHasResult = true;
             mCurrentRequest = nullptr;
         }
     }

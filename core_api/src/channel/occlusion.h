@@ -25,5 +25,5 @@ class OcclusionRequest : public ListNode<OcclusionRequest>
     ZIRK_VECTOR mListener = {};
     ZIRK_VECTOR mPosition = {};
     Occlusion mResult;
-    bool mAnswered = false;
+    bool mHasResult = false;
 };
