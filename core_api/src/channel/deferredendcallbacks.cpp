@@ -62,7 +62,7 @@ ZIRK_RESULT DeferredEndCallbacks::init(SystemCore *system)
 
 ZIRK_RESULT DeferredEndCallbacks::close()
 {
-    while (EndedChannel *ended = mEnded.first())
+    while (EndedChannel *ended = mEndedChannels.first())
         Owned<EndedChannel>{ended};
     return mStandIn.close();
 }
@@ -71,17 +71,17 @@ ZIRK_RESULT DeferredEndCallbacks::add(const ChannelI &ended)
 {
     EndedChannel *const copy = make<EndedChannel>(ended).release();
     ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
-    return mEnded.pushBack(copy);
+    return mEndedChannels.pushBack(copy);
 }
 
 void DeferredEndCallbacks::invokeAll()
 {
-    if (mIsInvoking || mEnded.isEmpty() || mSystem->isInUserCallback())
+    if (mIsInvoking || mEndedChannels.isEmpty() || mSystem->isInUserCallback())
         return;
     mIsInvoking = true;
-    for (int callbacksLeft = mEnded.count(); callbacksLeft > 0; --callbacksLeft)
+    for (int callbacksLeft = mEndedChannels.count(); callbacksLeft > 0; --callbacksLeft)
     {
-        const Owned<EndedChannel> ended{mEnded.first()};
+        const Owned<EndedChannel> ended{mEndedChannels.first()};
         IntrusiveList<EndedChannel>::unlink(ended.get());
         ended->restoreTo(mStandIn);
         mStandIn.invokeEndCallback();

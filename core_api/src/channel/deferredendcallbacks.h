@@ -28,6 +28,6 @@ private:
 
     SystemCore *mSystem = nullptr;
     ChannelI mStandIn;
-    IntrusiveList<EndedChannel> mEnded;
+    IntrusiveList<EndedChannel> mEndedChannels;
     bool mIsInvoking = false;
 };

@@ -22,7 +22,7 @@ constexpr uint64_t kPolygonBytes = 16; // size of each polygon without its verti
 template <class Byte> class Cursor
 {
 public:
-    Cursor(Byte *data, uint64_t size) : mAt(data), mBytesLeft(size) {}
+    Cursor(Byte *data, uint64_t size) : mNextByte(data), mBytesLeft(size) {}
 
     template <class T> bool read(T *values, uint64_t count = 1) { return copy(values, count, false); }
     template <class T> bool write(const T *values, uint64_t count = 1)
@@ -41,15 +41,15 @@ private:
             return true;
         if constexpr (!std::is_const_v<Byte>)
             if (isWriting)
-                std::memcpy(mAt, values, bytes);
+                std::memcpy(mNextByte, values, bytes);
         if (!isWriting)
-            std::memcpy(values, mAt, bytes);
-        mAt += bytes;
+            std::memcpy(values, mNextByte, bytes);
+        mNextByte += bytes;
         mBytesLeft -= bytes;
         return true;
     }
 
-    Byte *mAt;
+    Byte *mNextByte;
     uint64_t mBytesLeft;
 };
 
@@ -57,16 +57,16 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
 {
     ZIRK_REQUIRE(size, ZIRK_ERR_BAD_ARGUMENT);
     CritScope lock(mManager->geometryCrit());
-    const uint64_t needed = kFixedBytes + kPolygonBytes * mNumPolygons + sizeof(ZIRK_VECTOR) * mNumVertices;
-    ZIRK_REQUIRE(needed <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
+    const uint64_t neededBytes = kFixedBytes + kPolygonBytes * mNumPolygons + sizeof(ZIRK_VECTOR) * mNumVertices;
+    ZIRK_REQUIRE(neededBytes <= INT32_MAX, ZIRK_ERR_NO_MEMORY);
     if (!data)
     {
-        *size = int(needed);
+        *size = int(neededBytes);
         return ZIRK_OK;
     }
-    ZIRK_REQUIRE(*size >= 0 && uint64_t(*size) >= needed, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(*size >= 0 && uint64_t(*size) >= neededBytes, ZIRK_ERR_BAD_ARGUMENT);
 
-    Cursor<char> out(static_cast<char *>(data), needed);
+    Cursor<char> out(static_cast<char *>(data), neededBytes);
     const uint32_t header[] = {kMagic, uint32_t(*size), uint32_t(mNumPolygons), uint32_t(mMaxPolygons),
                                uint32_t(mMaxVertices)};
     out.write(header, std::size(header));
@@ -84,7 +84,7 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     out.write(transform, std::size(transform));
     // The header contains *size, and `load` refuses data of another size. So the data is only valid if the host's
     // buffer has exactly the needed size.
-    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+    return uint64_t(*size) == neededBytes ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
 ZIRK_RESULT GeometryI::load(const void *data, int size)
@@ -99,17 +99,17 @@ ZIRK_RESULT GeometryI::load(const void *data, int size)
     ZIRK_TRY(alloc(int(header[3]), int(header[4])));
 
     OwnedArray<ZIRK_VECTOR> vertices;
-    uint32_t capacity = 0;
+    uint32_t vertexCapacity = 0;
     for (int i = 0; i < numPolygons; ++i)
     {
         uint32_t numVertices, doubleSided;
         float occlusion[2];
         ZIRK_REQUIRE(in.read(&numVertices) && numVertices * sizeof(ZIRK_VECTOR) <= in.bytesLeft(),
                      ZIRK_ERR_BAD_ARGUMENT);
-        if (numVertices > capacity)
+        if (numVertices > vertexCapacity)
         {
-            capacity = std::max(numVertices, 64u);
-            vertices = makeArray<ZIRK_VECTOR>(capacity);
+            vertexCapacity = std::max(numVertices, 64u);
+            vertices = makeArray<ZIRK_VECTOR>(vertexCapacity);
             ZIRK_REQUIRE(vertices, ZIRK_ERR_NO_MEMORY);
         }
         ZIRK_REQUIRE(in.read(vertices.get(), numVertices) && in.read(occlusion, 2) && in.read(&doubleSided),

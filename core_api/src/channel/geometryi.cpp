@@ -104,23 +104,23 @@ ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
 ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int &count)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = findPolygon(index);
-    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
-    count = found->numVertices;
+    const Polygon *polygon = findPolygon(index);
+    ZIRK_REQUIRE(polygon, ZIRK_ERR_BAD_ARGUMENT);
+    count = polygon->numVertices;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
-    Polygon *found = findPolygon(index);
-    ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    Polygon *polygon = findPolygon(index);
+    ZIRK_REQUIRE(polygon && vertexIndex >= 0 && vertexIndex < polygon->numVertices, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(isFinite(vertex), ZIRK_ERR_BAD_FLOAT);
-    ZIRK_VECTOR &stored = mVertices[found->firstVertex + vertexIndex];
+    ZIRK_VECTOR &stored = mVertices[polygon->firstVertex + vertexIndex];
     if (stored == vertex)
         return ZIRK_OK;
     stored = vertex;
-    found->changed = mPolygonsChanged = true;
+    polygon->changed = mPolygonsChanged = true;
     markChanged();
     return ZIRK_OK;
 }
@@ -128,20 +128,20 @@ ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_V
 ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = findPolygon(index);
-    ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
-    vertex = mVertices[found->firstVertex + vertexIndex];
+    const Polygon *polygon = findPolygon(index);
+    ZIRK_REQUIRE(polygon && vertexIndex >= 0 && vertexIndex < polygon->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    vertex = mVertices[polygon->firstVertex + vertexIndex];
     return ZIRK_OK;
 }
 
 ZIRK_RESULT GeometryI::setPolygonAttributes(int index, float directOcclusion, float reverbOcclusion, bool doubleSided)
 {
     CritScope lock(mManager->geometryCrit());
-    Polygon *found = findPolygon(index);
-    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
+    Polygon *polygon = findPolygon(index);
+    ZIRK_REQUIRE(polygon, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(std::isfinite(directOcclusion) && std::isfinite(reverbOcclusion), ZIRK_ERR_BAD_FLOAT);
-    found->occlusion = {directOcclusion, reverbOcclusion};
-    found->doubleSided = doubleSided;
+    polygon->occlusion = {directOcclusion, reverbOcclusion};
+    polygon->doubleSided = doubleSided;
     markChanged();
     return ZIRK_OK;
 }
@@ -150,11 +150,11 @@ ZIRK_RESULT GeometryI::getPolygonAttributes(int index, float *directOcclusion, f
                                             bool *doubleSided)
 {
     CritScope lock(mManager->geometryCrit());
-    const Polygon *found = findPolygon(index);
-    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
-    give(directOcclusion, found->occlusion.direct);
-    give(reverbOcclusion, found->occlusion.reverb);
-    give(doubleSided, found->doubleSided);
+    const Polygon *polygon = findPolygon(index);
+    ZIRK_REQUIRE(polygon, ZIRK_ERR_BAD_ARGUMENT);
+    give(directOcclusion, polygon->occlusion.direct);
+    give(reverbOcclusion, polygon->occlusion.reverb);
+    give(doubleSided, polygon->doubleSided);
     return ZIRK_OK;
 }
 
@@ -231,23 +231,24 @@ ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
 void GeometryI::updatePlane(Polygon &polygon, Box *box)
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
-    ZIRK_VECTOR sum = {};
+    ZIRK_VECTOR normalSum = {};
     *box = {};
     for (int i = 0; i < polygon.numVertices; ++i)
     {
         if (i + 2 < polygon.numVertices)
-            sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
+            normalSum = normalSum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
         box->add(vertices[i]);
     }
-    const float size = std::hypot(sum.x, sum.y, sum.z); // hypot works even if the squares overflow a float
-    const bool isWall = size > 0 && std::isfinite(size);
-    polygon.normal = isWall ? sum * (1 / size) : ZIRK_VECTOR{};
+    const float normalLength =
+        std::hypot(normalSum.x, normalSum.y, normalSum.z); // hypot works even if the squares overflow a float
+    const bool isWall = normalLength > 0 && std::isfinite(normalLength);
+    polygon.normal = isWall ? normalSum * (1 / normalLength) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
     polygon.changed = false;
 
     // Adds a margin: the box of a wall may be flat, and with rounding errors a line could miss it.
-    const ZIRK_VECTOR side = box->max - box->min;
-    const float margin = std::max({side.x, side.y, side.z}) * 0.01f;
+    const ZIRK_VECTOR boxSize = box->max - box->min;
+    const float margin = std::max({boxSize.x, boxSize.y, boxSize.z}) * 0.01f;
     box->add(box->min - ZIRK_VECTOR{margin, margin, margin});
     box->add(box->max + ZIRK_VECTOR{margin, margin, margin});
     if (!isWall)
@@ -265,14 +266,15 @@ Box GeometryI::update()
         mPolygonsChanged = false;
     }
 
-    const Box local = mTree.bounds();
-    Box world;
-    if (!mActive || local.isEmpty())
-        return world;
+    const Box localBox = mTree.bounds();
+    Box worldBox;
+    if (!mActive || localBox.isEmpty())
+        return worldBox;
     for (int corner = 0; corner < 8; ++corner)
-        world.add(toWorld({corner & 1 ? local.min.x : local.max.x, corner & 2 ? local.min.y : local.max.y,
-                           corner & 4 ? local.min.z : local.max.z}));
-    return world;
+        worldBox.add(
+            toWorld({corner & 1 ? localBox.min.x : localBox.max.x, corner & 2 ? localBox.min.y : localBox.max.y,
+                     corner & 4 ? localBox.min.z : localBox.max.z}));
+    return worldBox;
 }
 
 ZIRK_VECTOR GeometryI::toWorld(const ZIRK_VECTOR &point) const
@@ -287,13 +289,13 @@ ZIRK_VECTOR GeometryI::toLocal(const ZIRK_VECTOR &point) const
     return {dot(mAxes[0], offset) / mScale.x, dot(mAxes[1], offset) / mScale.y, dot(mAxes[2], offset) / mScale.z};
 }
 
-bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
+bool GeometryI::polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point) const
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
     for (int i = 0; i < polygon.numVertices; ++i)
     {
-        const ZIRK_VECTOR &next = vertices[i + 1 == polygon.numVertices ? 0 : i + 1];
-        if (dot(cross(next - vertices[i], polygon.normal), point - vertices[i]) > 0)
+        const ZIRK_VECTOR &nextVertex = vertices[i + 1 == polygon.numVertices ? 0 : i + 1];
+        if (dot(cross(nextVertex - vertices[i], polygon.normal), point - vertices[i]) > 0)
             return false;
     }
     return true;
@@ -301,10 +303,10 @@ bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
 
 // The segment leads from the listener to the source. A one-sided wall only occludes sounds whose source is in front of
 // the wall while the listener is behind it.
-bool GeometryI::applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyStrongest,
-                           Transmission *remaining) const
+bool GeometryI::applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
+                           Transmission *transmission) const
 {
-    const Segment segment(toLocal(from), toLocal(to));
+    const Segment segment(toLocal(listener), toLocal(source));
     return mTree.search(segment,
                         [&](int index)
                         {
@@ -317,8 +319,8 @@ bool GeometryI::applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool 
                                 return true;
                             // Where the segment meets the plane of the wall: 0 is the segment's start, 1 its end.
                             const float fraction = startDistance / (startDistance - endDistance);
-                            if (isInside(wall, segment.from + (segment.to - segment.from) * fraction))
-                                remaining->applyWall(wall.occlusion, onlyStrongest);
-                            return !remaining->isInaudible();
+                            if (polygonContains(wall, segment.from + (segment.to - segment.from) * fraction))
+                                transmission->applyWall(wall.occlusion, onlyStrongest);
+                            return !transmission->isInaudible();
                         });
 }

@@ -64,7 +64,8 @@ public:
     Box update();
     // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound, and
     // no other wall needs to be tested.
-    bool applyWalls(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyStrongest, Transmission *remaining) const;
+    bool applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
+                    Transmission *transmission) const;
 
     int mIndex = -1; // index of the object's box in the manager's tree
     Relaxed<void *> mUserData;
@@ -86,7 +87,7 @@ private:
     void markChanged();
     Polygon *findPolygon(int index);
     void updatePlane(Polygon &polygon, Box *box);
-    bool isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const;
+    bool polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toWorld(const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &point) const;
 

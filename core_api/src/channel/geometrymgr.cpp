@@ -36,18 +36,18 @@ ZIRK_RESULT GeometryMgr::create(int maxPolygons, int maxVertices, const void *da
     CritScope lock(mGeometryCrit);
     if (mFreeIndices.isEmpty())
     {
-        const int index = mByIndex.count();
+        const int index = mObjectsByIndex.count();
         ZIRK_TRY(mTree.reserve(index + 1));
         ZIRK_TRY(mBoxes.ensureCapacity(index + 1));
-        ZIRK_TRY(mByIndex.ensureCapacity(index + 1));
+        ZIRK_TRY(mObjectsByIndex.ensureCapacity(index + 1));
         ZIRK_TRY(mFreeIndices.pushBack(index));
         mBoxes.pushBack(Box{});
-        mByIndex.pushBack();
+        mObjectsByIndex.pushBack();
     }
     ZIRK_REQUIRE(gLiveObjects<GeometryI>.add(object.get()), ZIRK_ERR_NO_MEMORY);
     object->mIndex = mFreeIndices.last();
     mFreeIndices.removeAt(mFreeIndices.count() - 1);
-    mByIndex[object->mIndex] = object.get();
+    mObjectsByIndex[object->mIndex] = object.get();
     mObjects.pushBack(object.get());
     queueUpdate(object.get());
     mSystem->mHasGeometry = true;
@@ -61,17 +61,17 @@ void GeometryMgr::remove(GeometryI *geometry)
     {
         CritScope lock(mGeometryCrit);
         mObjects.unlink(geometry);
-        mChanged.unlink(geometry);
+        mChangedObjects.unlink(geometry);
         // The tree keeps an empty box at this index, for an object that is created later. So the tree need not be built
         // again each time when a host releases thousands of objects in a row.
-        mByIndex[geometry->mIndex] = nullptr;
+        mObjectsByIndex[geometry->mIndex] = nullptr;
         mBoxes[geometry->mIndex] = {};
         mFreeIndices.pushBack(geometry->mIndex); // if this fails for lack of memory, the index is just never used again
         mSystem->mHasGeometry = !mObjects.isEmpty();
         if (mObjects.isEmpty()) // empty the tree: the next level of the game may have fewer objects
         {
             mFreeIndices.removeAll();
-            mByIndex.removeAll();
+            mObjectsByIndex.removeAll();
             mBoxes.removeAll();
             mTree.update(nullptr, 0);
         }
@@ -88,42 +88,44 @@ void GeometryMgr::remove(GeometryI *geometry)
 
 void GeometryMgr::queueUpdate(GeometryI *geometry)
 {
-    if (geometry->mIndex >= 0 && !mChanged.isLinked(geometry))
-        mChanged.pushBack(geometry);
+    if (geometry->mIndex >= 0 && !mChangedObjects.isLinked(geometry))
+        mChangedObjects.pushBack(geometry);
     mSystem->mGeometryEdited = true;
 }
 
 void GeometryMgr::updateTree()
 {
-    if (mChanged.isEmpty())
+    if (mChangedObjects.isEmpty())
         return;
-    while (!mChanged.isEmpty())
+    while (!mChangedObjects.isEmpty())
     {
-        GeometryI *object = *mChanged.begin();
-        mChanged.unlink(object);
+        GeometryI *object = *mChangedObjects.begin();
+        mChangedObjects.unlink(object);
         mBoxes[object->mIndex] = object->update();
     }
     mTree.update(mBoxes.data(), mBoxes.count());
 }
 
-ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb)
+ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
+                                     float *reverb)
 {
     const bool onlyStrongest = mSystem->mInitFlags & ZIRK_INIT_GEOMETRY_STRONGEST;
-    const Segment segment(from, to);
-    Transmission remaining;
+    const Segment segment(listener, source);
+    Transmission transmission;
     {
         CritScope lock(mGeometryCrit);
         updateTree();
         // The search also visits boxes that the segment misses, such as the empty boxes of released objects, so each
         // box is tested here. A result of false ends the search.
         mTree.search(segment,
-                     [&](int index) {
+                     [&](int index)
+                     {
                          return !segment.touches(mBoxes[index]) ||
-                                mByIndex[index]->applyWalls(from, to, onlyStrongest, &remaining);
+                                mObjectsByIndex[index]->applyWalls(listener, source, onlyStrongest, &transmission);
                      });
     }
-    *direct = 1 - remaining.direct;
-    *reverb = 1 - remaining.reverb;
+    *direct = 1 - transmission.direct;
+    *reverb = 1 - transmission.reverb;
     return ZIRK_OK;
 }
 
@@ -158,7 +160,7 @@ void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
 // Called in a loop: answers one request, or sleeps for a moment if there is none.
 ZIRK_RESULT GeometryMgr::threadFunction()
 {
-    ZIRK_VECTOR listener, position;
+    ZIRK_VECTOR listener, source;
     {
         CritScope lock(mRequestCrit);
         if (mRequests.isEmpty())
@@ -169,12 +171,12 @@ ZIRK_RESULT GeometryMgr::threadFunction()
         mCurrentRequest = *mRequests.begin();
         mRequests.unlink(mCurrentRequest);
         listener = mCurrentRequest->mListener;
-        position = mCurrentRequest->mPosition;
+        source = mCurrentRequest->mPosition;
     }
 
     mSystem->mGeometryMeter.stampIn(); // measures the processor time that line tests take, until stampOut()
     Occlusion result;
-    ZIRK_TRY(lineTestAll(listener, position, &result.direct, &result.reverb));
+    ZIRK_TRY(lineTestAll(listener, source, &result.direct, &result.reverb));
     {
         CritScope lock(mRequestCrit);
         if (mCurrentRequest) // null if it was cancelled meanwhile

@@ -29,7 +29,7 @@ public:
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
     // Does a line test on the calling thread, which must not be the mixer thread. Returns the occlusion, from 0 to 1.
-    ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb);
+    ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct, float *reverb);
 
     // Queues a line test for the background thread, from the first listener to the position of a channel or group.
     void requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position);
@@ -47,11 +47,11 @@ private:
     // The geometry lock: guards the geometry objects with their polygons, and the members from here to mTree.
     OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
-    IntrusiveList<GeometryI, ChangedGeometry> mChanged;
-    DynamicArray<GeometryI *> mByIndex; // the objects by their mIndex; null where an object was released
-    DynamicArray<int> mFreeIndices;     // the entries of mByIndex that are null
-    DynamicArray<Box> mBoxes;           // bounding boxes of the objects in the world, by mIndex
-    BoxTree mTree;                      // over mBoxes
+    IntrusiveList<GeometryI, ChangedGeometry> mChangedObjects;
+    DynamicArray<GeometryI *> mObjectsByIndex; // the objects by their mIndex; null where an object was released
+    DynamicArray<int> mFreeIndices;            // the entries of mByIndex that are null
+    DynamicArray<Box> mBoxes;                  // bounding boxes of the objects in the world, by mIndex
+    BoxTree mTree;                             // over mBoxes
 
     OwnedCrit mRequestCrit; // guards all requests, and the members below
     IntrusiveList<OcclusionRequest> mRequests;

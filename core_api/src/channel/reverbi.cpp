@@ -10,7 +10,7 @@
 namespace
 {
 // How ReverbBlend averages a property.
-enum Domain
+enum Scale
 {
     LINEAR,
     FREQUENCY, // by the logarithm
@@ -22,7 +22,7 @@ struct Property
     float ZIRK_REVERB_PROPERTIES::*value;
     float min;
     float max;
-    Domain domain;
+    Scale scale;
 };
 
 constexpr Property kProperties[] = {
@@ -40,32 +40,33 @@ constexpr Property kProperties[] = {
     {&ZIRK_REVERB_PROPERTIES::WetLevel, -80, 20, LEVEL},
 };
 
-constexpr float kSilence = -80; // dB
+constexpr float kSilentLevel = -80; // dB
 } // namespace
 
-const ZIRK_REVERB_PROPERTIES kSilentReverb = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20, 96, kSilence};
+const ZIRK_REVERB_PROPERTIES kSilentReverb = {1000, 7, 11, 5000, 100, 100, 100, 250, 0, 20, 96, kSilentLevel};
 
 ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
 {
     ZIRK_REVERB_PROPERTIES result;
-    for (const Property &row : kProperties)
-        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN becomes the minimum
+    for (const Property &property : kProperties)
+        result.*property.value =
+            std::max(property.min, std::min(properties.*property.value, property.max)); // NaN becomes the minimum
     return result;
 }
 
 void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
 {
-    mWeight += weight;
-    if (properties.WetLevel <= kSilence)
+    mTotalWeight += weight;
+    if (properties.WetLevel <= kSilentLevel)
         return;
     mAudibleWeight += weight;
-    for (const Property &row : kProperties)
+    for (const Property &property : kProperties)
     {
-        const float value = properties.*row.value;
-        const float scaled = row.domain == LINEAR  ? value
-                             : row.domain == LEVEL ? std::exp(value * 0.2f)
-                                                   : std::log(value);
-        mSum.*row.value += weight * scaled;
+        const float value = properties.*property.value;
+        const float scaled = property.scale == LINEAR  ? value
+                             : property.scale == LEVEL ? std::exp(value * 0.2f)
+                                                       : std::log(value);
+        mSum.*property.value += weight * scaled;
     }
 }
 
@@ -73,14 +74,14 @@ ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 {
     ZIRK_REQUIRE(mAudibleWeight > 0, kSilentReverb);
     ZIRK_REVERB_PROPERTIES result;
-    for (const Property &row : kProperties)
+    for (const Property &property : kProperties)
     {
-        const bool isWetLevel = row.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
-        const float mean = mSum.*row.value / (isWetLevel ? mWeight : mAudibleWeight);
-        result.*row.value = row.domain == LINEAR      ? mean
-                            : row.domain == FREQUENCY ? std::exp(mean)
-                            : mean > 0                ? 5 * std::log(mean)
-                                                      : kSilence;
+        const bool isWetLevel = property.value == &ZIRK_REVERB_PROPERTIES::WetLevel;
+        const float mean = mSum.*property.value / (isWetLevel ? mTotalWeight : mAudibleWeight);
+        result.*property.value = property.scale == LINEAR      ? mean
+                                 : property.scale == FREQUENCY ? std::exp(mean)
+                                 : mean > 0                    ? 5 * std::log(mean)
+                                                               : kSilentLevel;
     }
     return result;
 }

@@ -18,12 +18,12 @@ class ReverbBlend
 {
 public:
     void add(const ZIRK_REVERB_PROPERTIES &properties, float weight);
-    float weight() const { return mWeight; }
+    float totalWeight() const { return mTotalWeight; }
     ZIRK_REVERB_PROPERTIES result() const;
 
 private:
     ZIRK_REVERB_PROPERTIES mSum = {};
-    float mWeight = 0;
+    float mTotalWeight = 0;
     float mAudibleWeight = 0; // without the silent reverbs
 };
 

@@ -143,8 +143,8 @@ ZIRK_RESULT SystemI::update3DReverbs()
         if (weight >= kMinWeight)
             blend.add(zone->mProperties, weight);
     }
-    if (blend.weight() < 1)
-        blend.add(mReverbIsOff[instance] ? kSilentReverb : mReverbProperties[instance], 1 - blend.weight());
+    if (blend.totalWeight() < 1)
+        blend.add(mReverbIsOff[instance] ? kSilentReverb : mReverbProperties[instance], 1 - blend.totalWeight());
     const ZIRK_REVERB_PROPERTIES properties = blend.result();
     return setReverbPropertiesInternal(instance, &properties, true);
 }
