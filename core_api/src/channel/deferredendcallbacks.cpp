@@ -21,6 +21,7 @@ struct DeferredEndCallbacks::EndedChannel : ListNode<EndedChannel>
     {
     }
 
+    // Gives `channel` the values of the ended channel, so that the host's calls see these values.
     void restoreTo(ChannelI &channel) const
     {
         ChannelReal &voice = channel.mOwnVoice;
@@ -40,14 +41,14 @@ struct DeferredEndCallbacks::EndedChannel : ListNode<EndedChannel>
     }
 
     const uint64_t mHandle;
-    const uint32_t mIndex;
-    const Spatial mSpatial;
+    const uint32_t mIndex;  // index of the channel's slot in the pool
+    const Spatial mSpatial; // the 3D settings
     const float mVolume;
     const float mPitch;
     const int mPriority;
     const uint32_t mMode;
-    const WeakRef<SoundI> mSound;
-    const WeakRef<DSPI> mUnit;
+    const WeakRef<SoundI> mSound; // null if the sound has been released meanwhile
+    const WeakRef<DSPI> mUnit;    // the unit that the channel played; null if it has been released meanwhile
     const ZIRK_CHANNELCONTROL_CALLBACK mCallback;
     void *const mUserData;
 };

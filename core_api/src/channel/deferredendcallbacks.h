@@ -14,7 +14,7 @@ public:
     ZIRK_RESULT init(SystemCore *system);
     ZIRK_RESULT close();
 
-    // Copies the ended channel, and invokes its end callback later.
+    // Stores a copy of the ended channel. The next invokeAll() invokes its end callback.
     ZIRK_RESULT add(const ChannelI &ended);
     // Invokes all end callbacks that are waiting now. If more channels end inside these callbacks, theirs wait for the
     // next call. Otherwise this could go on for ever: when all channels are in use, two sounds that are restarted by
@@ -27,7 +27,7 @@ private:
     struct EndedChannel;
 
     SystemCore *mSystem = nullptr;
-    ChannelI mStandIn;
-    IntrusiveList<EndedChannel> mEndedChannels;
-    bool mIsInvoking = false;
+    ChannelI mStandIn;                          // its mHandle is 0 while no end callback is running
+    IntrusiveList<EndedChannel> mEndedChannels; // the channels whose end callbacks are still to be invoked
+    bool mIsInvoking = false;                   // true while invokeAll() is running
 };

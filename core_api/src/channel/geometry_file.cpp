@@ -14,11 +14,12 @@
 
 #include <cstring>
 
-constexpr uint32_t kMagic = 0x4B52495A; // "ZIRK"
-constexpr uint64_t kFixedBytes = 20 + 4 * sizeof(ZIRK_VECTOR);
-constexpr uint64_t kPolygonBytes = 16; // size of each polygon without its vertices
+constexpr uint32_t kMagic = 0x4B52495A;                        // "ZIRK"
+constexpr uint64_t kFixedBytes = 20 + 4 * sizeof(ZIRK_VECTOR); // size of all data without the polygons
+constexpr uint64_t kPolygonBytes = 16;                         // size of each polygon without its vertices
 
-// Reads or writes values in a block of memory one after another. Returns false instead of going past the end.
+// Reads values from a block of memory, or writes them there, one after another. read() and write() return false if the
+// rest of the block is too small.
 template <class Byte> class Cursor
 {
 public:
@@ -37,7 +38,7 @@ private:
         const uint64_t bytes = count * sizeof(T);
         if (bytes > mBytesLeft)
             return false;
-        if (!bytes) // `values` may be null then
+        if (!bytes) // in this case, `values` may be null
             return true;
         if constexpr (!std::is_const_v<Byte>)
             if (isWriting)

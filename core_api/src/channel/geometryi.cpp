@@ -226,8 +226,8 @@ ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
     return readLocked(scale, mScale);
 }
 
-// Computes the plane and the bounding box of a polygon. The normal is the sum of the normals of its triangles, which is
-// right for every flat polygon, convex or not.
+// Computes the plane and the bounding box of a polygon. The polygon is divided into triangles, and its normal has the
+// direction of the sum of their normals. This is right for every flat polygon, convex or not.
 void GeometryI::updatePlane(Polygon &polygon, Box *box)
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
@@ -295,14 +295,14 @@ bool GeometryI::polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point
     for (int i = 0; i < polygon.numVertices; ++i)
     {
         const ZIRK_VECTOR &nextVertex = vertices[i + 1 == polygon.numVertices ? 0 : i + 1];
+        // Above 0 if the point lies on the outer side of this edge.
         if (dot(cross(nextVertex - vertices[i], polygon.normal), point - vertices[i]) > 0)
             return false;
     }
     return true;
 }
 
-// The segment leads from the listener to the source. A one-sided wall only occludes sounds whose source is in front of
-// the wall while the listener is behind it.
+// A one-sided wall only occludes a sound if its source is in front of the wall and the listener is behind the wall.
 bool GeometryI::applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
                            Transmission *transmission) const
 {
@@ -317,7 +317,7 @@ bool GeometryI::applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &sourc
                                                    (startDistance > 0 && endDistance < 0 && wall.doubleSided);
                             if (!isCrossed)
                                 return true;
-                            // Where the segment meets the plane of the wall: 0 is the segment's start, 1 its end.
+                            // Where the segment meets the plane of the wall: 0 at the listener, 1 at the source.
                             const float fraction = startDistance / (startDistance - endDistance);
                             if (polygonContains(wall, segment.from + (segment.to - segment.from) * fraction))
                                 transmission->applyWall(wall.occlusion, onlyStrongest);

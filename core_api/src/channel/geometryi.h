@@ -13,14 +13,14 @@
 class GeometryMgr;
 
 // Tags of the manager's two lists that an object can be in.
-struct InGeometryList;
-struct ChangedGeometry;
+struct InGeometryList;  // the list of all objects
+struct ChangedGeometry; // the list of objects that have changed since the last line test
 
-// The gains that are left of a sound behind the walls that a line test has found so far.
+// The gains of a sound after it has passed through all walls that a line test has found so far.
 struct Transmission
 {
-    float direct = 1;
-    float reverb = 1;
+    float direct = 1; // gain of the direct path, from the source to the listener
+    float reverb = 1; // gain of the path to the reverbs
 
     // Applies the occlusion of one more wall. With `onlyStrongest`, only the wall with the strongest occlusion counts.
     void applyWall(const Occlusion &wall, bool onlyStrongest);
@@ -35,6 +35,7 @@ public:
 
     // Allocates the memory for all polygons and vertices. The object can't grow later.
     ZIRK_RESULT alloc(int maxPolygons, int maxVertices);
+    // Allocates the memory too, and fills the new object with the data that save() has written.
     ZIRK_RESULT load(const void *data, int size);
     ZIRK_RESULT release();
 
@@ -62,8 +63,8 @@ public:
     // Called by the manager after a change: updates the object's own tree, and returns the object's bounding box in the
     // world. The box is empty while the object is inactive or has no walls.
     Box update();
-    // Applies the walls that the segment crosses to `remaining`. Returns false when nothing is left of the sound, and
-    // no other wall needs to be tested.
+    // Changes `transmission` by the occlusion of all walls between `listener` and `source`. Returns false when the
+    // sound has become inaudible, so that no other wall needs to be tested.
     bool applyWalls(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, bool onlyStrongest,
                     Transmission *transmission) const;
 
@@ -73,7 +74,7 @@ public:
 private:
     struct Polygon
     {
-        int firstVertex;
+        int firstVertex; // index in mVertices
         uint16_t numVertices;
         bool doubleSided;
         bool changed; // normal, distance and bounding box must be computed again
@@ -82,24 +83,30 @@ private:
         float distance;     // distance of the polygon's plane from the origin, along the normal
     };
 
+    // Copies the member `stored` to `value` under the geometry lock.
     template <class Value> ZIRK_RESULT readLocked(Value &value, const Value &stored);
+    // Sets the member that `stored` points to, and marks the object as changed if the value is new.
     ZIRK_RESULT setVector(ZIRK_VECTOR GeometryI::*stored, const ZIRK_VECTOR &value);
+    // Tells the manager that the next line test must first call update().
     void markChanged();
+    // Returns null if there is no polygon with this index.
     Polygon *findPolygon(int index);
     void updatePlane(Polygon &polygon, Box *box);
+    // Whether the polygon contains `point`, which lies in the polygon's plane. The polygon must be convex.
     bool polygonContains(const Polygon &polygon, const ZIRK_VECTOR &point) const;
+    // Convert a point between the object's own space and the world.
     ZIRK_VECTOR toWorld(const ZIRK_VECTOR &point) const;
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &point) const;
 
     GeometryMgr *const mManager;
     OwnedArray<Polygon> mPolygons;
-    OwnedArray<ZIRK_VECTOR> mVertices;
-    OwnedArray<Box> mBoxes; // boxes around the polygons, in the object's own space
-    int mMaxPolygons = 0;
+    OwnedArray<ZIRK_VECTOR> mVertices; // the vertices of all polygons, in the object's own space
+    OwnedArray<Box> mBoxes;            // boxes around the polygons, in the object's own space
+    int mMaxPolygons = 0;              // capacity of mPolygons and mBoxes
     int mNumPolygons = 0;
-    int mMaxVertices = 0;
+    int mMaxVertices = 0; // capacity of mVertices
     int mNumVertices = 0;
-    bool mPolygonsChanged = false; // at least one polygon has changed since update()
+    bool mPolygonsChanged = false; // at least one polygon has changed since the last update()
     BoxTree mTree;                 // over mBoxes
 
     bool mActive = true;

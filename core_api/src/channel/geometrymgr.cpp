@@ -66,7 +66,7 @@ void GeometryMgr::remove(GeometryI *geometry)
         // again each time when a host releases thousands of objects in a row.
         mObjectsByIndex[geometry->mIndex] = nullptr;
         mBoxes[geometry->mIndex] = {};
-        mFreeIndices.pushBack(geometry->mIndex); // if this fails for lack of memory, the index is just never used again
+        mFreeIndices.pushBack(geometry->mIndex); // if no memory is left for this, the index is never used again
         mSystem->mHasGeometry = !mObjects.isEmpty();
         if (mObjects.isEmpty()) // empty the tree: the next level of the game may have fewer objects
         {

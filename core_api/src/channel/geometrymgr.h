@@ -28,10 +28,11 @@ public:
     void queueUpdate(GeometryI *geometry);
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
-    // Does a line test on the calling thread, which must not be the mixer thread. Returns the occlusion, from 0 to 1.
+    // Tests the walls of all objects on the calling thread, which must not be the mixer thread. Returns the occlusion
+    // of the direct path and of the path to the reverbs, from 0 (no wall) to 1.
     ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct, float *reverb);
 
-    // Queues a line test for the background thread, from the first listener to the position of a channel or group.
+    // Queues a line test for the geometry thread, from the first listener to the position of a channel or group.
     void requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position);
     // Returns true and the result when the geometry thread has answered the request. Returns each answer only once.
     bool takeOcclusionResult(OcclusionRequest &request, Occlusion *result);
@@ -40,6 +41,7 @@ public:
 
 private:
     ZIRK_RESULT threadFunction() override;
+    // Updates the boxes of all changed objects, and mTree. The caller holds the geometry lock.
     void updateTree();
 
     SystemCore *const mSystem;
@@ -47,13 +49,13 @@ private:
     // The geometry lock: guards the geometry objects with their polygons, and the members from here to mTree.
     OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
-    IntrusiveList<GeometryI, ChangedGeometry> mChangedObjects;
+    IntrusiveList<GeometryI, ChangedGeometry> mChangedObjects; // the next line test first updates their boxes
     DynamicArray<GeometryI *> mObjectsByIndex; // the objects by their mIndex; null where an object was released
-    DynamicArray<int> mFreeIndices;            // the entries of mByIndex that are null
+    DynamicArray<int> mFreeIndices;            // the entries of mObjectsByIndex that are null
     DynamicArray<Box> mBoxes;                  // bounding boxes of the objects in the world, by mIndex
     BoxTree mTree;                             // over mBoxes
 
-    OwnedCrit mRequestCrit; // guards all requests, and the members below
-    IntrusiveList<OcclusionRequest> mRequests;
+    OwnedCrit mRequestCrit;                      // guards all requests, and the members below
+    IntrusiveList<OcclusionRequest> mRequests;   // the requests that have not been started yet
     OcclusionRequest *mCurrentRequest = nullptr; // the request that the thread is working on
 };

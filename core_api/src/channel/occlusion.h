@@ -1,5 +1,5 @@
-// How much walls attenuate a sound, and the request with which a channel or group asks the geometry thread to find this
-// out.
+// How much walls attenuate a sound, and the request with which a channel or group asks the geometry thread for a line
+// test.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -10,7 +10,7 @@ struct Occlusion
     float direct = 0;
     float reverb = 0;
 
-    // The gains that the occlusion leaves.
+    // The gains of a sound that is attenuated by this occlusion.
     float directGain() const { return 1 - direct; }
     float reverbGain() const { return 1 - reverb; }
     bool operator==(const Occlusion &) const = default;
@@ -23,7 +23,7 @@ class OcclusionRequest : public ListNode<OcclusionRequest>
     friend class GeometryMgr;
 
     ZIRK_VECTOR mListener = {};
-    ZIRK_VECTOR mPosition = {};
+    ZIRK_VECTOR mPosition = {}; // position of the channel or group
     Occlusion mResult;
-    bool mHasResult = false;
+    bool mHasResult = false; // mResult is new: takeOcclusionResult() has not returned it yet
 };

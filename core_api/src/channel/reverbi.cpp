@@ -9,14 +9,15 @@
 
 namespace
 {
-// How ReverbBlend averages a property.
+// The scale on which ReverbBlend averages a property.
 enum Scale
 {
     LINEAR,
-    FREQUENCY, // by the logarithm
-    LEVEL      // dB, by a value that doubles every 3.5 dB, about like the power
+    FREQUENCY, // the logarithm of the frequency
+    LEVEL      // a level in dB becomes a value that doubles every 3.5 dB, which is approximately its power
 };
 
+// A property with its range.
 struct Property
 {
     float ZIRK_REVERB_PROPERTIES::*value;

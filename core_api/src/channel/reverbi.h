@@ -12,8 +12,8 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
 // A reverb without any output: reverb instances and zones start with it.
 extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
 
-// The weighted mean of several reverbs. Times and percentages are averaged as they are, frequencies by their logarithm,
-// and levels by (about) their power. A silent reverb lowers the mean wet level; its other properties don't count.
+// The weighted mean of several reverbs. Times and percentages are averaged directly, frequencies by their logarithm,
+// and levels approximately by their power. A silent reverb lowers the mean wet level; its other properties don't count.
 class ReverbBlend
 {
 public:
@@ -22,15 +22,16 @@ public:
     ZIRK_REVERB_PROPERTIES result() const;
 
 private:
-    ZIRK_REVERB_PROPERTIES mSum = {};
+    ZIRK_REVERB_PROPERTIES mSum = {}; // weighted sums, on the scale on which each property is averaged
     float mTotalWeight = 0;
-    float mAudibleWeight = 0; // without the silent reverbs
+    float mAudibleWeight = 0; // sum of the weights of all reverbs that are not silent
 };
 
 class ReverbI : public ListNode<ReverbI>
 {
 public:
     explicit ReverbI(SystemCore *system) : mSystem(system) {}
+    // Finds the zone of a host's handle, and locks its system if `scope` isn't null.
     static ZIRK_RESULT validate(const void *handle, ReverbI **reverb, SystemLockScope *scope);
     ZIRK_RESULT release();
 

@@ -31,7 +31,7 @@ StreamPosition StreamPosition::movedTo(uint64_t newRingPlace, uint32_t streamLen
         position -= repeats * loop.points.length;
     }
     if (streamLength == kUnknownLength)
-        position %= kUnknownLength; // Stream::mPosition also wraps there
+        position %= kUnknownLength; // in a stream without a known length, Stream::mPosition also restarts at 0 there
     next.frame = uint32_t(std::min<uint64_t>(position, streamLength));
     next.ringPlace = newRingPlace;
     return next;
