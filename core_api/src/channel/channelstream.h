@@ -111,7 +111,7 @@ private:
     ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position);
     bool adoptSoundLoop(const Stream &stream);
-    void correctLoopEnd(LoopPoints guessed, LoopPoints learned);
+    void correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop);
     bool hasReachedEnd(const Stream &stream) const;
     ZIRK_RESULT endPlay();
     ZIRK_RESULT endWithError(Stream &stream, ZIRK_RESULT result);

@@ -55,9 +55,9 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
 {
     if (waitsForData(stream))
         ringPlace = std::clamp(ringPlace, mRingPlace, std::max<uint64_t>(mRingPlace, stream.mRing->mFilledTo));
-    StreamPosition from = lastPosition();
-    from.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
-    return from.movedTo(std::max(ringPlace, from.ringPlace), stream.mLength);
+    StreamPosition lastMeasured = lastPosition();
+    lastMeasured.ringPlace = std::max(mRingPlace, mZeroPositionUntil);
+    return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
 
 bool ChannelStream::waitsForData(const Stream &stream) const
@@ -216,7 +216,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // interpolation needs the last frames played
     StreamPosition next;
     Loop oldLoop;
-    uint32_t play, validFrames;
+    uint32_t playCount, validFrames;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
@@ -236,7 +236,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             markRingValid();
             return ZIRK_OK;
         }
-        play = mPlayCount;
+        playCount = mPlayCount;
         stream.setFlags(SOUND_NEEDS_SEEK); // set now, because the host may start the next play during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
@@ -247,7 +247,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
                              true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mRingVoice || mPlayCount != play)
+    if (!mRingVoice || mPlayCount != playCount)
         return ZIRK_OK;
     // If the host has changed the loop again during the refill, the ring must be filled once more.
     if (mRingState == RingState::Stale && !(lastPosition().loop == oldLoop))
@@ -358,7 +358,7 @@ ZIRK_RESULT ChannelStream::updateStream()
 // decodes a block. So when it has the lock again, it must check that no other play has begun.
 ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lock)
 {
-    const uint32_t play = mPlayCount;
+    const uint32_t playCount = mPlayCount;
     const uint32_t ringLength = stream.mRing->mLength;
     std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
     // The frames that were played since the last call.
@@ -374,9 +374,9 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
             if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveCalls * playedFrames))
                 return ZIRK_OK; // there is time to try again in the next call
             lock.leave();
-            const bool hasArrived = file->waitBriefly(bytes);
+            const bool hasDataArrived = file->waitBriefly(bytes);
             lock.enter();
-            if (!hasArrived || !mRingVoice || mPlayCount != play)
+            if (!hasDataArrived || !mRingVoice || mPlayCount != playCount)
                 return ZIRK_OK;
         }
         if (waitsForData(stream)) // after a gap, the next samples go to where the ring voice is now
@@ -389,27 +389,27 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
             lock.leave();
             return refill(stream);
         }
-        const uint32_t offset = uint32_t(filledTo % ringLength);
-        const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
+        const uint32_t ringOffset = uint32_t(filledTo % ringLength);
+        const uint32_t framesToDecode = std::min(stream.mBlockLength, ringLength - ringOffset);
         stream.setFlags(SOUND_NEEDS_SEEK);
         Loop loop = lastPosition().loop;
-        const LoopPoints oldPoints = loop.points;
+        const LoopPoints guessedLoop = loop.points;
         loop.count = stream.mLoopsLeft;
         lock.leave();
-        const ZIRK_RESULT result = stream.fill(offset, chunk, loop);
+        const ZIRK_RESULT result = stream.fill(ringOffset, framesToDecode, loop);
         lock.enter();
-        if (!mRingVoice || mPlayCount != play)
+        if (!mRingVoice || mPlayCount != playCount)
             return ZIRK_OK;
-        correctLoopEnd(oldPoints, loop.points);
-        const bool isGone = result != ZIRK_OK && stream.isMediumGone();
-        if (result != ZIRK_OK && !isGone)
+        correctLoopEnd(guessedLoop, loop.points);
+        const bool isMediumMissing = result != ZIRK_OK && stream.isMediumGone();
+        if (result != ZIRK_OK && !isMediumMissing)
             return endWithError(stream, result);
-        if (isGone && stream.canSeek())
+        if (isMediumMissing && stream.canSeek())
         {
             degradeRing(RingState::Underrun);
             return ZIRK_OK;
         }
-        filledTo += chunk;
+        filledTo += framesToDecode;
     }
     return ZIRK_OK;
 }
@@ -445,10 +445,10 @@ bool ChannelStream::adoptSoundLoop(const Stream &stream)
 // Called after each fill(). As long as the length of the stream is a guess, so is the end of its loop. When fill() has
 // found the real end, stores it as if it had always been known: this must not look like a change by the host. The
 // caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::correctLoopEnd(LoopPoints guessed, LoopPoints learned)
+void ChannelStream::correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop)
 {
-    if (mLoopPoints == guessed)
-        mLoopPoints = mSoundLoop.points = learned;
+    if (mLoopPoints == guessedLoop)
+        mLoopPoints = mSoundLoop.points = realLoop;
 }
 
 // Whether playback has reached the end of the stream. The length in a file's header may be wrong. So this length alone
@@ -461,9 +461,9 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
     // was still in an earlier repeat, so compare places in the ring, not positions in the stream.
     if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
-    const uint32_t end = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
+    const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool isRingEmpty = mRingPlace >= filledTo && !stream.mIsLengthGuessed;
-    return frameOf(mPosition) >= end && (hasCodecEnded || mRingState >= RingState::Stale || isRingEmpty);
+    return frameOf(mPosition) >= endFrame && (hasCodecEnded || mRingState >= RingState::Stale || isRingEmpty);
 }
 
 // Ends the playback. The system's next update then stops the channel.
