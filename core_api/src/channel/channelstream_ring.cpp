@@ -1,7 +1,7 @@
 // Keeps the ring buffer of a stream (the ring) filled. During normal playback, the stream thread writes the next
 // samples of the stream over those that were already played, block by block. The ring voice is the channel's own voice,
-// which plays the ring in an endless loop. A place in the ring is a frame number that counts on when playback returns
-// to the ring's start.
+// which plays the ring in an endless loop. A place in the ring is a frame number that continues to increase when
+// playback returns to the ring's start.
 //
 // mRingState says whether the ring contains the samples that must be played next. How it changes:
 //
@@ -12,10 +12,10 @@
 //     Off             -> Stale     an update wants the voice to be real again, but the ring must be filled first
 //     Off             -> Valid     the same, but after so short a time that the ring still contains the next samples
 //
-// After an underrun, the stream thread fills the ring again, in its next call. When the ring is stale, the stream
-// thread fills the ring of a blocking stream, and a background thread that of a non-blocking one. In two cases the
-// host's own thread does it: right after it has changed the loop of a blocking stream, and when System::update also
-// mixes (mMixesInUpdate).
+// After an underrun, the stream thread fills the ring again when it next calls updateStream(). A stale ring is filled
+// by the stream thread if the stream is blocking, and by a background thread if the stream is non-blocking. In two
+// cases the host's own thread fills a stale ring: immediately after it has changed the loop of a blocking stream, and
+// when System::update also mixes (mMixesInUpdate).
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -60,6 +60,7 @@ StreamPosition ChannelStream::positionAt(const Stream &stream, uint64_t ringPlac
     return lastMeasured.movedTo(std::max(ringPlace, lastMeasured.ringPlace), stream.mLength);
 }
 
+// Whether the position in the stream stops during an underrun, until new data arrive.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     return stream.waitsOnUnderrun() && (mRingState != RingState::Off || !stream.canSeek());
@@ -121,16 +122,16 @@ void ChannelStream::markRingValid()
         mRingState = RingState::Valid;
 }
 
-// The frame of the stream up to which the ring is filled, if playback is at `position` and no loop or end comes
-// between.
+// The frame of the stream up to which the ring is filled, if playback is at frame `position`, and no loop and no end of
+// the stream lies between these two frames.
 uint64_t ChannelStream::ringEndFrame(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo;
     return position + filledTo - std::min(std::max(mRingPlace, mZeroPositionUntil), filledTo);
 }
 
-// The number of frames in the ring that are still to be played, if playback is at `position`. 0 if there is a loop or
-// the end of the stream among them.
+// The number of frames in the ring that are still to be played, if playback is at frame `position`. 0 if a loop or the
+// end of the stream lies among these frames.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
@@ -141,6 +142,7 @@ uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) con
     return isContinuous ? uint32_t(bufferedFrames) : 0;
 }
 
+// Whether at least half of the ring is still to be played: then no refill is needed yet.
 bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
 {
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
@@ -240,7 +242,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         stream.setFlags(SOUND_NEEDS_SEEK); // set now, because the host may start the next play during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
-    if (!validFrames && stream.canSeek()) // otherwise the codec continues where it is
+    if (!validFrames && stream.canSeek()) // otherwise the codec continues at its present position
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
         result = stream.fill(uint32_t((next.ringPlace + validFrames) % ringLength), fillLength - validFrames, next.loop,
@@ -256,7 +258,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
     // While the voice was virtual, its place in the ring has moved on. But if the stream waits for data on an underrun,
-    // its position in the stream has not. The new samples belong to this place and this position, so store both.
+    // its position in the stream has not changed. The refill has written the samples from `next.frame` on to
+    // `next.ringPlace`, so store these two together.
     if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
         mRingPlace = next.ringPlace;
@@ -287,8 +290,8 @@ ZIRK_RESULT ChannelStream::finishRefill()
 // Called when the loop has changed: the ring may contain samples that only the old loop would play next.
 ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
-    // The ring is filled when the voice becomes real. If the codec had reached the end of the stream with the old loop,
-    // there may be more to play with the new one.
+    // While the voice is virtual, only prepare the refill that follows when the voice becomes real. If the codec had
+    // reached the end of the stream with the old loop, there may be more to play with the new loop.
     if (mRingState == RingState::Off)
     {
         stream.setFlags(SOUND_NEEDS_SEEK);
@@ -299,7 +302,7 @@ ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
         }
     }
     if (mIsStopped || mRingState >= RingState::Stale || !stream.canSeek())
-        return ZIRK_OK; // a refill will follow anyway, or is impossible
+        return ZIRK_OK; // no refill is needed, one will follow anyway, or it is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool isSeeking = mWaitReason == WaitReason::Seek, inBackground = refillsInBackground(stream);
@@ -372,7 +375,7 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
         if (file && file->isStarving(bytes))
         {
             if (filledTo > mRingPlace + std::max<uint64_t>(ringLength / 8, kReserveCalls * playedFrames))
-                return ZIRK_OK; // there is time to try again in the next call
+                return ZIRK_OK; // the ring lasts until the next call, which tries again
             lock.leave();
             const bool hasDataArrived = file->waitBriefly(bytes);
             lock.enter();
@@ -442,9 +445,9 @@ bool ChannelStream::adoptSoundLoop(const Stream &stream)
     return true;
 }
 
-// Called after each fill(). As long as the length of the stream is a guess, so is the end of its loop. When fill() has
-// found the real end, stores it as if it had always been known: this must not look like a change by the host. The
-// caller holds CRIT_STREAM_CHANNEL.
+// Called after each fill(). While the length of a stream is only estimated, the end of its loop is estimated, too. When
+// fill() has found the real end, this function stores the real loop in both places, so that adoptSoundLoop() doesn't
+// take the difference for a change by the host. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop)
 {
     if (mLoopPoints == guessedLoop)
@@ -457,8 +460,9 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
 {
     const bool hasCodecEnded = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    // A loop only ends like this if the host generates the data. Its callback may have ended the data while playback
-    // was still in an earlier repeat, so compare places in the ring, not positions in the stream.
+    // A stream that still has to loop can only end if the host generates its data. The host's callback may have ended
+    // the data while playback was still in an earlier repeat of the loop. So compare places in the ring, not positions
+    // in the stream.
     if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
