@@ -27,7 +27,7 @@ ZIRK_RESULT DSPI::deinterleave(const float *inbuffer, float *const *outbuffers, 
     {
         float *out = outbuffers[channel];
         ZIRK_ASSERT_TEXT(out, "outbuffer[i]", ZIRK_ERR_BAD_ARGUMENT);
-        const float *in = inbuffer, *row = gains + channel * kKernelStride;
+        const float *in = inbuffer, *channelGains = gains + channel * kKernelStride;
         for (uint32_t frame = 0; frame < length; ++frame, in += inchannels)
         {
             if (inchannels == outchannels)
@@ -37,7 +37,7 @@ ZIRK_RESULT DSPI::deinterleave(const float *inbuffer, float *const *outbuffers, 
             }
             float sum = 0.0f;
             for (int k = 0; k < inchannels; ++k)
-                sum += in[k] * row[k];
+                sum += in[k] * channelGains[k];
             out[frame] = sum;
         }
     }

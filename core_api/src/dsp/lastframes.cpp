@@ -9,23 +9,25 @@
 
 void LastFrames::copyLastFrames(const float *samples, uint32_t length)
 {
-    const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
+    const float *lastSample = samples + uint64_t(length - 1) * uint32_t(mNumChannels); // of the first channel
     if (mNumChannels == 2 && length >= kMaxFrames) // stereo is the most common format besides mono
     {
-        const Float4 first = loadLanes<Float4>(last - 6), second = loadLanes<Float4>(last - 2);
-        storeLanes<Float4>(mSamples, __builtin_shufflevector(first, second, 0, 2, 4, 6));
-        storeLanes<Float4>(mSamples + kMaxFrames, __builtin_shufflevector(first, second, 1, 3, 5, 7));
+        // Two frames each.
+        const Float4 firstHalf = loadLanes<Float4>(lastSample - 6), lastHalf = loadLanes<Float4>(lastSample - 2);
+        storeLanes<Float4>(mSamples, __builtin_shufflevector(firstHalf, lastHalf, 0, 2, 4, 6));
+        storeLanes<Float4>(mSamples + kMaxFrames, __builtin_shufflevector(firstHalf, lastHalf, 1, 3, 5, 7));
         return;
     }
     if (frames() == 1)
     {
-        std::copy_n(last, mNumChannels, mSamples);
+        std::copy_n(lastSample, mNumChannels, mSamples);
         return;
     }
-    // If the block is shorter, its last frame is stored several times.
-    const int64_t step = length < kMaxFrames ? 0 : mNumChannels;
-    for (int channel = 0; channel < mNumChannels; ++channel, ++last)
-        storeLanes(&mSamples[channel * kMaxFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
+    // If the block is shorter than kMaxFrames, its last frame is stored several times.
+    const int64_t stride = length < kMaxFrames ? 0 : mNumChannels; // between the frames that are read
+    for (int channel = 0; channel < mNumChannels; ++channel, ++lastSample)
+        storeLanes(&mSamples[channel * kMaxFrames],
+                   Float4{lastSample[-3 * stride], lastSample[-2 * stride], lastSample[-stride], *lastSample});
 }
 
 void LastFrames::setNegated(const float *mixBefore, int channels, uint32_t length)
@@ -36,9 +38,9 @@ void LastFrames::setNegated(const float *mixBefore, int channels, uint32_t lengt
 
 void LastFrames::addSamples(const float *mixAfter, int channels, uint32_t length)
 {
-    const LastFrames before = *this;
+    const LastFrames negatedBefore = *this;
     set(mixAfter, channels, length);
-    std::transform(mSamples, mSamples + before.size(), before.mSamples, mSamples, std::plus());
+    std::transform(mSamples, mSamples + negatedBefore.size(), negatedBefore.mSamples, mSamples, std::plus());
 }
 
 ZIRK_RESULT LastFrames::add(const SystemCore &system, LastFrames other, uint32_t tick, float sign)
@@ -73,15 +75,15 @@ bool LastFrames::endsSilent() const
     return true;
 }
 
-void LastFrames::mix(const LastFrames &from, const float *gains, int channels)
+void LastFrames::mix(const LastFrames &source, const float *gains, int channels)
 {
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
         for (int back = 0; back < frames(); ++back)
         {
             float sum = 0;
-            for (int in = 0; in < from.mNumChannels; ++in)
-                sum += gains[channel * kKernelStride + in] * from.at(in, back);
+            for (int in = 0; in < source.mNumChannels; ++in)
+                sum += gains[channel * kKernelStride + in] * source.at(in, back);
             at(channel, back) = sum;
         }
 }
@@ -95,8 +97,8 @@ ZIRK_RESULT LastFrames::convert(int channels, bool isRaw)
     return ZIRK_OK;
 }
 
-// Continues the waveform of one channel by linear prediction: next = ofLast * last + ofBefore * before. The two
-// coefficients are calculated from the last four samples, a, b, c and d. A sine tone continues exactly.
+// Continues the waveform of one channel by linear prediction: next = lastWeight * last + beforeWeight * before. The two
+// weights are calculated from the last four samples: a, b, c and d (the very last). A sine tone continues exactly.
 struct Predictor
 {
     Predictor(const LastFrames &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
@@ -109,43 +111,44 @@ struct Predictor
         // In a sine tone, the sum of a sample's two neighbours is always the sample times the same factor, 2 cos(w),
         // where w is the phase step per sample. If that holds for b and c, the samples continue as a sine tone. But a
         // nearly straight line also fits, as a part of a very loud tone. So the amplitude of the tone must not be much
-        // higher than that of the four samples.
-        const double besideB = a + c, besideC = b + d, lastBefore = besideB * b + besideC * c;
+        // higher than that of the four samples. (The name lastBefore is explained below.)
+        const double neighboursOfB = a + c, neighboursOfC = b + d, lastBefore = neighboursOfB * b + neighboursOfC * c;
         const double twoCos = lastBefore / innerEnergy, sinSquared = 1 - twoCos * twoCos / 4;
-        const double error = square(besideB - twoCos * b) + square(besideC - twoCos * c);
-        if (error <= 1e-5 * (besideB * besideB + besideC * besideC) &&
+        const double error = square(neighboursOfB - twoCos * b) + square(neighboursOfC - twoCos * c);
+        if (error <= 1e-5 * (neighboursOfB * neighboursOfB + neighboursOfC * neighboursOfC) &&
             c * c + d * d - twoCos * c * d <= 10 * totalEnergy * sinSquared)
         {
-            ofLast = float(twoCos);
-            ofBefore = -1;
+            lastWeight = float(twoCos);
+            beforeWeight = -1;
             return;
         }
 
-        // For other sounds, takes the coefficients that predict c and d, and also b and a backwards in time, with the
+        // For other sounds, takes the weights that predict c and d, and also b and a backwards in time, with the
         // smallest squared error. They solve these two equations:
-        //     lastLast * ofLast + lastBefore * ofBefore = lastNext
-        //     lastBefore * ofLast + beforeBefore * ofBefore = beforeNext
+        //     lastLast * lastWeight + lastBefore * beforeWeight = lastNext
+        //     lastBefore * lastWeight + beforeBefore * beforeWeight = beforeNext
         // For instance, lastNext is the sum of the products last * next in these four predictions.
-        // `bias` moves the result towards ofLast = 1 and ofBefore = 0, which repeats the last sample. Four samples are
-        // too few for good coefficients: without the bias, the prediction might become louder, or ring.
+        // `bias` moves the result towards lastWeight = 1 and beforeWeight = 0, which repeats the last sample. Four
+        // samples are too few for good weights: without the bias, the predicted sound might become louder, or ring.
         const double bias = 0.1 * (2 * innerEnergy + totalEnergy);
         const double lastLast = 2 * innerEnergy + bias, beforeBefore = totalEnergy + bias, lastNext = lastBefore + bias,
                      beforeNext = 2 * (a * c + b * d);
         const double scale = 1 / (lastLast * beforeBefore - lastBefore * lastBefore);
-        ofBefore = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));
-        const float maxOfLast = 1 - ofBefore; // a larger coefficient would make the sound louder and louder
-        ofLast = std::clamp(float((lastNext * beforeBefore - beforeNext * lastBefore) * scale), -maxOfLast, maxOfLast);
+        beforeWeight = float(std::clamp((beforeNext * lastLast - lastNext * lastBefore) * scale, -1.0, 1.0));
+        const float maxLastWeight = 1 - beforeWeight; // a larger weight would make the sound louder and louder
+        lastWeight = std::clamp(float((lastNext * beforeBefore - beforeNext * lastBefore) * scale), -maxLastWeight,
+                                maxLastWeight);
     }
     static double square(double value) { return value * value; }
     float next()
     {
-        const float predicted = ofLast * last + ofBefore * before;
+        const float predicted = lastWeight * last + beforeWeight * before;
         before = std::exchange(last, predicted);
         return predicted;
     }
 
-    float last, before;             // the last two samples
-    float ofLast = 1, ofBefore = 0; // how much each of the two counts for the next sample
+    float last, before; // the last sample, and the one before it
+    float lastWeight = 1, beforeWeight = 0;
 };
 
 void LastFrames::extrapolateBackwards(const float *samples, int channels, uint32_t length)
@@ -165,13 +168,13 @@ void LastFrames::extrapolateBackwards(const float *samples, int channels, uint32
 
 void LastFrames::fadeOut(float *samples, uint32_t length) const
 {
-    const uint32_t ramp = std::min(length, kRampSamples);
+    const uint32_t fadeFrames = std::min(length, kRampSamples);
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
         Predictor predictor(*this, channel);
-        for (uint32_t i = 0; i < ramp; ++i)
+        for (uint32_t i = 0; i < fadeFrames; ++i)
         {
-            const float x = float(ramp - 1 - i) / float(ramp), gain = x * x * (3 - 2 * x);
+            const float x = float(fadeFrames - 1 - i) / float(fadeFrames), gain = x * x * (3 - 2 * x);
             samples[i * mNumChannels + channel] += predictor.next() * gain;
         }
     }

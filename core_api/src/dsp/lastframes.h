@@ -32,14 +32,15 @@ struct LastFrames
         else
             copyLastFrames(samples, length);
     }
-    // Estimates the frames that came before `samples`, and stores them.
+    // Estimates which frames would have come before the block `samples`, and stores them.
     void extrapolateBackwards(const float *samples, int channels, uint32_t length);
     // setNegated() and addSamples() find the last frames of a sound that is mixed into a buffer. Call setNegated()
     // before the mix, and addSamples() after it: the result is the difference.
     void setNegated(const float *mixBefore, int channels, uint32_t length);
     void addSamples(const float *mixAfter, int channels, uint32_t length);
     // Adds the last frames of another sound (`sign` is 1), or subtracts them (-1). If the stored frames are not from
-    // block `tick`, they are deleted first.
+    // block `tick`, they are deleted first. If the two sounds have different numbers of channels, the result has the
+    // mixer's number of channels.
     ZIRK_RESULT add(const SystemCore &system, LastFrames other, uint32_t tick, float sign = 1);
     bool isSilent() const;   // true if no frame is audible
     bool endsSilent() const; // true if the very last frame is inaudible
@@ -48,18 +49,25 @@ struct LastFrames
         for (int i = 0, count = size(); i < count; i += 4)
             storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
     }
-    void mix(const LastFrames &from, const float *gains, int channels); // `gains` is a kernel matrix: see mixmatrix.h
-    ZIRK_RESULT convert(int channels, bool isRaw);                      // uses the default mix matrix
-    // Continues the waveform in `samples`, and fades it out over 64 samples. The gain is an S-curve: with a straight
-    // ramp, its corners would be heard after a filter that removes the rest of the sound.
+    // Replaces the stored frames by those of `source`, mixed to `channels` channels with the kernel matrix `gains`
+    // (mixmatrix.h).
+    void mix(const LastFrames &source, const float *gains, int channels);
+    // Mixes the stored frames to another number of channels with the default gains. `isRaw`: see
+    // buildDefaultMixMatrix().
+    ZIRK_RESULT convert(int channels, bool isRaw);
+    // Adds a fade-out of the stored sound to the block `samples`: continues its waveform for up to 64 frames, with a
+    // gain that falls to 0. This gain is an S-curve. A linear ramp has two corners, which are audible as clicks if a
+    // filter later removes the rest of the sound.
     void fadeOut(float *samples, uint32_t length) const;
-    // Continues the waveform in `samples` at full level, and stores its last frames.
+    // Continues the waveform of the stored sound at full level. Adds it to the block `samples`, and stores its new last
+    // frames.
     void extrapolate(float *samples, uint32_t length);
-    // Like fadeOut(), for a buffer of any format.
+    // Adds the same fade-out as fadeOut(), converted to the number of channels of `buffer`.
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
     // The number of stored frames: several for all speaker modes, one for formats with more channels.
     int frames() const { return mNumChannels <= kMaxSpeakers ? kMaxFrames : 1; }
+    // The number of stored samples.
     int size() const { return frames() * mNumChannels; }
     // The sample of a channel, `back` frames before the last frame. If fewer frames are stored, returns the sample of
     // the first stored frame.
@@ -69,7 +77,7 @@ struct LastFrames
     static constexpr int kMaxFrames = 4;
     static constexpr int kMaxSpeakers = 12;
     static_assert(kMaxSpeakers * kMaxFrames >= ZIRK_MAX_CHANNEL_WIDTH);
-    static constexpr uint32_t kNever = UINT32_MAX - 1; // tick of a unit without a last output
+    static constexpr uint32_t kNever = UINT32_MAX - 1; // mTick before the first output; UINT32_MAX is the tick before 0
     uint32_t mTick = 0;                                // the block that ended with these frames
     int mNumChannels = 0;
     // Not interleaved: all frames of the first channel, then those of the next. The rest is undefined.

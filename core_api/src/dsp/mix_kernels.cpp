@@ -68,13 +68,15 @@ void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *
             usesOnlyFront &= row == c || std::fabs(matrix[row * kKernelStride + c]) < kSilentGain;
     if (!usesOnlyFront)
         return mixFixed<2, Out>(in, out, frames, matrix, 2, Out, overwrite);
-    float front[2 * kKernelStride] = {matrix[0]};
-    front[kKernelStride + 1] = matrix[kKernelStride + 1];
-    mixFixed<2, Out, 2>(in, out, frames, front, 2, Out, overwrite);
+    float frontMatrix[2 * kKernelStride] = {matrix[0]};
+    frontMatrix[kKernelStride + 1] = matrix[kKernelStride + 1];
+    mixFixed<2, Out, 2>(in, out, frames, frontMatrix, 2, Out, overwrite);
 }
 
-// --- Mono to several channels. The lanes of a vector hold output samples that follow each other in memory.
+// --- Mono to several channels. The lanes of a vector hold output samples that follow each other in memory. Frames that
+// don't fill a whole vector are mixed by mixRows() at the end.
 
+// `N` is the number of lanes of a vector: 4 or 8.
 template <int N, bool kOverwrite>
 void spreadToStereo(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
@@ -130,19 +132,21 @@ void mixMonoToMany(const float *in, float *out, uint32_t frames, const float *ma
     overwrite ? spreadToMany<Out, true>(in, out, frames, matrix) : spreadToMany<Out, false>(in, out, frames, matrix);
 }
 
-// --- Channel n to channel n. If `Channels` is 0, the argument `channels` has the number.
+// --- Channel n to channel n.
 
+// `Channels` is the number of channels. If it is 0, the argument `channels` is used instead.
 template <int Channels, bool kOverwrite>
 void scaleChannels(const float *__restrict in, float *__restrict out, uint32_t frames, const float *gains, int channels)
 {
-    const int width = Channels ? Channels : channels;
-    float gain[Channels ? Channels : ZIRK_MAX_CHANNEL_WIDTH];
-    std::copy_n(gains, width, gain);
-    for (; frames > 0; frames--, in += width, out += width)
-        for (int c = 0; c < width; ++c)
-            put<kOverwrite>(out[c], gain[c] * in[c]);
+    const int channelCount = Channels ? Channels : channels;
+    float copiedGains[Channels ? Channels : ZIRK_MAX_CHANNEL_WIDTH]; // the compiler can keep a local copy in registers
+    std::copy_n(gains, channelCount, copiedGains);
+    for (; frames > 0; frames--, in += channelCount, out += channelCount)
+        for (int c = 0; c < channelCount; ++c)
+            put<kOverwrite>(out[c], copiedGains[c] * in[c]);
 }
 
+// Calls scaleChannels() with a fixed number of channels if possible, because that is faster.
 template <bool kOverwrite>
 void scaleFrames(const float *in, float *out, uint32_t frames, const float *gains, int channels)
 {
@@ -167,22 +171,22 @@ void scaleFrames(const float *in, float *out, uint32_t frames, const float *gain
                               bool overwrite)
 {
     float gains[ZIRK_MAX_CHANNEL_WIDTH];
-    bool unity = true;
+    bool areAllGains1 = true;
     for (int c = 0; c < channels; ++c)
     {
         gains[c] = matrix[c * (kKernelStride + 1)];
-        unity &= gains[c] == 1.0f;
+        areAllGains1 &= gains[c] == 1.0f;
     }
-    if (unity && overwrite)
+    if (areAllGains1 && overwrite)
         std::copy_n(in, size_t(frames) * channels, out);
-    else if (unity)
+    else if (areAllGains1)
         scaleChannels<1, false>(in, out, frames * channels, gains, 1);
     else
         overwrite ? scaleFrames<true>(in, out, frames, gains, channels)
                   : scaleFrames<false>(in, out, frames, gains, channels);
 }
 
-// --- Any counts.
+// --- Any numbers of input and output channels.
 
 template <bool kOverwrite>
 void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
@@ -199,14 +203,15 @@ void mixAnyRows(const float *__restrict in, float *__restrict out, uint32_t fram
         }
 }
 
-void mixAnyPlain(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
-                 bool overwrite)
+// The kernel for processors without vectors.
+void mixAnyGeneric(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
+                   bool overwrite)
 {
     overwrite ? mixAnyRows<true>(in, out, frames, matrix, inChannels, outChannels)
               : mixAnyRows<false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
-// For any counts. Each vector holds four output channels.
+// Calculates four output channels in each vector. `Vectors` is the number of vectors for one frame.
 template <int Vectors, bool kOverwrite>
 void mixColumns(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix, int inChannels,
                 int outChannels)
@@ -240,6 +245,7 @@ void mixInLanes(const float *in, float *out, uint32_t frames, const float *matri
               : mixColumns<Vectors, false>(in, out, frames, matrix, inChannels, outChannels);
 }
 
+// The kernel for processors with vectors. Chooses the fastest function for the two numbers of channels.
 void mixAny(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
             bool overwrite)
 {
@@ -264,11 +270,11 @@ template <MixKernel kKernel>
 }
 } // namespace
 
-// In the order of MixKernelIndex.
+// The kernels of each table are in the order of MixKernelIndex.
 const MixKernel gMixKernelsGeneric[kNumMixKernels] = {
     mixDiagonal,        mixFixed<1, 1>,     mixFixed<1, 2>,    mixFixed<2, 2>,    mixFixed<1, 6>,
     mixStereoToMany<6>, mixFixed<4, 6>,     mixFixed<6, 6, 1>, mixFixed<6, 6, 2>, mixFixed<6, 6>,
-    mixFixed<1, 8>,     mixStereoToMany<8>, mixFixed<8, 8>,    mixAnyPlain,
+    mixFixed<1, 8>,     mixStereoToMany<8>, mixFixed<8, 8>,    mixAnyGeneric,
 };
 const MixKernel gMixKernelsVector[kNumMixKernels] = {
     mixDiagonal,        mixFixed<1, 1>,
@@ -298,17 +304,17 @@ void selectMixKernels()
         gMixKernels = gMixKernelsVector;
 }
 
-void scaleTo(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames)
+void scaleTo(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames)
 {
-    const uint32_t ramp = from == to ? 0 : std::min(frames, rampFrames);
-    const float step = (to - from) / float(rampFrames);
-    for (uint32_t frame = 0; frame < ramp; ++frame, samples += channels, from += step)
+    const uint32_t rampEnd = startGain == endGain ? 0 : std::min(frames, rampFrames);
+    const float gainStep = (endGain - startGain) / float(rampFrames);
+    for (uint32_t frame = 0; frame < rampEnd; ++frame, samples += channels, startGain += gainStep)
         for (int channel = 0; channel < channels; ++channel)
-            samples[channel] *= from;
-    const uint64_t rest = uint64_t(frames - ramp) * channels;
-    if (std::fabs(to) < kSilentGain)
-        std::fill_n(samples, rest, 0.0f);
+            samples[channel] *= startGain;
+    const uint64_t samplesAfterRamp = uint64_t(frames - rampEnd) * channels;
+    if (std::fabs(endGain) < kSilentGain)
+        std::fill_n(samples, samplesAfterRamp, 0.0f);
     else
-        for (uint64_t i = 0; i < rest; ++i)
-            samples[i] *= to;
+        for (uint64_t i = 0; i < samplesAfterRamp; ++i)
+            samples[i] *= endGain;
 }

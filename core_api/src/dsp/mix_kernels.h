@@ -33,18 +33,18 @@ extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes
 extern const MixKernel gMixKernelsWide[kNumMixKernels];    // eight lanes, for processors that have them
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
-// Multiplies samples with a gain that ramps linearly from `from` to `to` over `rampFrames` frames, and then stays at
-// `to`. `frames` may be less than `rampFrames`: then the block ends before the gain reaches `to`.
-void scaleTo(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames);
+// Multiplies samples with a gain that ramps linearly from `startGain` to `endGain` over `rampFrames` frames, and then
+// stays at `endGain`. If `frames` is less than `rampFrames`, the block ends before the gain reaches `endGain`.
+void scaleTo(float *samples, int channels, uint32_t frames, float startGain, float endGain, uint32_t rampFrames);
 
-// Converts `count` samples between float and another format, or float and float; strides are in samples. From float to
-// integer, the fraction is cut off and values are clipped. From float to float, `clip` limits values to -1..1. Between
-// two integer formats, returns ZIRK_ERR_DSP_WRONG_FORMAT.
+// Converts `count` samples from one format to another, and multiplies them by `scale`. At least one of the two formats
+// must be float: otherwise the function returns ZIRK_ERR_DSP_WRONG_FORMAT. Strides are in samples. From float to
+// integer, the fraction is cut off and values are clipped. From float to float, `clip` limits values to -1..1.
 ZIRK_RESULT convertPCM(void *destination, const void *source, ZIRK_SOUND_FORMAT destinationFormat,
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale);
 
 // Reorders the channels of a sound from `order` to the engine's order. `order` is a ZIRK_CHANNELORDER, or one of the
-// orders in core/speakers.h; unknown values change nothing. For a ZIRK_CHANNELORDER, the same call also converts back
-// to `order`, as outputs need it.
+// orders in core/speakers.h; unknown values change nothing. For a ZIRK_CHANNELORDER, the same call also converts from
+// the engine's order to `order`: outputs use it in this direction.
 ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order);

@@ -53,8 +53,8 @@ ZIRK_RESULT MixMatrix::get(float *destination, int *outChannels, int *inChannels
         *outChannels = mNumOut;
     if (!*inChannels)
         *inChannels = mNumIn;
-    const auto isCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(isCount(*outChannels) && isCount(*inChannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const auto isChannelCount = [](int count) { return count >= 0 && count <= ZIRK_MAX_CHANNEL_WIDTH; };
+    ZIRK_REQUIRE(isChannelCount(*outChannels) && isChannelCount(*inChannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
 
     const int stride = rowStride ? rowStride : *inChannels;
     for (int out = 0; out < *outChannels; ++out)
@@ -67,13 +67,13 @@ ZIRK_RESULT MixMatrix::copy(MemPool &pool, const MixMatrix &source)
 {
     if (!source.mData)
         return mData ? release(pool) : ZIRK_OK;
-    const int count = source.mNumOut * source.mNumIn;
-    if (!mData || count != mNumOut * mNumIn)
+    const int gainCount = source.mNumOut * source.mNumIn;
+    if (!mData || gainCount != mNumOut * mNumIn)
         if (const ZIRK_RESULT result = alloc(pool, source.mNumOut, source.mNumIn); result != ZIRK_OK)
             return result;
     mNumOut = source.mNumOut;
     mNumIn = source.mNumIn;
-    std::memmove(mData, source.mData, count * sizeof(float));
+    std::memmove(mData, source.mData, gainCount * sizeof(float));
     return ZIRK_OK;
 }
 

@@ -26,6 +26,7 @@ struct MixMatrix
     // Copies the gains to `destination`; if this is null, only returns the dimensions. If a count is 0, it is replaced
     // by the dimension of this matrix.
     ZIRK_RESULT get(float *destination, int *outChannels, int *inChannels, int rowStride) const;
+    // Copies the dimensions and the gains of `source` into this matrix's own memory, which it allocates if necessary.
     ZIRK_RESULT copy(MemPool &pool, const MixMatrix &source);
 
     int numout() const { return mNumOut; }
@@ -45,13 +46,14 @@ struct MixMatrix
 // Whether all gains of a caller's matrix are finite. `rowStride` is as in MixMatrix::set.
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int rowStride);
 
-// Calculates the gains that convert between two channel counts if no matrix is set. Writes only gains that are not 0,
-// so clear the kernel matrix first. If `isRaw` is set, the channels don't belong to speakers, and channel n goes to
-// channel n.
+// Calculates the default gains: they mix one number of channels to another if no matrix is set. Multiplies them by
+// `gain`. Writes only gains that are not 0, so clear the kernel matrix first. If `isRaw` is set, the channels don't
+// belong to speakers, and input n is mixed only to output n.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChannels, int inChannels, float gain);
 
-// Combines a matrix with the default gains. The matrix has `rows` outputs and the gains gainOf(row, in). The default
-// gains then mix these outputs to `outChannels` channels. Adds the combined gains to the kernel matrix.
+// Combines two mixes in one kernel matrix. The first mix has the gains gainOf(row, in), and gives `rows` channels. The
+// second one mixes these channels to `outChannels` channels with the default gains, times `gain`. The function adds the
+// combined gains to the kernel matrix.
 template <class GainOf>
 void addThroughDefaultMix(float *kernelMatrix, bool isRaw, int outChannels, int rows, int inChannels, float gain,
                           GainOf gainOf)

@@ -1,7 +1,7 @@
-// A mono signal that the output may position in 3D space by itself. The unit that makes this voice fills one slot in
-// each mixer block. The output reads the slot later, when the device needs that block. If the output can't position
-// this voice, for example because there are too many voices, it mixes the voice to the speakers with the matrix in the
-// slot.
+// A mono voice that the output, instead of the mixer, can position in 3D space. The unit that makes this voice
+// fills one slot in each mixer block. The output reads the slot later, when the device needs that block. If the output
+// can't position this voice, for example because there are too many voices, it mixes the voice to the speakers with the
+// matrix in the slot.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -10,7 +10,7 @@ struct Object3DPlace
 {
     float mGain = 0;                      // 0 to 1
     float mSpread = 0;                    // degrees, 0 to 360
-    float mPriority = 0;                  // 0, the most important, to 1
+    float mPriority = 0;                  // from 0 (the most important) to 1
     float mMatrix[ZIRK_SPEAKER_MAX] = {}; // the gain of each mixer channel
     ZIRK_VECTOR mPosition = {};           // relative to the listener
 };
@@ -19,8 +19,8 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // the unit has committed the slot, and the output has not finished reading it
-    bool mIsEnd = false; // the voice has ended without a fade-out, so the output itself has written one to this slot
-    float *mBuffer = nullptr;
+    bool mIsEnd = false;      // the voice ended without a fade-out, so the output has written a fade-out into this slot
+    float *mBuffer = nullptr; // the mono samples of the block
 };
 
 class Object3DVoice : public ListNode<Object3DVoice>
@@ -33,7 +33,7 @@ public:
     ZIRK_RESULT makeSlots(uint32_t count);
     explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
 
-    // --- The mixer.
+    // --- Called by the mixer.
     // Returns the slot of the current mixer block. Call commit() for it in the same block.
     Object3DSlot *prepare();
     void commit(Object3DSlot *slot);
@@ -41,7 +41,8 @@ public:
     // committed slots.
     void finish() { mFinished = true; }
 
-    // --- The output: CRIT_OBJECT3D.
+    // --- Called by the output, which holds the lock CRIT_OBJECT3D.
+    // Whether a slot is committed that the output has not read yet.
     bool hasData() const;
 
     OwnedArray<Object3DSlot> mSlots;

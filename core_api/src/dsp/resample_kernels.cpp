@@ -57,57 +57,60 @@ struct Spline // 6 points, 5th order
 };
 
 // Returns the frame of a position as 64 bits, so that the product with channels and bytes can't overflow.
-int64_t indexOf(uint64_t position)
+int64_t frameIndexOf(uint64_t position)
 {
     return frameOf(position);
 }
 // The fractional part of a position. Only 31 of its bits are used, so that they fit into a signed integer: vector units
 // can't convert unsigned ones.
-float fraction(uint64_t position)
+float fractionOf(uint64_t position)
 {
     return float(int32_t(uint32_t(position) >> 1)) * 0x1p-31f;
 }
 
-// The general loop. If `Channels` is 0, the argument `channels` has the number.
+// The general loop. `Channels` is the number of channels. If it is 0, the argument `channels` is used instead.
 template <class Format, class Method, int Channels>
 void resampleAny(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
                  int channels)
 {
-    const int width = Channels ? Channels : channels;
+    const int channelCount = Channels ? Channels : channels;
     uint64_t current = *position;
-    for (; frames > 0; frames--, current += step, out += width)
+    for (; frames > 0; frames--, current += step, out += channelCount)
     {
-        const int64_t first = indexOf(current) * width;
-        const float f = fraction(current);
-        for (int c = 0; c < width; ++c)
+        const int64_t frameStart = frameIndexOf(current) * channelCount; // index of the frame's first sample
+        const float f = fractionOf(current);
+        for (int c = 0; c < channelCount; ++c)
         {
             const auto y = [&](int k)
-            { return float(Format::read(source, first + k * width + c)) / Format::kFullScale; };
+            { return float(Format::read(source, frameStart + k * channelCount + c)) / Format::kFullScale; };
             out[c] = Method::interpolate(y, f);
         }
     }
     *position = current;
 }
 
-// --- Loops that calculate several output samples at the same time.
+// --- Loops that calculate several output samples at the same time. They call the general loop for the last frames,
+// which don't fill a whole vector.
 
-template <class Bits> Bits readBits(const void *source, int64_t index)
+// Loads as many 16-bit samples as fit into the integer type `Bits`. `index` is the number of the first one.
+template <class Bits> Bits loadSampleBits(const void *source, int64_t index)
 {
     Bits bits;
     std::memcpy(&bits, static_cast<const int16_t *>(source) + index, sizeof bits);
     return bits;
 }
 
-// Reads four samples that follow each other.
+// Reads four samples that follow each other, in 16 bits or float.
 template <class Format> Float4 readFour(const void *source, int64_t index)
 {
     if constexpr (std::is_same_v<Format, PCMFloat>)
         return loadLanes<Float4>(static_cast<const float *>(source) + index);
     else
     {
-        const Short8 samples = (Short8)Long2{readBits<int64_t>(source, index)};
-        const Int4 high = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
-        return __builtin_convertvector(high >> 16, Float4) / Format::kFullScale;
+        const Short8 samples = (Short8)Long2{loadSampleBits<int64_t>(source, index)};
+        // Each sample is in the upper 16 bits of its lane. The shift extends its sign.
+        const Int4 shifted = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
+        return __builtin_convertvector(shifted >> 16, Float4) / Format::kFullScale;
     }
 }
 
@@ -119,7 +122,7 @@ template <class Format> int32_t readPair(const void *source, int64_t index)
     return pair;
 }
 
-// Returns the lower 32 bits of N positions, which are their fractions.
+// Returns the fractions (the lower 32 bits) of N positions: `position`, and the next ones at a distance of `step`.
 template <int N> Lanes<uint32_t, N> fractionsOf(uint64_t position, uint64_t step)
 {
     Lanes<uint32_t, N> fractions;
@@ -128,6 +131,7 @@ template <int N> Lanes<uint32_t, N> fractionsOf(uint64_t position, uint64_t step
     return fractions;
 }
 
+// Calculates `N` output samples at the same time: 4 or 8.
 template <class Format, int N>
 void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
                         int)
@@ -141,20 +145,21 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
         const Floats f = __builtin_convertvector((Ints)(fractions >> 1), Floats) * 0x1p-31f;
         if constexpr (!std::is_same_v<Format, PCMFloat>)
         {
-            constexpr int kBits = 8 * Format::kBytes, kOtherBits = 32 - kBits;
+            constexpr int kBits = 8 * Format::kBytes, kUnusedBits = 32 - kBits; // of an integer that has one sample
             Ints samplePairs;
             for (int i = 0; i < N; i += 4, current += 4 * step)
                 for (int k = 0; k < 4; ++k)
-                    samplePairs[i + k] = readPair<Format>(source, indexOf(current + k * step));
-            const Ints here = (samplePairs << kOtherBits) >> kOtherBits,
-                       next = (samplePairs << (kOtherBits - kBits)) >> kOtherBits;
+                    samplePairs[i + k] = readPair<Format>(source, frameIndexOf(current + k * step));
+            const Ints here = (samplePairs << kUnusedBits) >> kUnusedBits,
+                       next = (samplePairs << (kUnusedBits - kBits)) >> kUnusedBits;
             const Floats rise = __builtin_convertvector(next - here, Floats);
             storeLanes<Floats>(out, __builtin_convertvector(here, Floats) / Format::kFullScale +
                                         rise * (f / Format::kFullScale));
         }
         else if constexpr (N == 4)
         {
-            const auto in = [&](int k) { return static_cast<const float *>(source) + indexOf(current + k * step); };
+            const auto in = [&](int k)
+            { return static_cast<const float *>(source) + frameIndexOf(current + k * step); };
             const float *const a = in(0), *const b = in(1), *const c = in(2), *const d = in(3);
             current += 4 * step;
             const Float4 ab = {a[0], a[1], b[0], b[1]}, cd = {c[0], c[1], d[0], d[1]};
@@ -168,7 +173,7 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
             for (int i = 0; i < N; i += 4, current += 4 * step)
                 for (int k = 0; k < 4; ++k)
                 {
-                    const float *const sample = static_cast<const float *>(source) + indexOf(current + k * step);
+                    const float *const sample = static_cast<const float *>(source) + frameIndexOf(current + k * step);
                     here[i + k] = sample[0];
                     next[i + k] = sample[1];
                 }
@@ -179,9 +184,9 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
     resampleAny<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
-// If `step` is at most one sample, eight positions need only nine samples that follow each other. These are loaded
-// once, and each lane picks its two samples. Returns the number of output frames. The caller calculates the last
-// frames, since the loads here would read past the end of the source.
+// A faster loop for steps of at most one sample. Eight positions then need only nine samples that follow each other.
+// The loop loads these once, and each lane picks its two samples. Returns how many output frames it has written. It
+// doesn't write the last ones, because it would read past the end of the source: the caller must calculate them.
 template <class Format>
 ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
                                 uint64_t step)
@@ -191,42 +196,45 @@ ZIRK_WIDE uint32_t upsampleMono(float *__restrict out, uint32_t frames, const vo
     constexpr float kScale = 1 / Format::kFullScale;
     uint64_t current = *position;
     // The last index from which nine samples can be read.
-    const int64_t last = indexOf(current + (frames - 1) * step) + 1 - 8;
+    const int64_t lastStart = frameIndexOf(current + (frames - 1) * step) + 1 - 8;
     Lanes<uint32_t, 8> fractions = fractionsOf<8>(current, step);
-    // How many whole samples each of the eight positions lies after the first one, if its fraction has wrapped around.
-    // If not, the number (`index`) is one less.
+    // For each of the eight positions, `index` (below) is the number of samples from the first position's sample to its
+    // own sample. The number depends on the fractions: if the position's fraction is smaller than that of the first
+    // position, the number is indexAfterWrap, otherwise one less.
     Lanes<int32_t, 8> indexAfterWrap;
     for (int i = 0; i < 8; ++i)
         indexAfterWrap[i] = int32_t(i * step >> 32) + 1;
 
-    uint32_t renderedFrames = 0;
-    for (; indexOf(current) <= last; current += 8 * step, fractions += uint32_t(8 * step), renderedFrames += 8)
+    uint32_t framesWritten = 0;
+    for (; frameIndexOf(current) <= lastStart; current += 8 * step, fractions += uint32_t(8 * step), framesWritten += 8)
     {
         Samples here, next;
         for (int i = 0; i < 8; ++i)
-            here[i] = Format::read(source, indexOf(current) + i);
+            here[i] = Format::read(source, frameIndexOf(current) + i);
         for (int i = 0; i < 8; ++i)
-            next[i] = Format::read(source, indexOf(current) + i + 1);
+            next[i] = Format::read(source, frameIndexOf(current) + i + 1);
         const Lanes<uint32_t, 8> firstFraction = __builtin_shuffle(fractions, Lanes<uint32_t, 8>{});
         const Lanes<int32_t, 8> index = indexAfterWrap + (fractions >= firstFraction);
         const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(fractions >> 1), Floats) * (0x1p-31f * kScale);
         const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
         const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
-        storeLanes<Floats>(out + renderedFrames, start * kScale + rise * f);
+        storeLanes<Floats>(out + framesWritten, start * kScale + rise * f);
     }
     *position = current;
-    return renderedFrames;
+    return framesWritten;
 }
 
+// For processors with eight lanes.
 template <class Format>
 [[gnu::hot]] ZIRK_WIDE void resampleMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position,
                                                    uint64_t step, int)
 {
     const bool isUpsampling = frames && step <= uint64_t(kOneFrame);
-    const uint32_t renderedFrames = isUpsampling ? upsampleMono<Format>(out, frames, source, position, step) : 0;
-    resampleMonoLinear<Format, 8>(out + renderedFrames, frames - renderedFrames, source, position, step, 1);
+    const uint32_t framesWritten = isUpsampling ? upsampleMono<Format>(out, frames, source, position, step) : 0;
+    resampleMonoLinear<Format, 8>(out + framesWritten, frames - framesWritten, source, position, step, 1);
 }
 
+// Calculates four output samples at the same time.
 template <class Format, class Method>
 void resampleMono(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
@@ -234,11 +242,13 @@ void resampleMono(float *__restrict out, uint32_t frames, const void *source, ui
     Lanes<uint32_t, 4> fractions = fractionsOf<4>(current, step);
     for (; frames >= 4; frames -= 4, current += 4 * step, fractions += uint32_t(4 * step), out += 4)
     {
-        Float4 columns[6]; // columns[k] has the samples k - kBefore frames after each of the four positions
+        // columns[k] has one sample for each of the four positions: the sample that is k - kBefore frames after it.
+        // Each load reads four samples for one position, so the loaded vectors are transposed.
+        Float4 columns[6];
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
             for (int i = 0; i < 4; ++i)
-                columns[k + i] = readFour<Format>(source, indexOf(current + i * step) + k - Method::kBefore);
+                columns[k + i] = readFour<Format>(source, frameIndexOf(current + i * step) + k - Method::kBefore);
             transposeLanes(columns + k);
         }
         const Float4 f = __builtin_convertvector((Int4)(fractions >> 1), Float4) * 0x1p-31f;
@@ -248,21 +258,22 @@ void resampleMono(float *__restrict out, uint32_t frames, const void *source, ui
     resampleAny<Format, Method, 1>(out, frames, source, position, step, 1);
 }
 
+// Calculates two stereo frames at the same time.
 template <class Format, class Method>
 void resampleStereo(float *__restrict out, uint32_t frames, const void *source, uint64_t *position, uint64_t step, int)
 {
     uint64_t current = *position;
     for (; frames >= 2; frames -= 2, current += 2 * step, out += 4)
     {
-        Float4 columns[6];
+        Float4 columns[6]; // columns[k] has the frames that are k - kBefore frames after each of the two positions
         for (int k = -Method::kBefore; k <= Method::kAfter; k += 2)
         {
-            const Float4 a = readFour<Format>(source, (indexOf(current) + k) * 2);
-            const Float4 b = readFour<Format>(source, (indexOf(current + step) + k) * 2);
+            const Float4 a = readFour<Format>(source, (frameIndexOf(current) + k) * 2);
+            const Float4 b = readFour<Format>(source, (frameIndexOf(current + step) + k) * 2);
             columns[k + Method::kBefore] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
             columns[k + Method::kBefore + 1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
         }
-        const float f0 = fraction(current), f1 = fraction(current + step);
+        const float f0 = fractionOf(current), f1 = fractionOf(current + step);
         storeLanes<Float4>(
             out, Method::interpolate([&](int k) { return columns[k + Method::kBefore]; }, Float4{f0, f0, f1, f1}));
     }
@@ -272,6 +283,7 @@ void resampleStereo(float *__restrict out, uint32_t frames, const void *source, 
 
 // --- Choosing the loop.
 
+// A loop for one sample format and one interpolation method. Its arguments are those of resampleAny().
 using ResampleLoop = void (*)(float *, uint32_t, const void *, uint64_t *, uint64_t, int);
 
 template <class Format, class Method> ResampleLoop chooseLoop(int channels)
@@ -298,6 +310,7 @@ template <class Format, class Method> ResampleLoop chooseLoop(int channels)
     }
 }
 
+// The ResampleKernel of an interpolation method.
 template <class Method>
 [[gnu::hot]] void resample(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
                            uint64_t *position, uint64_t step, int channels)
@@ -306,17 +319,19 @@ template <class Method>
                      { chooseLoop<Format, Method>(channels)(out, frames, source, position, step, channels); });
 }
 
-// For a step of one frame and no fraction: converts the frames without interpolation.
+// The ResampleKernel for a step of exactly one frame, from a position without a fraction. It only converts the samples
+// to float.
 void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format, uint64_t *position,
                    uint64_t step, int channels)
 {
-    withSampleFormat(
-        format,
-        [&]<class Format>()
-        {
-            const char *first = static_cast<const char *>(source) + indexOf(*position) * channels * Format::kBytes;
-            convertPCM(out, first, ZIRK_SOUND_FORMAT_PCMFLOAT, format, frames * channels, 1, 1, false, 1.0f);
-        });
+    withSampleFormat(format,
+                     [&]<class Format>()
+                     {
+                         const char *firstFrame =
+                             static_cast<const char *>(source) + frameIndexOf(*position) * channels * Format::kBytes;
+                         convertPCM(out, firstFrame, ZIRK_SOUND_FORMAT_PCMFLOAT, format, frames * channels, 1, 1, false,
+                                    1.0f);
+                     });
     *position += frames * step;
 }
 } // namespace

@@ -34,7 +34,8 @@ Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 // for this processor when the library loads.
 extern int gResampleLanes;
 
-// Returns the number of output frames after which the position has advanced by `distance`; UINT64_MAX if the step is 0.
+// Returns the number of output frames after which the position has advanced by at least `distance`; UINT64_MAX if the
+// step is 0. `distance` and `step` must have the same unit.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {
     if (distance <= 0)
