@@ -7,8 +7,9 @@
 //     }
 //     // The lock is held again. Other threads may have changed any state meanwhile, but not closed the system.
 //
-// The lock is only released if the host's call entered it once and runs neither inside a callback nor between lockDSP
-// and unlockDSP. Otherwise the thread keeps the lock.
+// A thread keeps the lock if it has entered the lock more than once, if it is inside a callback, inside an
+// UnlockedUseScope, or between lockDSP and unlockDSP, and if the system is being opened or closed or its output
+// changed.
 #pragma once
 #include "core/systemcore.h"
 
@@ -22,10 +23,10 @@ public:
         if (system->mReconfigureThread || system->isInUserCallback() || system->isInMixerThread() ||
             system->isMixing() || UnlockedUseScope::isInside(system) || FileCallbackScope::isInside(system))
             return;
-        mKeepOpen.emplace(system); // before the lock is released: another thread might close the system then
+        mKeepOpen.emplace(system); // before the lock is released, because another thread might then close the system
         system->leaveCrit(CRIT_API);
         if (!system->holdsAPILock())
-            return;
+            return; // the thread had entered the lock once, and has released it now
         system->enterCrit(CRIT_API);
         mKeepOpen.reset();
     }

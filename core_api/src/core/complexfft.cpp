@@ -27,6 +27,7 @@ template <class T> inline void butterfly(Complex<T> (&x)[4])
     x[3] = evenDifference - oddDifference;
 }
 
+// Stores four vectors as the columns of a matrix, row after row.
 inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
 {
     Float4 vectors[] = {a, b, c, d};
@@ -35,8 +36,8 @@ inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
         storeLanes(to + i * 4, vectors[i]);
 }
 
-// The first pass. Computes four neighbouring butterflies at the same time. Their results must be stored four places
-// apart, so they are transposed.
+// The first pass. Computes four neighbouring butterflies at the same time. The four results of one butterfly must be
+// neighbours in memory, so the vectors are transposed before they are stored.
 void runFirstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;
@@ -57,7 +58,8 @@ void runFirstPass(const Buffers &from, const Buffers &to, int length, const floa
 }
 
 // A pass over `stride` interleaved transforms of `length` values each. `stride` must be a multiple of the number of
-// lanes in T, so only T = float works for the first pass, where `stride` is 1.
+// lanes in T, so only T = float works for the first pass, where `stride` is 1. `p` is the number of a butterfly, `q`
+// the number of a transform.
 template <class T> void runPass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);
@@ -82,7 +84,7 @@ template <class T> void runPass(const Buffers &from, const Buffers &to, int leng
     }
 }
 
-// The last pass if the size is not a power of four. It has radix 2.
+// The last pass if the size is not a power of four: one radix-2 butterfly for each of `stride` transforms.
 void runLastPass(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
@@ -123,6 +125,7 @@ Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const f
     }
     return *from;
 }
+// For processors with vectors of eight floats.
 ZIRK_WIDE Buffers runPassesWide(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
 {
     return runPasses<Lanes<float, 8>>(data, scratch, size, twiddles);

@@ -5,6 +5,7 @@
 class ComplexFFT
 {
 public:
+    // The real and the imaginary parts of a signal or a spectrum.
     struct Buffers
     {
         float *re;
@@ -30,7 +31,9 @@ public:
     Buffers transform(const Buffers &data, const Buffers &scratch) const;
 
 private:
-    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // the version for this processor
+    Buffers (*mRun)(const Buffers &, const Buffers &, int, const float *) = nullptr; // transform(), for this processor
+    // The twiddle factors exp(+2 pi i power p / length): for each pass and each `power` from 1 to 3, the real parts of
+    // all butterflies `p`, then their imaginary parts.
     const float *mTable = nullptr;
-    int mSize = 0;
+    int mSize = 0; // number of complex values
 };

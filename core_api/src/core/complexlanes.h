@@ -4,6 +4,7 @@
 #include "core/complexfft.h"
 #include "runtime/lanes.h"
 
+// As many complex numbers as T has lanes.
 template <class T> struct Complex
 {
     T re;
@@ -15,6 +16,7 @@ template <class T> struct Complex
     Complex conjugate() const { return {re, -im}; }
 };
 
+// Reverses the order of the numbers in a vector.
 inline float reverseLanes(float value)
 {
     return value;
@@ -32,6 +34,7 @@ template <class T> inline Complex<T> reverseLanes(const Complex<T> &value)
     return {reverseLanes(value.re), reverseLanes(value.im)};
 }
 
+// Load and store neighbouring complex numbers, from `at` on.
 template <class T> inline Complex<T> loadComplex(const ComplexFFT::Buffers &from, int at)
 {
     return {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};

@@ -10,6 +10,7 @@ static uint64_t roundUp(uint64_t bytes)
     return (bytes + kAlignment - 1) / kAlignment * kAlignment;
 }
 
+// Creates the header of a buffer at `memory`. The samples follow it. `owner`: see DSPBuffer::mOwner.
 static DSPBuffer *construct(void *memory, MemPool *owner)
 {
     DSPBuffer *buffer = new (memory) DSPBuffer{};

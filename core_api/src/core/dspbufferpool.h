@@ -11,17 +11,17 @@ class MemPool;
 // The header in front of each buffer's samples.
 struct DSPBuffer
 {
-    DSPBuffer *mNext; // the next free buffer, while this one is free
-    float *mBuffer;   // interleaved, aligned to 16 bytes
-    MemPool *mOwner;  // for a buffer from allocAnySize(): the memory pool to free it to; otherwise null
-    int32_t mRefCount;
+    DSPBuffer *mNext;  // the next free buffer, while this one is free
+    float *mBuffer;    // interleaved, aligned to 16 bytes
+    MemPool *mOwner;   // for a buffer from allocAnySize(): the memory pool to free it to; otherwise null
+    int32_t mRefCount; // number of DSPBufferHandles that refer to the buffer
 };
 static_assert(sizeof(DSPBuffer) == 32);
 
 class DSPBufferPool
 {
 public:
-    // `samples` is the size of each buffer in floats, `blockSize` the number of buffers that are allocated at a time.
+    // `samples` is the size of each buffer in floats. Memory is allocated for `blockSize` buffers at a time.
     ZIRK_RESULT init(MemPool &memory, uint64_t samples, int blockSize);
     void close();
 
@@ -34,20 +34,22 @@ public:
     // Allocates one buffer with room for the largest number of channels. All units share it, since the mixer runs them
     // one after the other. Any thread may call this.
     ZIRK_RESULT reserveWidestBuffer(uint64_t samples);
+    // Returns the samples of that buffer; null before reserveWidestBuffer().
     float *widest() const { return mWidest.load(std::memory_order_acquire); }
 
 private:
+    // The header of the memory for several buffers.
     struct Block
     {
         Block *mNext;
     };
 
-    ZIRK_RESULT grow();
+    ZIRK_RESULT grow(); // allocates more buffers
 
     MemPool *mMemory = nullptr;
-    uint64_t mSamples = 0;
+    uint64_t mSamples = 0; // size of each buffer in floats
     int mBlockSize = 0;
-    DSPBuffer *mFree = nullptr;
+    DSPBuffer *mFree = nullptr; // the first free buffer
     std::atomic<float *> mWidest = nullptr;
     Block *mBlocks = nullptr;
 };

@@ -14,6 +14,7 @@ class DSPI;
 class DSPSource;
 struct DSPClock;
 
+// The types of commands. Each one has a struct below.
 enum DSPCommand : uint32_t
 {
     DSP_CMD_ADD_INPUT,
@@ -81,32 +82,35 @@ struct InsertChainCmd
     int mCount;
 };
 
+// Removes one connection, if it still exists.
 struct DisconnectConnectionCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT_CONNECTION;
     DSPConnectionI *mConnection;
 };
 
+// Disconnects a unit from one of its inputs, or from all other units.
 struct DisconnectCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT;
     DSPI *mUnit;
     DSPI *mInput;                // null: all inputs and outputs of the unit
     DSPConnectionI *mConnection; // null: the first connection between the two units
-    int mType;
+    int mType; // only connections of this ZIRK_DSPCONNECTION_TYPE; ZIRK_DSPCONNECTION_TYPE_MAX: any type
 };
 
+// Disconnects a unit from all its inputs, from all its outputs, or from both.
 struct DisconnectAllCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_DISCONNECT_ALL;
     DSPI *mUnit;
     bool mDisconnectsInputs;
     bool mDisconnectsOutputs;
-    bool mFadesOut;
+    bool mFadesOut;   // the sound of the cut connections gets a short fade-out, so that it does not end with a click
     bool mIsReleased; // the host has released the unit, so the next update pass frees it
 };
 
-// Removes the units from `mTop` to `mBottom` from their DSP chain.
+// Removes the units from `mTop` down to `mBottom` from their DSP chain, including these two.
 struct RemoveChainCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_CHAIN;
@@ -122,6 +126,7 @@ struct UnitEventCmd
     DSPI *mUnit;
 };
 
+// Sets the mix matrix of a connection.
 struct SetMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_MATRIX;
@@ -132,7 +137,7 @@ struct SetMatrixCmd
     uint32_t mRamp; // samples; 0: no ramp
 };
 
-// Resets a connection to its default gains.
+// Removes the mix matrix of a connection. The connection then has the default gains, times `mVolume`.
 struct RemoveMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REMOVE_MATRIX;
@@ -141,22 +146,25 @@ struct RemoveMatrixCmd
     uint32_t mRamp; // samples; 0: no ramp
 };
 
+// Makes a unit seek.
 struct SetPositionCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_POSITION;
     DSPI *mUnit;
-    uint64_t mPosition;
+    uint64_t mPosition; // frames, as 32.32 fixed point
 };
 
+// Sets the volume of a connection.
 struct SetMixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_MIX;
     DSPConnectionI *mConnection;
     float mVolume;
-    uint32_t mRamp; // samples; 0: no ramp
-    bool mFromSilence;
+    uint32_t mRamp;    // samples; 0: no ramp
+    bool mFromSilence; // the ramp starts at 0, not at the current volume
 };
 
+// Turns a unit on or off.
 struct SetActiveCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_ACTIVE;
@@ -172,13 +180,14 @@ struct SetClockStoppedCmd
     bool mIsStopped;
 };
 
+// Sets when a unit is heard: see DSPI::setDelay.
 struct SetDelayCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_DELAY;
     DSPI *mUnit;
-    uint64_t mStart;
-    uint64_t mEnd;
-    bool mStopAtEnd;
+    uint64_t mStart; // on the clock of the unit that it feeds; 0: no delay
+    uint64_t mEnd;   // on the same clock; 0: never
+    bool mStopAtEnd; // whether the channel stops at `mEnd`
 };
 
 // Sets the clock on which the fade points of a fader are set: see DSPFader::setQueuedValue.
@@ -189,41 +198,46 @@ struct SetFaderClockCmd
     DSPClock *mClock;
 };
 
+// Clears the state of a unit, such as the tail of an effect.
 struct ResetCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET;
     DSPI *mUnit;
-    bool mIsFromHost;
+    bool mIsFromHost; // a playing sound then fades out and in again, so that the reset does not click
 };
 
+// Resets a fader for the next sound of its channel: see FaderReset::PlaySettings.
 struct ResetFaderCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET_FADER;
     DSPFader *mFader;
 };
 
+// Sets the speed of the clock of a unit and of all units below.
 struct SetPitchCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_PITCH;
     DSPI *mUnit;
-    float mPitch;
+    float mPitch; // 1 is normal, 0 stops the clocks
 };
 
+// Sets the three gains of an effect.
 struct SetWetDryCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_WETDRY;
     DSPI *mUnit;
-    float mPreWet;
-    float mPostWet;
-    float mDry;
+    float mPreWet;  // of its input
+    float mPostWet; // of its output
+    float mDry;     // of the unprocessed signal that is added to the output
 };
 
+// Puts the source `mNew` in the place of `mOld` in the DSP graph.
 struct ReplaceSourceCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REPLACE_SOURCE;
     DSPSource *mOld;
     DSPSource *mNew;
-    bool mActive;
+    bool mActive; // whether `mNew` plays
 };
 
 // Lets the mixer skip the silent units of a virtual voice, from `mSource` to `mHead`: see SleepingVoices.
@@ -234,7 +248,7 @@ struct SleepCmd
     DSPFader *mHead;
 };
 
-// Wakes a sleeping voice, to which the unit belongs: the mixer runs its units again.
+// Wakes the sleeping voice to which the unit belongs: the mixer runs the units of that voice again.
 struct WakeCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_WAKE;

@@ -5,12 +5,13 @@
 
 class SystemCore;
 
-// A volume at a time of the parent's DSP clock. Between two points, the volume changes linearly.
+// A volume at a time on the clock of the group that the channel or group plays into. Between two points, the volume
+// changes linearly.
 struct FadePoint : ListNode<FadePoint>
 {
     float mVolume = 0.0f;
-    float mLoudest = 0.0f; // the highest volume of this point and all later ones
-    uint64_t mClock = UINT64_MAX;
+    float mLoudest = 0.0f;        // the highest volume of this point and all later ones
+    uint64_t mClock = UINT64_MAX; // samples, as fixed point with 20 fractional bits, as in DSPClock
 };
 
 class FadePointPool
@@ -24,16 +25,16 @@ public:
     FadePoint *take(); // reserve() must be called first
     // Removes the point from its fader's list and returns it to the pool.
     void free(FadePoint *point);
-    void close();
+    void close(); // frees the memory of all points
 
 private:
-    static constexpr int kBlockSize = 256;
+    static constexpr int kBlockSize = 256; // number of points that are allocated at a time
     struct Block
     {
         Block *mNext = nullptr;
         FadePoint mPoints[kBlockSize];
     };
 
-    IntrusiveList<FadePoint> mFree;
+    IntrusiveList<FadePoint> mFree; // the points that no fader uses
     Block *mBlocks = nullptr;
 };

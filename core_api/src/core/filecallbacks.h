@@ -11,6 +11,7 @@ struct FileCallbacks
     ZIRK_FILE_ASYNCREAD_CALLBACK asyncread = nullptr;
     ZIRK_FILE_ASYNCCANCEL_CALLBACK asynccancel = nullptr;
 
+    // Whether the engine can read files with these callbacks.
     bool isComplete() const { return open && close && ((read && seek) || (asyncread && asynccancel)); }
 };
 
