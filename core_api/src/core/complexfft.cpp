@@ -49,8 +49,8 @@ void runFirstPass(const Buffers &from, const Buffers &to, int length, const floa
         butterfly(x);
         for (int i = 1; i < 4; ++i)
         {
-            const float *row = twiddles + (i - 1) * 2 * quarter + p;
-            x[i] = x[i] * Complex<Float4>{loadLanes<Float4>(row), loadLanes<Float4>(row + quarter)};
+            const float *factors = twiddles + (i - 1) * 2 * quarter + p;
+            x[i] = x[i] * Complex<Float4>{loadLanes<Float4>(factors), loadLanes<Float4>(factors + quarter)};
         }
         storeTransposed(x[0].re, x[1].re, x[2].re, x[3].re, to.re + p * 4);
         storeTransposed(x[0].im, x[1].im, x[2].im, x[3].im, to.im + p * 4);
@@ -69,8 +69,8 @@ template <class T> void runPass(const Buffers &from, const Buffers &to, int leng
         Complex<T> twiddle[4];
         for (int i = 1; i < 4; ++i)
         {
-            const float *row = twiddles + (i - 1) * 2 * quarter + p;
-            twiddle[i] = {T{} + row[0], T{} + row[quarter]};
+            const float *factors = twiddles + (i - 1) * 2 * quarter + p;
+            twiddle[i] = {T{} + factors[0], T{} + factors[quarter]};
         }
         for (int q = 0; q < stride; q += kLanes)
         {

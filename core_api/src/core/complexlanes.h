@@ -34,13 +34,13 @@ template <class T> inline Complex<T> reverseLanes(const Complex<T> &value)
     return {reverseLanes(value.re), reverseLanes(value.im)};
 }
 
-// Load and store neighbouring complex numbers, from `at` on.
-template <class T> inline Complex<T> loadComplex(const ComplexFFT::Buffers &from, int at)
+// Load and store neighbouring complex numbers, from `index` on.
+template <class T> inline Complex<T> loadComplex(const ComplexFFT::Buffers &from, int index)
 {
-    return {loadLanes<T>(from.re + at), loadLanes<T>(from.im + at)};
+    return {loadLanes<T>(from.re + index), loadLanes<T>(from.im + index)};
 }
-template <class T> inline void storeComplex(const ComplexFFT::Buffers &to, int at, const Complex<T> &value)
+template <class T> inline void storeComplex(const ComplexFFT::Buffers &to, int index, const Complex<T> &value)
 {
-    storeLanes(to.re + at, value.re);
-    storeLanes(to.im + at, value.im);
+    storeLanes(to.re + index, value.re);
+    storeLanes(to.im + index, value.im);
 }

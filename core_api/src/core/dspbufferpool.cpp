@@ -5,13 +5,13 @@
 
 constexpr int kAlignment = 64; // bytes; each buffer begins at a new cache line
 
-static uint64_t roundUp(uint64_t bytes)
+static uint64_t roundUpToAlignment(uint64_t bytes)
 {
     return (bytes + kAlignment - 1) / kAlignment * kAlignment;
 }
 
 // Creates the header of a buffer at `memory`. The samples follow it. `owner`: see DSPBuffer::mOwner.
-static DSPBuffer *construct(void *memory, MemPool *owner)
+static DSPBuffer *constructHeader(void *memory, MemPool *owner)
 {
     DSPBuffer *buffer = new (memory) DSPBuffer{};
     buffer->mBuffer = reinterpret_cast<float *>(buffer + 1);
@@ -19,12 +19,12 @@ static DSPBuffer *construct(void *memory, MemPool *owner)
     return buffer;
 }
 
-ZIRK_RESULT DSPBufferPool::init(MemPool &memory, uint64_t samples, int blockSize)
+ZIRK_RESULT DSPBufferPool::init(MemPool &memory, uint64_t samples, int buffersAtATime)
 {
     ZIRK_ASSERT(!mBlocks, ZIRK_ERR_INTERNAL_FAULT);
     mMemory = &memory;
     mSamples = samples;
-    mBlockSize = blockSize > 0 ? blockSize : 1;
+    mBuffersAtATime = buffersAtATime > 0 ? buffersAtATime : 1;
     ZIRK_TRY(grow());
     return ZIRK_OK;
 }
@@ -44,12 +44,12 @@ void DSPBufferPool::close()
 ZIRK_RESULT DSPBufferPool::grow()
 {
     ZIRK_REQUIRE(mMemory, ZIRK_ERR_NOT_INITIALISED);
-    const uint64_t stride = roundUp(sizeof(DSPBuffer) + mSamples * sizeof(float));
-    auto *memory = static_cast<char *>(mMemory->callocAligned(kAlignment + stride * mBlockSize, kAlignment));
+    const uint64_t stride = roundUpToAlignment(sizeof(DSPBuffer) + mSamples * sizeof(float));
+    auto *memory = static_cast<char *>(mMemory->callocAligned(kAlignment + stride * mBuffersAtATime, kAlignment));
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
     mBlocks = new (memory) Block{mBlocks};
-    for (int i = mBlockSize - 1; i >= 0; --i)
-        free(construct(memory + kAlignment + i * stride, nullptr));
+    for (int i = mBuffersAtATime - 1; i >= 0; --i)
+        free(constructHeader(memory + kAlignment + i * stride, nullptr));
     return ZIRK_OK;
 }
 
@@ -66,7 +66,7 @@ ZIRK_RESULT DSPBufferPool::allocAnySize(uint64_t samples, DSPBuffer **buffer)
 {
     void *memory = mMemory->allocAligned(sizeof(DSPBuffer) + samples * sizeof(float), kAlignment);
     ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
-    *buffer = construct(memory, mMemory);
+    *buffer = constructHeader(memory, mMemory);
     return ZIRK_OK;
 }
 

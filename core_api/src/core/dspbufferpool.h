@@ -21,8 +21,8 @@ static_assert(sizeof(DSPBuffer) == 32);
 class DSPBufferPool
 {
 public:
-    // `samples` is the size of each buffer in floats. Memory is allocated for `blockSize` buffers at a time.
-    ZIRK_RESULT init(MemPool &memory, uint64_t samples, int blockSize);
+    // `samples` is the size of each buffer in floats. Memory is allocated for `buffersAtATime` buffers at a time.
+    ZIRK_RESULT init(MemPool &memory, uint64_t samples, int buffersAtATime);
     void close();
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
@@ -48,7 +48,7 @@ private:
 
     MemPool *mMemory = nullptr;
     uint64_t mSamples = 0; // size of each buffer in floats
-    int mBlockSize = 0;
+    int mBuffersAtATime = 0;
     DSPBuffer *mFree = nullptr; // the first free buffer
     std::atomic<float *> mWidest = nullptr;
     Block *mBlocks = nullptr;

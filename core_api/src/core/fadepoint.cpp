@@ -5,13 +5,13 @@
 ZIRK_RESULT FadePointPool::reserve(SystemCore *system)
 {
     {
-        const SystemCrit points(system, CRIT_FADEPOINTS);
+        const SystemCrit lock(system, CRIT_FADEPOINTS);
         if (mFree.first() && mFree.first() != mFree.last())
             return ZIRK_OK;
     }
     Block *block = make<Block>().release();
     ZIRK_REQUIRE(block, ZIRK_ERR_NO_MEMORY);
-    const SystemCrit points(system, CRIT_FADEPOINTS);
+    const SystemCrit lock(system, CRIT_FADEPOINTS);
     block->mNext = mBlocks;
     mBlocks = block;
     for (FadePoint &point : block->mPoints)
