@@ -24,6 +24,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecZADPCM::getDescription()
 
 namespace
 {
+// The last two decoded samples of a channel.
 struct History
 {
     int32_t last;       // the last sample
@@ -31,12 +32,13 @@ struct History
 };
 } // namespace
 
-// Decodes 32 samples. Each sample is predicted from the two samples before it. The 4-bit code is the difference from
-// the prediction.
+// Decodes a group of 32 samples. Each sample is predicted from the two samples before it: `predictor` selects their
+// weights. The difference from the prediction is the sample's 4-bit code, multiplied by 2 ^ `shift`.
 static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
-    // Weights of the last sample and of the one before it, in 64ths. The weighted older sample is subtracted.
+    // Weights of the last sample and of the sample before it, in 64ths. The weighted last sample is added, the other
+    // one is subtracted.
     static constexpr uint8_t kLastWeights[] = {0, 60, 122, 115, 98, 0, 0, 0};
     static constexpr uint8_t kSecondLastWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
     const int32_t lastWeight = kLastWeights[predictor];
@@ -75,16 +77,16 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
     ZIRK_TRY(mFile->tell(&startPosition));
     for (int channel = 0; channel < channels; ++channel)
     {
-        uint8_t copy[kBlockBytes];
+        uint8_t blockCopy[kBlockBytes];
         const void *block = nullptr;
         ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&block, kBlockBytes));
         if (!block)
         {
-            const ZIRK_RESULT result = mFile->read(copy, 1, kBlockBytes, nullptr);
+            const ZIRK_RESULT result = mFile->read(blockCopy, 1, kBlockBytes, nullptr);
             if (result == ZIRK_ERR_MEDIA_EJECTED) // when the medium is inserted again, all channels must be read again
                 ZIRK_TRY(mFile->seek(startPosition, SEEK_FROM_START));
             ZIRK_REQUIRE(result == ZIRK_OK, result);
-            block = copy;
+            block = blockCopy;
         }
         decodeBlock(static_cast<const uint8_t *>(block), static_cast<int16_t *>(buffer) + channel, channels);
     }

@@ -16,7 +16,7 @@ public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     // The callbacks of the codec: see ZIRK_CODEC_DESCRIPTION_EX. readInternal() ignores `size` and always decodes one
-    // block of each channel.
+    // block of each channel. `samples_out` gets the number of frames.
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);

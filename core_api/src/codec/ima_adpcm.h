@@ -6,7 +6,8 @@
 #pragma once
 #include "zirk_common.h"
 
-// Decodes `samples` frames, no more than the block holds. Returns ZIRK_ERR_FILE_LOAD when a header is damaged.
+// Decodes the first `samples` frames of a block into `out`, or all of them if the block is shorter. Returns
+// ZIRK_ERR_FILE_LOAD when a header is damaged.
 ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t samples, int16_t *out);
 
 // How many frames a block of this size can have; 0 when the block is too short for its headers.

@@ -3,8 +3,8 @@
 #pragma once
 #include "codec/codec.h"
 
-// Reads `samples` frames; ZIRK_ERR_FILE_EOF at the end of the data. `isUnsigned8` is true when 8-bit samples are stored
-// without sign. The samples in `buffer` are always signed.
+// Reads up to `samples` frames. Returns ZIRK_ERR_FILE_EOF when the data end earlier. `isUnsigned8` tells whether the
+// file stores 8-bit samples without sign. The samples in `buffer` are always signed.
 ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
 // Seeks to a position in frames or raw bytes, at most to the end of the data.
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);

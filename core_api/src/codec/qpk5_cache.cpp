@@ -11,22 +11,24 @@
 
 namespace
 {
+// What a chunk contains. The four types with CODEC or VORBIS in their names contain the setup data for the sound's
+// decoder, in the encodings of different tools.
 enum ChunkType : uint32_t
 {
-    CHUNK_LENGTH = 0,
-    CHUNK_CHANNELS_8 = 1,
-    CHUNK_FREQUENCY = 2,
-    CHUNK_LOOP = 3,
-    CHUNK_NAMED_SYNC_POINTS = 4,
-    CHUNK_SYNC_POINTS = 5,
-    CHUNK_SWAPPED_CODEC_DATA = 6, // big-endian words
-    CHUNK_SPEAKER_MAP = 8,
-    CHUNK_CODEC_DATA = 9,
-    CHUNK_VORBIS_DATA = 11,
-    CHUNK_PEAK_VOLUME = 13,
-    CHUNK_CHANNELS = 14,
-    CHUNK_CODEC_WORDS = 15,
-    CHUNK_IGNORED = 127 // replaces the type of a damaged or unknown chunk
+    CHUNK_LENGTH = 0,             // frames (u32)
+    CHUNK_CHANNELS_8 = 1,         // number of channels (u8)
+    CHUNK_FREQUENCY = 2,          // Hz (u32)
+    CHUNK_LOOP = 3,               // start and end of the loop in frames (u32 each)
+    CHUNK_NAMED_SYNC_POINTS = 4,  // records of the type NamedSyncPoint
+    CHUNK_SYNC_POINTS = 5,        // positions in frames (u32 each)
+    CHUNK_SWAPPED_CODEC_DATA = 6, // big-endian words of 4 bytes
+    CHUNK_SPEAKER_MAP = 8,        // index in kChannelOrderOfCode (u8)
+    CHUNK_CODEC_DATA = 9,         // bytes
+    CHUNK_VORBIS_DATA = 11,       // described in codec_qpkvorbis.h
+    CHUNK_PEAK_VOLUME = 13,       // highest sample (float)
+    CHUNK_CHANNELS = 14,          // number of channels (u32)
+    CHUNK_CODEC_WORDS = 15,       // little-endian words of 4 bytes
+    CHUNK_IGNORED = 127           // replaces the type of a damaged or unknown chunk
 };
 
 struct NamedSyncPoint
@@ -35,6 +37,7 @@ struct NamedSyncPoint
     char name[256];
 };
 
+// The header of a chunk.
 struct Chunk
 {
     explicit Chunk(uint32_t header) : hasNext(header & 1), length(header >> 1 & 0xFFFFFF), type(header >> 25) {}
@@ -43,7 +46,7 @@ struct Chunk
     uint32_t type;
 };
 
-// The valid lengths of each type of chunk, in bytes.
+// The valid lengths of each type of chunk, in bytes, and the text that is logged when a length is not valid.
 constexpr uint32_t kNoLimit = std::numeric_limits<uint32_t>::max();
 constexpr struct ChunkRule
 {
@@ -68,16 +71,19 @@ constexpr struct ChunkRule
     {CHUNK_CODEC_WORDS, 4, 4, kNoLimit, "metaLengthBytes % 4 == 0 && metaLengthBytes >= 4"},
 };
 
-constexpr int kFrequencies[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
-constexpr int kChannels[] = {1, 2, 6, 8};
+// A sample header contains codes for the frequency and the number of channels. The codes are the indices of these
+// tables.
+constexpr int kFrequencyOfCode[] = {4000, 8000, 11000, 12000, 16000, 22050, 24000, 32000, 44100, 48000, 96000};
+constexpr int kChannelsOfCode[] = {1, 2, 6, 8};
 // The channel order for each value of the chunk "speaker map".
-constexpr int kChannelOrders[] = {kOrderAllMono, kOrderAllStereo, kOrderCentreSecond};
-constexpr uint32_t kSubSoundHeaderBytes = 8;
+constexpr int kChannelOrderOfCode[] = {kOrderAllMono, kOrderAllStereo, kOrderCentreSecond};
+constexpr uint32_t kSampleHeaderBytes = 8;
 constexpr uint32_t kDataAlignment = 32;
 
-uint64_t dataOffset(uint64_t subSoundHeader)
+// Returns where the data of a sound begin, in bytes from mDataOffset.
+uint64_t getOffsetInData(uint64_t sampleHeader)
 {
-    return (subSoundHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
+    return (sampleHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
 }
 
 // True when the type of the chunk is known and its length is valid.
@@ -94,7 +100,7 @@ bool checkChunk(const Chunk &chunk, const uint8_t *data)
     return ZIRK_CHECK_TEXT(chunk.length % rule->multipleOf == 0 && chunk.length >= rule->minBytes &&
                                chunk.length <= rule->maxBytes,
                            rule->text) &&
-           ZIRK_CHECK_TEXT(chunk.type != CHUNK_SPEAKER_MAP || *data < std::size(kChannelOrders),
+           ZIRK_CHECK_TEXT(chunk.type != CHUNK_SPEAKER_MAP || *data < std::size(kChannelOrderOfCode),
                            "speakerMap < QPK_SPEAKERMAP_MAX");
 }
 } // namespace
@@ -107,8 +113,7 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     uint32_t fileSize = 0;
     ZIRK_TRY(file->getSize(&fileSize));
     ZIRK_REQUIRE(headerBytes <= fileSize, ZIRK_ERR_FILE_LOAD);
-    ZIRK_REQUIRE(uint64_t(header.numSubSounds) * kSubSoundHeaderBytes <= header.headerChunkSizeBytes,
-                 ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(uint64_t(header.numSubSounds) * kSampleHeaderBytes <= header.headerChunkSizeBytes, ZIRK_ERR_FILE_LOAD);
 
     mGUID = header.guid;
     mNumSubSounds = header.numSubSounds;
@@ -123,7 +128,6 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     return mFormat == QPK5_FORMAT_VORBIS ? addCodecSetups() : ZIRK_OK;
 }
 
-// Reads the headers of all sounds and checks the lengths of their chunks, so that later readers can trust them.
 ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
 {
     mSubSoundChunk = makeArray<uint8_t>(size);
@@ -136,9 +140,9 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
     for (int i = 0; i < mNumSubSounds; ++i)
     {
         mSubSoundOffsets[i] = position;
-        ZIRK_REQUIRE(hasBytesLeft(kSubSoundHeaderBytes), ZIRK_ERR_FILE_LOAD);
-        bool hasNext = subSoundHeader(position) & 1;
-        position += kSubSoundHeaderBytes;
+        ZIRK_REQUIRE(hasBytesLeft(kSampleHeaderBytes), ZIRK_ERR_FILE_LOAD);
+        bool hasNext = getSampleHeader(position) & 1;
+        position += kSampleHeaderBytes;
         while (hasNext)
         {
             ZIRK_REQUIRE(hasBytesLeft(4), ZIRK_ERR_FILE_LOAD);
@@ -149,8 +153,8 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
             ZIRK_REQUIRE(hasBytesLeft(chunk.length), ZIRK_ERR_FILE_LOAD);
             if (!checkChunk(chunk, start + 4))
             {
-                const uint32_t ignored = header | uint32_t(CHUNK_IGNORED) << 25;
-                std::memcpy(start, &ignored, 4);
+                const uint32_t ignoredHeader = header | uint32_t(CHUNK_IGNORED) << 25;
+                std::memcpy(start, &ignoredHeader, 4);
             }
             else if (chunk.type == CHUNK_SWAPPED_CODEC_DATA)
                 for (uint8_t *word = start + 4; word < start + 4 + chunk.length; word += 4)
@@ -200,18 +204,16 @@ QPK5CacheEntry::~QPK5CacheEntry()
 
 // --- Queries
 
-uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
+uint64_t QPK5CacheEntry::getSampleHeader(uint32_t offset) const
 {
     return load<uint64_t>(mSubSoundChunk.get() + offset);
 }
 
-// Calls visit(type, data, length) for each chunk of a sound, until visit() returns false. If all chunks were visited,
-// returns the offset of the next sound's header.
 template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
 {
     uint32_t position = mSubSoundOffsets[index];
-    bool hasNext = subSoundHeader(position) & 1;
-    position += kSubSoundHeaderBytes;
+    bool hasNext = getSampleHeader(position) & 1;
+    position += kSampleHeaderBytes;
     while (hasNext)
     {
         const Chunk chunk(load<uint32_t>(mSubSoundChunk.get() + position));
@@ -225,23 +227,23 @@ template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit vi
 
 uint64_t QPK5CacheEntry::getDataOffset(int index) const
 {
-    return mDataOffset + dataOffset(subSoundHeader(mSubSoundOffsets[index]));
+    return mDataOffset + getOffsetInData(getSampleHeader(mSubSoundOffsets[index]));
 }
 
 ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 {
-    const uint64_t header = subSoundHeader(mSubSoundOffsets[index]);
-    const uint32_t frequency = header >> 1 & 15;
+    const uint64_t header = getSampleHeader(mSubSoundOffsets[index]);
+    const uint32_t frequencyCode = header >> 1 & 15;
     ZIRK_CODEC_WAVEFORMAT format = {};
     format.format = mFormat == QPK5_FORMAT_VORBIS ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_PCM16;
-    format.frequency = frequency < std::size(kFrequencies) ? kFrequencies[frequency] : 0;
-    format.channels = kChannels[header >> 5 & 3];
+    format.frequency = frequencyCode < std::size(kFrequencyOfCode) ? kFrequencyOfCode[frequencyCode] : 0;
+    format.channels = kChannelsOfCode[header >> 5 & 3];
     format.lengthpcm = uint32_t(header >> 34);
     format.pcmblocksize = mFormat == QPK5_FORMAT_ADPCM    ? 64
                           : mFormat == QPK5_FORMAT_MPEG   ? 1152
                           : mFormat == QPK5_FORMAT_ZADPCM ? 256
                                                           : 0;
-    const auto apply = [&](uint32_t type, const uint8_t *data, uint32_t)
+    const auto applyChunk = [&](uint32_t type, const uint8_t *data, uint32_t)
     {
         constexpr uint32_t kLargest = INT32_MAX;
         if (type == CHUNK_LENGTH)
@@ -258,23 +260,24 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
             format.loopend = load<uint32_t>(data + 4);
         }
         else if (type == CHUNK_SPEAKER_MAP)
-            format.channelorder = ZIRK_CHANNELORDER(kChannelOrders[*data]);
+            format.channelorder = ZIRK_CHANNELORDER(kChannelOrderOfCode[*data]);
         else if (type == CHUNK_PEAK_VOLUME)
             format.peakvolume = std::max(load<float>(data), std::numeric_limits<float>::epsilon());
         return true;
     };
-    const uint32_t next = forEachChunk(index, apply);
+    const uint32_t nextSampleHeader = forEachChunk(index, applyChunk);
 
     // The sound's data end where the next sound's data begin.
-    const uint64_t dataStart = dataOffset(header);
+    const uint64_t dataStart = getOffsetInData(header);
     const uint64_t dataEnd = std::min<uint64_t>(
-        index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
-    // A damaged bank may state any length. Without this limit, the engine could allocate far more memory than the file
-    // has samples for.
+        index + 1 < mNumSubSounds ? getOffsetInData(getSampleHeader(nextSampleHeader)) : mDataChunkSize,
+        mDataChunkSize);
+    // A damaged bank can contain any length. The engine would then allocate far more memory than the samples need. So
+    // the length is limited to what this number of bytes can contain.
     const uint64_t bytes = std::max(std::min<uint64_t>(dataEnd, mDataBytesInFile), dataStart) - dataStart;
     format.lengthbytes = uint32_t(bytes);
-    const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
-    format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * samplesPerByte));
+    const uint64_t maxSamplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
+    format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * maxSamplesPerByte));
     if (mNamesChunk)
         format.name = mNamesChunk.get() + load<uint32_t>(mNamesChunk.get() + index * 4);
     return format;
@@ -283,7 +286,7 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
 {
     std::span<const uint8_t> found;
-    const auto findCodecData = [&](uint32_t type, const uint8_t *data, uint32_t length)
+    const auto checkForCodecData = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool isCodecData = type == CHUNK_SWAPPED_CODEC_DATA || type == CHUNK_CODEC_DATA ||
                                  type == CHUNK_VORBIS_DATA || type == CHUNK_CODEC_WORDS;
@@ -291,7 +294,7 @@ std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
             found = {data, length};
         return !isCodecData;
     };
-    forEachChunk(index, findCodecData);
+    forEachChunk(index, checkForCodecData);
     return found;
 }
 
@@ -299,7 +302,7 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
 {
     SyncPointOwner *const owner = SyncPointOwner::of(sound);
     ZIRK_RESULT result = ZIRK_OK;
-    const auto add = [&](uint32_t type, const uint8_t *data, uint32_t length)
+    const auto addFromChunk = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool isNamed = type == CHUNK_NAMED_SYNC_POINTS;
         const uint32_t size = isNamed ? sizeof(NamedSyncPoint) : 4;
@@ -315,6 +318,6 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
         }
         return true;
     };
-    forEachChunk(index, add);
+    forEachChunk(index, addFromChunk);
     return result;
 }

@@ -15,28 +15,30 @@
 
 #include <span>
 
+// The header of the bank, as it is in the file.
 struct QPK5Header
 {
     enum Flag : uint32_t
     {
         BIG_ENDIAN_DATA = 1,
-        NOT_INTERLEAVED = 2
+        NOT_INTERLEAVED = 2 // of old banks, which can't be played: the channels of a sound are stored one after another
     };
 
-    char magic[4];
+    char magic[4]; // "QPK5"
     uint32_t subVersion;
     int32_t numSubSounds;
-    uint32_t headerChunkSizeBytes;
+    uint32_t headerChunkSizeBytes; // size of all sample headers together
     uint32_t namesChunkSizeBytes;
     uint32_t dataChunkSizeBytes;
-    uint32_t format;
-    uint32_t dataVersion;
+    uint32_t format;      // QPK5Format
+    uint32_t dataVersion; // version of the samples' encoding; only checked for Vorbis
     uint32_t flags;
     uint32_t unused[2];
     ZIRK_GUID guid;
 };
 static_assert(sizeof(QPK5Header) == 60);
 
+// How the samples of all sounds in a bank are encoded.
 enum QPK5Format : uint32_t
 {
     QPK5_FORMAT_PCM16 = 2,
@@ -46,40 +48,51 @@ enum QPK5Format : uint32_t
     QPK5_FORMAT_ZADPCM = 16
 };
 
+// The headers of one bank. They are an entry in the system's list of open banks, mQPK5CacheList.
 class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
 {
 public:
-    // Reads all headers that follow `header`. The file's position must be directly after `header`.
+    // Reads the sample headers, and with `withNames` also the names. The file's position must be directly after the
+    // bank's header, which the caller has read into `header`.
     ZIRK_RESULT read(File *file, const QPK5Header &header, bool withNames);
     ~QPK5CacheEntry();
 
-    // The format of the sound with this index in the bank. The pointer to its name is valid as long as this object.
+    // In all functions, `index` is the index of a sound in the bank.
+
+    // Returns the format of the sound. It contains a pointer to the sound's name, which this object owns.
     ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
     // The position of the sound's data, in bytes from the start of the bank.
     uint64_t getDataOffset(int index) const;
     // The setup data for the sound's decoder; may be empty.
     std::span<const uint8_t> getCodecData(int index) const;
+    // Adds the sound's sync points to `sound`. `subsound` is the index that the host uses for this sound. It differs
+    // from `index` when the host has opened only some sounds of the bank.
     ZIRK_RESULT addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const;
 
     ZIRK_GUID mGUID = {};
     uint32_t mRefCount = 0; // guarded by CRIT_SAMPLEBANK, like the system's list of cache entries
     int mNumSubSounds = 0;
-    bool mBigEndian = false;
-    uint32_t mFormat = 0; // QPK5Format
-    uint32_t mDataOffset = 0;
+    bool mBigEndian = false;  // true when the samples have big-endian byte order
+    uint32_t mFormat = 0;     // QPK5Format
+    uint32_t mDataOffset = 0; // where the data of the first sound begin, in bytes from the start of the bank
 
 private:
+    // Reads all sample headers, and checks the lengths of their chunks, so that later readers can trust them.
     ZIRK_RESULT readSubSoundChunk(File *file, uint32_t size);
     ZIRK_RESULT readNamesChunk(File *file, uint32_t size);
+    // Gets the Vorbis setup of each sound: see CodecVorbis::addCodecSetup().
     ZIRK_RESULT addCodecSetups();
+    // Calls visit(type, data, length) for each chunk of a sound, until visit() returns false. If all chunks were
+    // visited, returns the position of the next sample header in mSubSoundChunk.
     template <class Visit> uint32_t forEachChunk(int index, Visit visit) const;
-    uint64_t subSoundHeader(uint32_t offset) const;
+    // Returns the 8 bytes of the sample header at this position in mSubSoundChunk.
+    uint64_t getSampleHeader(uint32_t offset) const;
 
-    uint32_t mDataChunkSize = 0;
+    uint32_t mDataChunkSize = 0; // bytes of data that the bank should have
     // Bytes of data that the file really has: fewer than mDataChunkSize in an incomplete file.
     uint32_t mDataBytesInFile = 0;
-    OwnedArray<uint32_t> mSubSoundOffsets; // position of each sample header in mSubSoundChunk
-    OwnedArray<uint8_t> mSubSoundChunk;    // the sample headers; readSubSoundChunk() has checked all lengths in them
-    OwnedArray<char> mNamesChunk;          // null without names
-    int mNumCodecSetups = 0;               // number of sounds whose Vorbis setup was added
+    OwnedArray<uint32_t> mSubSoundOffsets; // for each sound, the position of its sample header in mSubSoundChunk
+    OwnedArray<uint8_t> mSubSoundChunk;    // all sample headers with their chunks
+    OwnedArray<char> mNamesChunk;          // the part "names" of the file; null when the names were not read
+    int mNumCodecSetups = 0; // number of sounds whose Vorbis setup was added; the destructor releases these setups
 };

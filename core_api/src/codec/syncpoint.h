@@ -1,5 +1,5 @@
-// A named position in a sound. The host gets a sync point as a ZIRK_SYNCPOINT handle. Codecs add the sync points of
-// their file to the sound.
+// A sync point is a position in a sound, usually with a name. Codecs add the sync points of their file to the sound.
+// The host can add others, and gets each sync point as a ZIRK_SYNCPOINT handle.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -19,8 +19,8 @@ struct ZIRK_SYNCPOINT
 class SyncPointOwner
 {
 public:
-    // `subsound` -1 is the current one. Codecs pass false for `shouldSort`: the engine sorts once, when all points are
-    // added.
+    // Adds a sync point. `point` gets its handle, and may be null. `subsound` -1 is the current subsound. Codecs pass
+    // false for `shouldSort`: the engine sorts the points once, after all were added.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                                      int subsound, bool shouldSort) = 0;
 
