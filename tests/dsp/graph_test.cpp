@@ -438,7 +438,7 @@ TEST(Graph, InsertsAndMovesUnitsInAChain)
         }
         DSPI *source = rig.source(inBothChannels(samples));
         lowest->addBranch(source);
-        source->mDescription.mName = "s";
+        source->mRegistration.mName = "s";
         rig.render(output);
         const uint64_t chainClock = chainHead->mJob.mClockNext;
 

@@ -107,7 +107,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
     if (head || tail)
         ZIRK_TRY(setChainEnds(head, tail));
-    if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
+    if (dsp->mRegistration.mType == ZIRK_DSP_TYPE_OBJECTPAN)
         ZIRK_TRY(updateObjectPannerLevel(*dsp));
     return queueForUpdate();
 }
@@ -277,7 +277,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             DSPI *dsp = unitAt(i);
             if (dsp == mFader)
                 applyFader();
-            if (dsp->mDescription.mType == ZIRK_DSP_TYPE_OBJECTPAN)
+            if (dsp->mRegistration.mType == ZIRK_DSP_TYPE_OBJECTPAN)
                 ZIRK_TRY(updateObjectPannerLevel(*dsp));
             if (dsp->mGainParameter < 0 || dsp->mJob.is(DSP_BYPASS))
                 continue;

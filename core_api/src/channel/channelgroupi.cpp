@@ -405,7 +405,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 void ChannelGroupI::updateReturnGains()
 {
     for (int i = 0; i < mNumDSPs; ++i)
-        if (unitAt(i)->mDescription.mType == ZIRK_DSP_TYPE_RETURN)
+        if (unitAt(i)->mRegistration.mType == ZIRK_DSP_TYPE_RETURN)
             static_cast<DSPReturn *>(unitAt(i))->setGain(mAudibility);
 }
 

@@ -92,7 +92,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     source.mSleepHead = &head;
     source.mSleepParent = parent;
     source.mSleepClock = head.mJob.mClockNext;
-    source.mSleepPitch = head.mJob.mRate;
+    source.mSleepPitch = head.mJob.mPitch;
     source.mSleepIndex = mCount;
     mVoices[mCount++] = &source;
     head.mJob.mSleepingVoice = &source;

@@ -33,7 +33,7 @@ void DSPFader::resetInternal(FaderReset what)
         mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
-        mJob.mRate = DSPClock::kUnity;
+        mJob.mPitch = DSPClock::kUnity;
         mJob.mClockIncrement = DSPClock::kUnity;
         mJob.mStopAtEnd = mJob.mEnded = false;
         mJob.mBlockLength = 0;

@@ -68,7 +68,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
     const uint64_t clock = parent.mClock; // the clock at the start of the parent's window
-    const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
+    const uint32_t increment = isHead ? std::max(unit.mPitch, 1u) : uint32_t(parent.mClockIncrement);
     const bool wasHeard = unit.mBlockLength;
     uint32_t offset = parent.mBlockOffset;
     uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsClockStoppedHere ? uint32_t(parent.mBlockLength) : 0;
@@ -80,8 +80,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = 0;
     if (length)
     {
-        unit.mClockIncrement = parent.incrementBelow(unit.mRate);
-        if (!unit.mClockIncrement && unit.mRate)
+        unit.mClockIncrement = parent.incrementBelow(unit.mPitch);
+        if (!unit.mClockIncrement && unit.mPitch)
             // The pitch is so low that the clock increment is rounded to 0, which stops the clocks of the units below.
             // If a unit above gets a higher pitch, they must run again. So the list is built again for each block.
             jobs.markChanged();
@@ -121,7 +121,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
                 unit.is(DSP_SUBSAMPLE_START) && !wasHeard && timeSinceStart < std::max(increment, DSPClock::kUnity);
             if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset; lateness && length)
             {
-                unit.mSubsampleOffset = uint32_t(lateness * unit.mRate >> DSPClock::kFraction);
+                unit.mSubsampleOffset = uint32_t(lateness * unit.mPitch >> DSPClock::kFraction);
                 unit.mClock = unit.mClock + unit.mSubsampleOffset;
             }
             unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
@@ -134,7 +134,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 // Calls the unit's clock event. If that fails, the unit still runs.
 void DSPI::runClockEvent()
 {
-    if (!(mDescription.mEventMask & DSP_EVENT_CLOCK))
+    if (!(mRegistration.mEventMask & DSP_EVENT_CLOCK))
         return;
     const auto charge = chargeMemory();
     const ZIRK_RESULT result = callEvent(DSP_EVENT_CLOCK);
@@ -185,7 +185,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
     const auto startVisit = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
         // A resampler that runs the units below it may itself be one of them.
-        if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
+        if (unit.mTick == tick || unit.is(DSP_RUNS_INPUTS) ||
             (bySend && (unit.mSendReachedInBuild == jobs.mBuildNumber || !unit.is(DSP_ACTIVE))))
             return false;
         if (bySend)

@@ -19,8 +19,8 @@ ZIRK_RESULT DSPResampler::createInternal()
     ZIRK_TRY(initSource());
     constexpr DSPResamplerSetup kDefaultSetup = {.mAllocate = true};
     const DSPResamplerSetup setup =
-        mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kDefaultSetup;
-    mDescription.mSetup = nullptr; // the options belong to the caller, and may be deleted after this call
+        mRegistration.mSetup ? *static_cast<const DSPResamplerSetup *>(mRegistration.mSetup) : kDefaultSetup;
+    mRegistration.mSetup = nullptr; // the options belong to the caller, and may be deleted after this call
     const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
     const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
     ZIRK_REQUIRE(setup.mFormat <= ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_ERR_FORMAT);
@@ -121,12 +121,12 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
     const uint32_t tick = ++mReadTick;
     DSPBufferHandle output;
     bool ended = false;
-    mJob.set(DSP_READS_INPUT);
+    mJob.set(DSP_RUNS_INPUTS);
     mInputJobs.prepare(mInput, frames, tick);
     mInputJobs.mRunsWithMixer = runsWithMixer;
     const ZIRK_RESULT result =
         DSPI::read(mInputJobs, frames, speakerModeFromChannels(channels), channels, tick, &output, &ended);
-    mJob.set(DSP_READS_INPUT, false);
+    mJob.set(DSP_RUNS_INPUTS, false);
     ZIRK_TRY(result);
     ZIRK_TRY(
         convertPCM(buffer, output.get(), mFormat, ZIRK_SOUND_FORMAT_PCMFLOAT, frames * channels, 1, 1, false, 1.0f));

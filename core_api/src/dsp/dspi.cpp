@@ -28,8 +28,8 @@ ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *sco
 
 ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
 {
-    return mDescription.mEventMask & event && mDescription.mEvent ? mDescription.mEvent(&mState, event, data1, data2)
-                                                                  : ZIRK_OK;
+    return mRegistration.mEventMask & event && mRegistration.mEvent ? mRegistration.mEvent(&mState, event, data1, data2)
+                                                                    : ZIRK_OK;
 }
 
 void DSPI::markGraphChanged()
@@ -42,16 +42,16 @@ void DSPI::markGraphChanged()
 
 const char *DSPI::name() const
 {
-    if (mDescription.mName)
-        return mDescription.mName;
-    return mDescription.mDescription ? mDescription.mDescription->name : "";
+    if (mRegistration.mName)
+        return mRegistration.mName;
+    return mRegistration.mDescription ? mRegistration.mDescription->name : "";
 }
 
 ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
 {
     ZIRK_REQUIRE(registration, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(gSystemObjects<DSPI>.add(this, mSystem), ZIRK_ERR_NO_MEMORY);
-    mDescription = *registration;
+    mRegistration = *registration;
     mChannels = registration->mChannels;
     mState.instance = this;
     mState.speakermode = ZIRK_SPEAKERMODE_DEFAULT;
@@ -62,13 +62,13 @@ ZIRK_RESULT DSPI::init(const DSPRegistration *registration)
     if (mSystem->mInitFlags & ZIRK_INIT_METER_ALL)
         ZIRK_TRY(setMeteringEnabled(false, true));
 
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     if (!description)
         return ZIRK_OK;
     mUserData = description->userdata;
     mProcess = description->process ? description->process : description->read ? processByRead : nullptr;
     ZIRK_TRY(mSystem->callInternalCallback(INTERNAL_DSPINITIALISED, this, nullptr));
-    if (description->read && !mDescription.mConstruct)
+    if (description->read && !mRegistration.mConstruct)
         ZIRK_TRY(
             mSystem->mDSPBufferPool.reserveWidestBuffer(uint64_t(mSystem->mDSPBlockSize) * ZIRK_MAX_CHANNEL_WIDTH));
     if (description->create)
@@ -129,7 +129,7 @@ ZIRK_RESULT DSPI::releaseByHost()
 
 ZIRK_RESULT DSPI::releaseInternal()
 {
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     if (description && description->release)
         description->release(&mState);
     const ZIRK_RESULT result = returnParameterData();
@@ -141,10 +141,10 @@ ZIRK_RESULT DSPI::releaseInternal()
         mSystem->mHostUnits.unlink(this);
     }
     if (mJob.is(DSP_FROM_PLUGIN))
-        mSystem->onPluginDSPFreed(mDescription.mHandle);
+        mSystem->onPluginDSPFreed(mRegistration.mHandle);
     if (mJob.is(DSP_OWNS_DESCRIPTION))
         MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
-    mDescription.mDescription = nullptr;
+    mRegistration.mDescription = nullptr;
     mJob.set(DSP_OWNS_DESCRIPTION, false);
     gSystemObjects<DSPI>.remove(this, mSystem); // a pool may keep the object for its next unit
     if (mJob.is(DSP_OWNER_FREES))
@@ -199,7 +199,7 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
     }
     else if (!mStartsMidSound) // if it is set, the history is still needed: a playing sound will fade into the unit
         clearChainHistory();
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
@@ -338,9 +338,9 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
         return ZIRK_OK;
     }
     const uint32_t fixedPointPitch = uint32_t(pitch * float(DSPClock::kUnity));
-    if ((fixedPointPitch == 0) != (mJob.mRate == 0) || mJob.mSleepingVoice)
+    if ((fixedPointPitch == 0) != (mJob.mPitch == 0) || mJob.mSleepingVoice)
         markGraphChanged();
-    mJob.mRate = fixedPointPitch;
+    mJob.mPitch = fixedPointPitch;
     return ZIRK_OK;
 }
 
@@ -371,7 +371,7 @@ ZIRK_RESULT DSPI::getPosition(uint64_t *position)
 
 ZIRK_RESULT DSPI::setPositionInternal(uint64_t position)
 {
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     if (description && description->setposition)
         ZIRK_TRY(description->setposition(&mState, frameOf(position)));
     return ZIRK_OK;
@@ -428,7 +428,7 @@ ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERM
 ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight)
 {
     constexpr int kNameSize = sizeof(ZIRK_DSP_DESCRIPTION::name);
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     if (name)
         ZIRK_strcpy_safe(name, this->name(), kNameSize);
     give(version, description ? description->version : 0);
@@ -442,7 +442,7 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
 
 ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE &type)
 {
-    type = ZIRK_DSP_TYPE(mDescription.mType);
+    type = ZIRK_DSP_TYPE(mRegistration.mType);
     return ZIRK_OK;
 }
 
@@ -461,6 +461,6 @@ ZIRK_RESULT DSPI::getCPUUsage(uint32_t *exclusive, uint32_t *inclusive)
 
 ZIRK_RESULT DSPI::showConfigDialog(void *window, bool show)
 {
-    ZIRK_REQUIRE(mDescription.mEvent && mDescription.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
+    ZIRK_REQUIRE(mRegistration.mEvent && mRegistration.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
     return callEvent(DSP_EVENT_DIALOG, window, reinterpret_cast<void *>(uintptr_t(show)));
 }

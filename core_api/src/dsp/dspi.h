@@ -61,7 +61,7 @@ enum DSPFlag : uint32_t
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host has created it, and may release it
     // A resampler that is just running the units below it. If it is itself one of them, it must not run again.
-    DSP_READS_INPUT = 0x20000,
+    DSP_RUNS_INPUTS = 0x20000,
     DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format
     DSP_IN_TREE = 0x80000,         // feeds another unit of the tree
     DSP_MONITORED = 0x100000,      // its level or spectrum is being read, so the channels below need real voices
@@ -146,7 +146,7 @@ struct DSPClock
     Relaxed<DSPClock *> mParent;  // clock of the unit that this one feeds; any thread may read it
     uint64_t mDelayStart = 0;     // parent's clock at which the unit starts to be heard; 0: no delay
     uint64_t mDelayEnd = 0;       // parent's clock at which the unit stops being heard; 0: never
-    uint32_t mRate = kUnity;      // pitch of this unit alone, as fixed point with 20 fractional bits
+    uint32_t mPitch = kUnity;     // pitch of this unit alone, as fixed point with 20 fractional bits
     // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
     Relaxed<uint32_t> mClockIncrement = kUnity;
     // If mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the increment
@@ -190,7 +190,7 @@ struct DSPClock
         mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // Returns the clock increment of a unit that feeds this one and has the pitch `rate` (see mRate).
+    // Returns the clock increment of a unit that feeds this one and has the pitch `rate` (see mPitch).
     uint32_t incrementBelow(uint32_t rate) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
@@ -409,10 +409,10 @@ public:
     // Is this the built-in fader of a channel or group? It never leaves its chain.
     bool isChannelOrGroupFader() const
     {
-        return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED);
+        return mRegistration.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED);
     }
     // Does the unit create its signal without an input?
-    bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
+    bool isGenerator() const { return mRegistration.mDescription && mRegistration.mDescription->numinputbuffers == 0; }
     // The `processquery` callback of most effects: they run for one more block after their input has ended.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
@@ -423,7 +423,7 @@ public:
     DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
-    DSPRegistration mDescription = {}; // the registration; mDescription.mDescription is the description
+    DSPRegistration mRegistration = {}; // the registration; mRegistration.mDescription is the description
     Relaxed<int> mChannels; // channel count that the host has set for input and output; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
     void *mMemory = nullptr;                // the allocated memory that contains the unit; null: it starts at the unit
@@ -689,10 +689,10 @@ private:
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
                                         int *channelsBefore);
-    ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
-                        DSPBufferHandle *output, ZIRK_RESULT *processResult);
+    ZIRK_RESULT callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
+                            DSPBufferHandle *output, ZIRK_RESULT *processResult);
     ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
-    void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
+    void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged); // instead of process

@@ -164,7 +164,7 @@ void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 // Returns what the unit outputs if its input is `frames`. Effects are ignored: only faders apply their gains.
 static LastFrames framesAfterFader(const DSPI &unit, const LastFrames &frames)
 {
-    if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
+    if (unit.mRegistration.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // a bypassed fader changes nothing
         return frames;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.snapIfUnheard();
@@ -349,7 +349,7 @@ ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 bool DSPI::hasReturnInChain() const
 {
     const DSPI *unit = this;
-    while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
+    while (unit && unit->mRegistration.mType != ZIRK_DSP_TYPE_RETURN)
         unit = unitBelowInChain(unit);
     return unit;
 }
@@ -374,7 +374,7 @@ static bool smoothsLayoutChanges(int type)
 {
     return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels &&
            mLastOutput.mTick == previousTick(tick) && mProcess && !isGenerator() &&
-           !smoothsLayoutChanges(mDescription.mType);
+           !smoothsLayoutChanges(mRegistration.mType);
 }
 
 [[gnu::hot]] bool DSPI::continuesInOtherChannels(uint32_t tick) const

@@ -181,7 +181,7 @@ ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) cons
                  "ERROR - Tried to connect a unit (%s) to a unit with 0 input buffers (%s)\n", input->name(), name());
         return ZIRK_ERR_DSP_CONNECT;
     }
-    const ZIRK_DSP_DESCRIPTION *description = input->mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = input->mRegistration.mDescription;
     if (description && description->numoutputbuffers == 0)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", function,

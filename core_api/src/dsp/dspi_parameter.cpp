@@ -20,26 +20,26 @@ struct DSPI::ParameterData
 
 ZIRK_RESULT DSPI::getNumParameters(int &count)
 {
-    count = mDescription.mDescription ? mDescription.mDescription->numparameters : 0;
+    count = mRegistration.mDescription ? mRegistration.mDescription->numparameters : 0;
     return ZIRK_OK;
 }
 
 bool DSPI::hasParameter(int index) const
 {
-    return mDescription.mDescription && index >= 0 && index < mDescription.mDescription->numparameters;
+    return mRegistration.mDescription && index >= 0 && index < mRegistration.mDescription->numparameters;
 }
 
 ZIRK_RESULT DSPI::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description)
 {
     ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(mDescription.mDescription->paramdesc, ZIRK_ERR_PLUGIN_OTHER);
-    description = mDescription.mDescription->paramdesc[index];
+    ZIRK_REQUIRE(mRegistration.mDescription->paramdesc, ZIRK_ERR_PLUGIN_OTHER);
+    description = mRegistration.mDescription->paramdesc[index];
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
 {
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const int count = description && description->paramdesc ? description->numparameters : 0;
     for (int i = 0; i < count; ++i)
     {
@@ -58,9 +58,9 @@ ZIRK_RESULT DSPI::getDataParameterIndex(int datatype, int *index)
 ZIRK_RESULT DSPI::findParameter(int index, ZIRK_DSP_PARAMETER_TYPE type,
                                 const ZIRK_DSP_PARAMETER_DESC **parameter) const
 {
-    if (!mDescription.mDescription->paramdesc)
+    if (!mRegistration.mDescription->paramdesc)
         return ZIRK_OK;
-    *parameter = mDescription.mDescription->paramdesc[index];
+    *parameter = mRegistration.mDescription->paramdesc[index];
     return (*parameter)->type == type ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
@@ -85,7 +85,7 @@ ZIRK_RESULT DSPI::writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback Z
                              Value value)
 {
     ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const Callback set = mDescription.mDescription->*callback;
+    const Callback set = mRegistration.mDescription->*callback;
     ZIRK_REQUIRE(set, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
@@ -122,7 +122,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     const int index = givenIndex & ~kDataByReference;
     ZIRK_ASSERT_TEXT(hasParameter(index), "index >= 0 && index < mDescription.mDescription->numparameters",
                      ZIRK_ERR_BAD_ARGUMENT);
-    const ZIRK_DSP_DESCRIPTION &description = *mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION &description = *mRegistration.mDescription;
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_ASSERT_TEXT(findParameter(index, ZIRK_DSP_PARAMETER_TYPE_DATA, &parameter) == ZIRK_OK && parameter,
                      "mDescription.mDescription->paramdesc[index]->type == ZIRK_DSP_PARAMETER_TYPE_DATA",
@@ -133,7 +133,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
         return ZIRK_OK; // the host can only read such parameters
     ZIRK_ASSERT_TEXT(description.setparameterdata, "mDescription.mDescription->setparameterdata",
                      ZIRK_ERR_NOT_SUPPORTED);
-    const bool builtIn = mDescription.mType != 0;
+    const bool builtIn = mRegistration.mType != 0;
     if (!data && !(type == ZIRK_DSP_PARAMETER_DATA_TYPE_USER && builtIn))
         return ZIRK_OK;
 
@@ -170,7 +170,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
         return ZIRK_OK;
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
-    if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
+    if (mRegistration.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mRegistration.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
         return returnToHost(info); // these units have copied the data, so the host gets it back immediately
     Owned<ParameterData> entry = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(entry, "_memory", ZIRK_ERR_NO_MEMORY);
@@ -220,7 +220,7 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool su
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
     // Plugins always get a buffer, since some write to it without a check.
-    ZIRK_TRY(get(valuestr || mDescription.mType == 0 ? text : nullptr));
+    ZIRK_TRY(get(valuestr || mRegistration.mType == 0 ? text : nullptr));
     text[sizeof text - 1] = 0;
     if (valuestr)
         ZIRK_strcpy_safe(valuestr, text, valuestrlen);
@@ -232,7 +232,7 @@ ZIRK_RESULT DSPI::readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZI
                             Value *value, char *valuestr, int valuestrlen)
 {
     Value read = {};
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const ZIRK_RESULT result =
         readParameter(index, type, description && description->*callback, valuestr, valuestrlen,
                       [&](char *text) { return (description->*callback)(&mState, index, &read, text); });
@@ -263,7 +263,7 @@ ZIRK_RESULT DSPI::getParameterData(int index, void **data, uint32_t *length, cha
 {
     void *readData = nullptr;
     uint32_t readLength = 0;
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const ZIRK_RESULT result = readParameter(
         index, ZIRK_DSP_PARAMETER_TYPE_DATA, description && description->getparameterdata, valuestr, valuestrlen,
         [&](char *text) { return description->getparameterdata(&mState, index, &readData, &readLength, text); });
@@ -280,7 +280,7 @@ ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, cons
                                 ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     const DSPI *unit = from(state);
-    const ZIRK_DSP_DESCRIPTION &description = *unit->mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION &description = *unit->mRegistration.mDescription;
     const int channels = in->buffernumchannels[0];
     if (operation == ZIRK_DSP_PROCESS_PERFORM)
     {

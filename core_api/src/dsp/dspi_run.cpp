@@ -253,9 +253,9 @@ void DSPI::updateBypass()
         startMidSound();
     else
         mWetDryRamp = kRampSamples;
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     if (wasBypassSettled && description && description->reset && !isGenerator() &&
-        mDescription.mType != ZIRK_DSP_TYPE_FADER)
+        mRegistration.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
 }
 
@@ -307,7 +307,7 @@ void DSPI::snapLevelsToTarget()
 {
     constexpr uint32_t kMaxSilenceSeconds = 10;
     // The engine's own sources report the end of their sound.
-    if (!inputsIdle || (isGenerator() && mDescription.mConstruct))
+    if (!inputsIdle || (isGenerator() && mRegistration.mConstruct))
     {
         mSilentFrames = 0;
         return;
@@ -430,8 +430,8 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 [[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
                                            Format *output)
 {
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
-    if (input == Format{} && (!isGenerator() || description->read || mDescription.mType == DSP_TYPE_RESAMPLER))
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
+    if (input == Format{} && (!isGenerator() || description->read || mRegistration.mType == DSP_TYPE_RESAMPLER))
         input = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {});
     *output = input;
     if (!mProcess || isBypassed)
@@ -468,19 +468,19 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 
 // Calls the unit to process `frames` frames. If the unit reports silence, `output` stays empty, unless `isNeeded` is
 // set.
-[[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
-                                       DSPBufferHandle *output, ZIRK_RESULT *processResult)
+[[gnu::hot]] ZIRK_RESULT DSPI::callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format,
+                                           bool isNeeded, DSPBufferHandle *output, ZIRK_RESULT *processResult)
 {
     // The buffer must be large enough: a read callback may write as many channels as its input has, even if the host
     // has just set another format. The read callback of a host's unit may write any number of channels, and reports the
     // number only afterwards. So it gets a buffer for the largest number of channels.
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const bool reads = description && description->read;
-    float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
+    float *const widest = reads && !mRegistration.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
     const int maxChannels = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
         ZIRK_TRY(output->alloc(mSystem, tick, maxChannels, format.mode, false));
-    if (!mDescription.mConstruct) // a host's unit may write to its input buffer, which other units may share
+    if (!mRegistration.mConstruct) // a host's unit may write to its input buffer, which other units may share
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         ZIRK_TRY(mSidechainBuffer.unshare());
@@ -556,14 +556,14 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         levels.apply(&WetDry::mPreWet, mOutputBuffer.get(), inputChannels, length);
     }
 
-    ZIRK_TRY(perform(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processResult));
+    ZIRK_TRY(callProcess(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processResult));
     if (!output.isEmpty())
     {
-        if (channelsBefore && channelsBefore < output.mNumChannels && processesChannelsSeparately(mDescription))
+        if (channelsBefore && channelsBefore < output.mNumChannels && processesChannelsSeparately(mRegistration))
             [[unlikely]]
             ZIRK_TRY(smoothNewOutputChannels(channelsBefore, length, &output));
         if (window.offset || mStartsMidSound || !levels.isUnity(&WetDry::mPostWet)) [[unlikely]]
-            finishWetSound(levels, window, output);
+            applyWindowAndWetLevel(levels, window, output);
         if (!dryInput.isEmpty())
             ZIRK_TRY(mixDry(dryInput, levels, window.frames, &output));
         mLastOutputChannels = output.mNumChannels;
@@ -582,11 +582,11 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
                                                        int *channelsBefore)
 {
     // The read callback of a host's unit reports its number of output channels only after processing.
-    const bool isOutputCountKnown = mDescription.mConstruct || mProcess != processByRead;
+    const bool isOutputCountKnown = mRegistration.mConstruct || mProcess != processByRead;
     const bool keepsLayout =
-        isOutputCountKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
+        isOutputCountKnown && channels == format.channels && mRegistration.mType != ZIRK_DSP_TYPE_CHANNELMIX;
     // A host's unit whose input has ended silent: a new sound may start now, and needs no ramp from the old layout.
-    const bool soundStarts = !isGenerator() && !mDescription.mConstruct &&
+    const bool soundStarts = !isGenerator() && !mRegistration.mConstruct &&
                              std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
     if (keepsLayout && !soundStarts && changesLayout(channels, tick)) [[unlikely]]
     {
@@ -612,7 +612,7 @@ ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, D
 }
 
 // Moves the output to the frame of the block at which the unit's window starts, and applies the wet level.
-void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
+void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output)
 {
     const int channels = output.mNumChannels;
     float *const samples = output.get() + uint64_t(window.offset) * channels;

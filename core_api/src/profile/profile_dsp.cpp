@@ -164,7 +164,7 @@ bool ProfileDsp::addNode(DSPI *unit, const DSPConnectionI *connection, uint32_t 
     node = {};
     node.unit = uint64_t(unit);
     node.owner = uint64_t(static_cast<ChannelControlI *>(unit->mOwner));
-    if (unit->mDescription.mType == ZIRK_DSP_TYPE_SEND)
+    if (unit->mRegistration.mType == ZIRK_DSP_TYPE_SEND)
         node.returnTo = uint64_t(static_cast<DSPI *>(static_cast<DSPSend *>(unit)->getReturn()));
     node.numInputs = int16_t(std::min(unit->mNumInputs, INT16_MAX));
     if (clock.is(DSP_ACTIVE) && blockNumber - clock.mTick < kRecentBlocks)

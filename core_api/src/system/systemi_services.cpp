@@ -90,8 +90,8 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
     ZIRK_ASSERT(sys, ZIRK_ERR_INTERNAL_FAULT);
 
     *numListeners = std::min(*numListeners, sys->mNumListeners);
-    const bool isMirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mDescription.mDescription &&
-                            unit->mDescription.mDescription->sdkversion >= kFirstLeftHandedVersion;
+    const bool isMirrored = sys->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && unit->mRegistration.mDescription &&
+                            unit->mRegistration.mDescription->sdkversion >= kFirstLeftHandedVersion;
     for (int i = 0; i < *numListeners; ++i)
     {
         ZIRK_3D_ATTRIBUTES &listener = attributes[i];

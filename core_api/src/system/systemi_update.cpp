@@ -257,9 +257,9 @@ void SystemI::updatePendingParameters()
         DSPI *unit = takeFirst();
         if (!unit)
             return;
-        const DSPRegistration &description = unit->mDescription;
-        if (description.mEvent && (description.mEventMask & DSP_EVENT_PARAMETERS) && !unit->mJob.is(DSP_RELEASING))
-            description.mEvent(&unit->mState, DSP_EVENT_PARAMETERS, nullptr, nullptr);
+        const DSPRegistration &registration = unit->mRegistration;
+        if (registration.mEvent && (registration.mEventMask & DSP_EVENT_PARAMETERS) && !unit->mJob.is(DSP_RELEASING))
+            registration.mEvent(&unit->mState, DSP_EVENT_PARAMETERS, nullptr, nullptr);
     }
 }
 
