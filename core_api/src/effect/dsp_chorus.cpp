@@ -28,7 +28,7 @@ public:
                        {
                            if (mMix.isMoving())
                                updateGains(mMix.next());
-                           mDelay.approachTargetDepth(1.0f / 32);
+                           mDelay.approachTargetDepth(1.0f / 32); // by at most 1/32 frame
                            float tapPosition[kVoices];
                            for (int voice = 0; voice < std::min(channels, kVoices); ++voice)
                                tapPosition[voice] = mDelay.tapPosition(kVoicePhase[voice]);
@@ -54,6 +54,8 @@ private:
     static constexpr int kVoices = 3;
     static constexpr float kVoicePhase[kVoices] = {0, 0.25f, 0.5f}; // cycles
 
+    // `mix` is in percent. The first voice reaches its full level at 50 %, the second at 75 %, the third at 100 %. The
+    // dry signal gets quieter meanwhile, and mDryGain also scales the voices.
     void updateGains(float mix)
     {
         mDryGain = 200 / (mix + 200);

@@ -38,12 +38,13 @@ public:
     // Lets the envelopes fall as far as they would have fallen if the unit had not been idle.
     void onSoundStart()
     {
-        const float release = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
+        const float releaseCoefficient =
+                        smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
                     frames = idleFrames();
-        const float decay = std::pow(1 - release, frames);
+        const float decay = std::pow(1 - releaseCoefficient, frames);
         for (Envelope<float> &envelope : mEnvelope)
-            envelope.skipSilence(release, frames, decay);
-        mGain.skipNextRamp();
+            envelope.skipSilence(releaseCoefficient, frames, decay);
+        mCurveRamp.skipNextRamp();
     }
     void onReset() { std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }
 
@@ -52,18 +53,21 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float attack = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_ATTACK), mSystem->mDSPSampleRate);
-        const float release = smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate);
-        mGain.rampTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
-                      0.5f / value<float>(ZIRK_DSP_COMPRESSOR_RATIO) - 0.5f,
-                      decibelsToLinear(value<float>(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN))});
+        const float attackCoefficient =
+            smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_ATTACK), mSystem->mDSPSampleRate);
+        const float releaseCoefficient =
+            smoothingCoefficient(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate);
+        mCurveRamp.rampTo({std::pow(10.0f, value<float>(ZIRK_DSP_COMPRESSOR_THRESHOLD) * 0.1f),
+                           0.5f / value<float>(ZIRK_DSP_COMPRESSOR_RATIO) - 0.5f,
+                           decibelsToLinear(value<float>(ZIRK_DSP_COMPRESSOR_MAKE_UP_GAIN))});
         // The signal whose level sets the gain.
         const float *key = mSidechain.isOn() && mState.sidechaindata ? mState.sidechaindata : in;
 
-        const auto gainFor = [&](Envelope<float> &envelope, float energy)
+        // Updates the envelope with the energy of one frame, and returns the gain for this frame.
+        const auto nextGain = [&](Envelope<float> &envelope, float energy)
         {
-            envelope.update(energy, energy > envelope.second ? attack : release);
-            return mGain.gainAt(envelope.second);
+            envelope.update(energy, energy > envelope.second ? attackCoefficient : releaseCoefficient);
+            return mCurveRamp.gainAt(envelope.second);
         };
         const bool isLinked = value<bool>(ZIRK_DSP_COMPRESSOR_LINKED);
         forChannels(channels,
@@ -77,13 +81,13 @@ public:
                                 float energy = 0;
                                 for (int channel = 0; channel < count; ++channel)
                                     energy += key[channel] * key[channel];
-                                gain = gainFor(mEnvelope[0], energy);
+                                gain = nextGain(mEnvelope[0], energy);
                             }
                             for (int channel = 0; channel < count; ++channel)
                                 out[channel] =
                                     in[channel] *
-                                    (isLinked ? gain : gainFor(mEnvelope[channel], key[channel] * key[channel]));
-                            mGain.advance();
+                                    (isLinked ? gain : nextGain(mEnvelope[channel], key[channel] * key[channel]));
+                            mCurveRamp.advance();
                         }
                     });
         if (isLinked) // so that the envelopes continue if the channels are unlinked later
@@ -92,10 +96,11 @@ public:
     }
 
 private:
+    // The gain for each level of the signal.
     struct Curve
     {
-        // `threshold` is an energy, that is squared amplitude. So the exponent is only half of what it would be for an
-        // amplitude, 1 / ratio - 1.
+        // `threshold` is an energy, that is squared amplitude. For an amplitude, the exponent would be 1 / ratio - 1.
+        // For an energy, it is half of that.
         float threshold = 1, exponent = 0, makeUp = 1;
 
         float gainAt(float energy) const
@@ -105,7 +110,7 @@ private:
         bool operator==(const Curve &) const = default;
     };
     Envelope<float> mEnvelope[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
-    CurveRamp<Curve> mGain;
+    CurveRamp<Curve> mCurveRamp;
     SidechainSwitch mSidechain;
 };
 

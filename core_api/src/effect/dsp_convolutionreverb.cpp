@@ -22,9 +22,10 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NU
     boolParameter(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, "Linked", "", true,
                   "TRUE = Channels are mixed to mono, Default = TRUE"));
 
-// The worker threads of each system. They are not freed at the end of the process, because systems may live longer.
-constexpr int kWorkers = 2;
-static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers];
+// The worker threads of each system. These are plain pointers, so that the end of the process doesn't free the workers
+// of a system that the host has not released.
+constexpr int kWorkerCount = 2;
+static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkerCount];
 
 namespace
 {
@@ -35,10 +36,12 @@ struct PartPlan
     int blockLength;
     int maxBlocks;
 };
-constexpr int kParts = 3;
-constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
-// With worker threads, the latency of each later part is longer by one of its own blocks. So it starts later.
-constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
+constexpr int kPartCount = 3;
+// Without worker threads, the mixer convolves all parts.
+constexpr PartPlan kMixerPlan[kPartCount] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
+// With worker threads, the latency of the second and the third part is longer by one of their own blocks. So these
+// parts start later in the response.
+constexpr PartPlan kWorkerPlan[kPartCount] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
 
 // The data that the host sets: 16-bit integers, first the channel count, then the interleaved samples.
 class ImpulseResponse
@@ -94,8 +97,9 @@ struct Convolution
 
     int channels = 0;
     uint32_t frames = 0; // length of the response
-    Owned<ConvolutionPart> part[kParts];
-    OwnedArray<float> memory;
+    Owned<ConvolutionPart> parts[kPartCount];
+    OwnedArray<float> memory; // for `in`, `out` and `interleaved`
+    // One block of the mixer for each channel: the input of all parts, and the sum of their outputs.
     float *in[ZIRK_MAX_CHANNEL_WIDTH], *out[ZIRK_MAX_CHANNEL_WIDTH];
     float *interleaved = nullptr; // the samples of `out`, interleaved
 };
@@ -110,14 +114,14 @@ public:
     {
         SystemCore *system = nullptr;
         ZIRK_TRY(SystemCore::getInstance(state->systemobject, &system));
-        Owned<ConvolutionWorker> workers[kWorkers];
-        for (int i = 0; i < kWorkers; ++i)
+        Owned<ConvolutionWorker> workers[kWorkerCount];
+        for (int i = 0; i < kWorkerCount; ++i)
         {
             workers[i] = make<ConvolutionWorker>(system, i);
             ZIRK_REQUIRE(workers[i], ZIRK_ERR_NO_MEMORY);
             ZIRK_TRY(workers[i]->init());
         }
-        for (int i = 0; i < kWorkers; ++i)
+        for (int i = 0; i < kWorkerCount; ++i)
             gWorkers[state->systemobject][i] = workers[i].release();
         return ZIRK_OK;
     }
@@ -133,9 +137,9 @@ public:
     ZIRK_RESULT prepare()
     {
         mConvolution = make<Convolution>();
-        mWet = make<DSPConnectionI>(mSystem);
-        mDry = make<DSPConnectionI>(mSystem);
-        ZIRK_REQUIRE(mConvolution && mWet && mDry, ZIRK_ERR_NO_MEMORY);
+        mWetConnection = make<DSPConnectionI>(mSystem);
+        mDryConnection = make<DSPConnectionI>(mSystem);
+        ZIRK_REQUIRE(mConvolution && mWetConnection && mDryConnection, ZIRK_ERR_NO_MEMORY);
         return mConvolution->init(2, 0, mSystem->mDSPBlockSize);
     }
 
@@ -145,8 +149,8 @@ public:
             clearTail();
         mInputGain.skipNextRamp();
         updateLevels();
-        mWet->snapToTarget();
-        mDry->snapToTarget();
+        mWetConnection->snapToTarget();
+        mDryConnection->snapToTarget();
     }
     void onReset()
     {
@@ -163,15 +167,15 @@ public:
         ImpulseResponse response;
         if (data)
             ZIRK_TRY(response.read(data, length));
-        const uint32_t block = mSystem->mDSPBlockSize;
-        if (data && !std::has_single_bit(block))
+        const uint32_t blockFrames = mSystem->mDSPBlockSize;
+        if (data && !std::has_single_bit(blockFrames))
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPConvolutionReverb", __func__,
                      "Not setting impulse repsonse data. System block size is not a power of 2 and convolution reverb "
                      "DSP requires that the system block size is a power of 2 to process with IR data.\n");
             return ZIRK_ERR_NOT_SUPPORTED;
         }
-        ZIRK_TRY(newConvolution->init(data ? response.channels() : currentChannels(), response.frames(), block));
+        ZIRK_TRY(newConvolution->init(data ? response.channels() : responseChannels(), response.frames(), blockFrames));
         if (data)
             ZIRK_TRY(buildParts(*newConvolution, response));
 
@@ -188,10 +192,11 @@ public:
         const int inChannels = in->buffernumchannels[0];
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
-            const bool isResponseWider = mConvolution->channels > inChannels;
-            out->buffernumchannels[0] = isResponseWider ? mConvolution->channels : inChannels;
-            out->speakermode = isResponseWider ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
-            return processQuery(inputsIdle, frames, isResponseWider);
+            const bool responseHasMoreChannels = mConvolution->channels > inChannels;
+            out->buffernumchannels[0] = responseHasMoreChannels ? mConvolution->channels : inChannels;
+            out->speakermode =
+                responseHasMoreChannels ? speakerModeFromChannels(mConvolution->channels) : in->speakermode;
+            return processQuery(inputsIdle, frames, responseHasMoreChannels);
         }
         updateLevels();
         return mix(in->buffers[0], inChannels, out->buffers[0], out->buffernumchannels[0], frames);
@@ -199,7 +204,7 @@ public:
 
 private:
     // For host threads: locks the graph, because another host thread may be replacing the response.
-    int currentChannels() const
+    int responseChannels() const
     {
         const SystemCrit graph(mSystem, CRIT_DSP_GRAPH);
         return mConvolution->channels;
@@ -207,24 +212,24 @@ private:
 
     void clearTail()
     {
-        for (Owned<ConvolutionPart> &part : mConvolution->part)
+        for (Owned<ConvolutionPart> &part : mConvolution->parts)
             if (part)
                 part->clear();
     }
 
-    float wetLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL)); }
-    float dryLevel() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL)); }
+    float targetWetGain() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL)); }
+    float targetDryGain() const { return decibelsToLinear(value<float>(ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL)); }
     void updateLevels()
     {
-        mWet->setMixInternal(kLevelRampFrames, false, wetLevel());
-        mDry->setMixInternal(kLevelRampFrames, false, dryLevel());
+        mWetConnection->setMixInternal(kLevelRampFrames, false, targetWetGain());
+        mDryConnection->setMixInternal(kLevelRampFrames, false, targetDryGain());
     }
 
-    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool isResponseWider)
+    ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames, bool responseHasMoreChannels)
     {
         if (mHasNewResponse && wasHeardInLastBlock())
-            return ZIRK_OK;
-        const bool isWet = !mWet->isSilent() || wetLevel() > 0;
+            return ZIRK_OK; // the tail of the old response must fade out
+        const bool isWet = !mWetConnection->isSilent() || targetWetGain() > 0;
         if (inputsIdle && !isWet)
         {
             mIdleTail = 0;
@@ -233,20 +238,20 @@ private:
         }
         if (runUntilTailEnds(*this, inputsIdle, frames, mConvolution->frames) != ZIRK_OK)
             return ZIRK_ERR_DSP_SILENCE;
-        if (isWet || isResponseWider)
+        if (isWet || responseHasMoreChannels)
             return ZIRK_OK;
-        const float dry = dryLevel();
-        const ZIRK_RESULT queryResult = mDry->isUnity() && dry == 1    ? ZIRK_ERR_DSP_DONTPROCESS
-                                        : !mDry->isSilent() || dry > 0 ? ZIRK_OK
-                                                                       : ZIRK_ERR_DSP_SILENCE;
+        const float dryGain = targetDryGain();
+        const ZIRK_RESULT queryResult = mDryConnection->isUnity() && dryGain == 1    ? ZIRK_ERR_DSP_DONTPROCESS
+                                        : !mDryConnection->isSilent() || dryGain > 0 ? ZIRK_OK
+                                                                                     : ZIRK_ERR_DSP_SILENCE;
         mMustClearTail |= queryResult != ZIRK_OK;
         return queryResult;
     }
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        // onSoundStart() clears an outdated tail before a new sound. If the tail must be cleared here, a sound is
-        // already playing: its input fades in.
+        // onSoundStart() clears an outdated tail before a new sound. If the tail must still be cleared here, a sound is
+        // already playing. Then the input fades in, because it begins in the middle of this sound.
         if (std::exchange(mMustClearTail, false))
         {
             clearTail();
@@ -259,13 +264,13 @@ private:
         const int inputCount = value<bool>(ZIRK_DSP_CONVOLUTIONREVERB_LINKED) ? 1 : convolution.channels;
         if (isValidSignal(in, frames * inChannels))
         {
-            ZIRK_TRY(mDry->mix(out, in, outChannels, inChannels, frames, true));
+            ZIRK_TRY(mDryConnection->mix(out, in, outChannels, inChannels, frames, true));
             ZIRK_TRY(DSPI::deinterleave(in, convolution.in, inChannels, inputCount, frames));
             for (uint32_t frame = 0; frame < frames && mInputGain.isMoving(); ++frame)
             {
-                const float level = mInputGain.next();
+                const float inputGain = mInputGain.next();
                 for (int input = 0; input < inputCount; ++input)
-                    convolution.in[input][frame] *= level;
+                    convolution.in[input][frame] *= inputGain;
             }
         }
         else // NaN and infinity would stay in the tail for the length of the response
@@ -274,8 +279,8 @@ private:
             std::fill_n(convolution.in[0], blockFrames * inputCount, 0.0f);
         }
         std::fill_n(convolution.out[0], blockFrames * convolution.channels, 0.0f);
-        if (frames == blockFrames)
-            for (Owned<ConvolutionPart> &part : convolution.part)
+        if (frames == blockFrames) // the parts accept whole blocks only; without them, the reverb is silent
+            for (Owned<ConvolutionPart> &part : convolution.parts)
                 if (part)
                     ZIRK_TRY(part->process(convolution.in, inputCount, convolution.out, int(frames)));
         ZIRK_TRY(DSPI::interleave(convolution.out, convolution.interleaved, convolution.channels, frames));
@@ -285,7 +290,7 @@ private:
             mLastFrames.fadeOut(out, frames);
         }
         mLastFrames.setNegated(out, outChannels, frames);
-        ZIRK_TRY(mWet->mix(out, convolution.interleaved, outChannels, convolution.channels, frames, false));
+        ZIRK_TRY(mWetConnection->mix(out, convolution.interleaved, outChannels, convolution.channels, frames, false));
         mLastFrames.addSamples(out, outChannels, frames);
         mLastFrames.mTick = mJob.mTick;
         return ZIRK_OK;
@@ -295,41 +300,42 @@ private:
 
     ZIRK_RESULT buildParts(Convolution &convolution, const ImpulseResponse &response)
     {
-        const int threads = mSystem->mAdvancedSettings.maxConvolutionThreads,
+        const int threadCount = mSystem->mAdvancedSettings.maxConvolutionThreads,
                   mixerBlockFrames = int(mSystem->mDSPBlockSize);
-        const PartPlan *const plan = threads > 1 ? kWorkerPlan : kMixerPlan;
+        const PartPlan *const plan = threadCount > 1 ? kWorkerPlan : kMixerPlan;
         uint32_t partStart = 0; // where the current part starts in the response, in frames
-        for (int i = 0; i < kParts && partStart < response.frames(); ++i)
+        for (int i = 0; i < kPartCount && partStart < response.frames(); ++i)
         {
             const int blockFrames = plan[i].blockLength * mixerBlockFrames;
             // If the mixer's blocks are long, the later parts would need longer transforms than FFT supports. Then the
             // part before them contains the rest of the response.
             const bool isLast =
-                i + 1 == kParts || int64_t(plan[i + 1].blockLength) * mixerBlockFrames * 2 > FFT::kMaxSize;
+                i + 1 == kPartCount || int64_t(plan[i + 1].blockLength) * mixerBlockFrames * 2 > FFT::kMaxSize;
             const int remainingBlocks = (response.frames() - partStart + blockFrames - 1) / blockFrames;
             const int blockCount = isLast ? remainingBlocks : std::min(plan[i].maxBlocks, remainingBlocks);
-            const int thread = std::min(i, threads - 1); // thread 0 is the mixer
-            ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
+            const int threadIndex = std::min(i, threadCount - 1); // thread 0 is the mixer
+            ConvolutionWorker *const worker =
+                threadIndex > 0 ? gWorkers[mSystem->mSystemIndex][threadIndex - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(blockFrames);
-            convolution.part[i] = make<ConvolutionPart>();
-            ZIRK_REQUIRE(samples && convolution.part[i], ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(convolution.part[i]->init(mSystem, {blockFrames, blockCount, worker}, response.channels()));
-            for (int k = 0; k < blockCount; ++k, partStart += blockFrames)
+            convolution.parts[i] = make<ConvolutionPart>();
+            ZIRK_REQUIRE(samples && convolution.parts[i], ZIRK_ERR_NO_MEMORY);
+            ZIRK_TRY(convolution.parts[i]->init(mSystem, {blockFrames, blockCount, worker}, response.channels()));
+            for (int blockIndex = 0; blockIndex < blockCount; ++blockIndex, partStart += blockFrames)
                 for (int channel = 0; channel < response.channels(); ++channel)
                 {
                     for (int frame = 0; frame < blockFrames; ++frame)
                         samples[frame] = response.sample(partStart + frame, channel);
-                    ZIRK_TRY(convolution.part[i]->setResponse(channel, k, samples.get()));
+                    ZIRK_TRY(convolution.parts[i]->setResponse(channel, blockIndex, samples.get()));
                 }
         }
         return ZIRK_OK;
     }
 
-    Owned<Convolution> mConvolution;                  // replaced while the graph is locked
-    static constexpr uint32_t kLevelRampFrames = 128; // length of the ramp when the host changes a level
-    Owned<DSPConnectionI> mWet, mDry;                 // apply the levels, and ramp to new ones
-    GainRamp mInputGain;                              // fades in the input after the tail was cleared
-    bool mMustClearTail = false;                      // the tail is that of an older sound
+    Owned<Convolution> mConvolution;                      // replaced while the graph is locked
+    static constexpr uint32_t kLevelRampFrames = 128;     // length of the ramp when the host changes a level
+    Owned<DSPConnectionI> mWetConnection, mDryConnection; // apply the levels, and ramp to new ones
+    GainRamp mInputGain;                                  // fades in the input after the tail was cleared
+    bool mMustClearTail = false;                          // the tail is that of an older sound
     bool mHasNewResponse = false; // the response was replaced, so the tail of the old one must fade out
     LastFrames mLastFrames;       // the last frames of the reverb, without the dry sound
 };

@@ -3,7 +3,8 @@
 #include "effect/effect.h"
 #include "effect/units.h"
 
-// The channels that have a parameter for their delay. The next parameter is the maximum delay.
+// The number of channels that have a parameter for their delay. These parameters have the indices from 0, and the
+// maximum delay has the next index.
 constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY;
 
 #define CHANNEL(number)                                                                                                \
@@ -23,8 +24,8 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
-    // A delay above the maximum is stored as it was set, although the unit uses the maximum: the host may raise the
-    // maximum later.
+    // Returns the delay in use. If the host sets a delay above the maximum, the unit uses the maximum, but keeps the
+    // value that was set, because the host may raise the maximum later.
     float reportedValue(int index) const
     {
         return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY));
@@ -45,9 +46,9 @@ public:
         bool startsEmpty = false;
         ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
         const float maxDelay = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
-        if (std::exchange(mMaxDelayMs, maxDelay) != maxDelay)
+        if (std::exchange(mPreviousMaxDelayMs, maxDelay) != maxDelay)
             mRing.clear();
-        uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels without a parameter are not delayed
+        uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // in frames; channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
             delay[channel] = delayFrames(std::min(value<float>(channel), maxDelay));
 
@@ -68,7 +69,7 @@ private:
     uint32_t delayFrames(float ms) const { return toUInt32(ms * mSystem->mDSPSampleRate * 0.001f + 0.5f); }
 
     DelayRing<float> mRing;
-    float mMaxDelayMs = 0;
+    float mPreviousMaxDelayMs = 0; // the maximum delay in the previous block
 };
 
 constinit const BuiltInUnit kDelayUnit = effectUnit<DSPDelay>();

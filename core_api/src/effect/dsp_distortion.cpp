@@ -1,5 +1,5 @@
-// Distortion: every sample goes through a curve that leaves 0 and full scale as they are, and amplifies all levels
-// between them.
+// Distortion: amplifies each sample along a curve. The curve doesn't change silence and full scale, and makes all
+// levels between them louder.
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"
@@ -28,7 +28,8 @@ public:
 private:
     static void distort(const float *in, float *out, uint32_t samples, float level)
     {
-        constexpr float kHardestDrive = 19994.682f;
+        constexpr float kHardestDrive = 19994.682f; // for level 1, where the formula would divide by 0
+        // A quiet signal is amplified by 1 + drive.
         const float drive = level < 1 ? 2 * level / (1 - level) : kHardestDrive;
         for (uint32_t i = 0; i < samples; ++i)
             out[i] = in[i] * (1 + drive) / (std::fabs(in[i]) * drive + 1);

@@ -42,7 +42,7 @@ public:
     void onSoundStart()
     {
         mRing.clear();
-        mSkipsFade = true;
+        mMustJumpToDelay = true;
         mDry.skipNextRamp();
         mWet.skipNextRamp();
         mFeedback.skipNextRamp();
@@ -61,20 +61,21 @@ public:
     {
         bool startsEmpty = false;
         ZIRK_TRY(mRing.beginBlock(channels, &startsEmpty));
-        mSkipsFade |= startsEmpty;
+        mMustJumpToDelay |= startsEmpty;
         updateDelay();
         mDry.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_DRY_LEVEL)));
         mWet.rampTo(decibelsToLinear(value<float>(ZIRK_DSP_ECHO_WET_LEVEL)));
         mFeedback.rampTo(value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f);
-        const auto echo = [&](auto readDelayed)
+        // Renders one frame. readDelayed(channel) returns the sample of the delay line that is heard now.
+        const auto renderFrame = [&](auto readDelayed)
         {
             const float dry = mDry.next(), wet = mWet.next(), feedback = mFeedback.next();
             for (int channel = 0; channel < channels; ++channel)
             {
-                const float delayed = readDelayed(channel) * (1 / kScale);
-                const float x = in[channel];
-                out[channel] = x * dry + delayed * wet;
-                mRing.currentFrame()[channel] = toInt16((delayed * feedback + x) * kScale);
+                const float delayed = readDelayed(channel) * (1 / kInt16Scale);
+                const float input = in[channel];
+                out[channel] = input * dry + delayed * wet;
+                mRing.currentFrame()[channel] = toInt16((delayed * feedback + input) * kInt16Scale);
             }
         };
 
@@ -83,12 +84,14 @@ public:
             if (mFadeFramesLeft > 0)
             {
                 const float oldGain = mFadeFramesLeft-- * (1.0f / kFadeFrames);
-                echo([&](int channel)
-                     { return mRing.frameAgo(mDelay)[channel] * (1 - oldGain) + readGlidingDelay(channel) * oldGain; });
+                renderFrame(
+                    [&](int channel) {
+                        return mRing.frameAgo(mDelay)[channel] * (1 - oldGain) + readAtGlidingDelay(channel) * oldGain;
+                    });
             }
             else if (mGlideStep != 0)
             {
-                echo([&](int channel) { return readGlidingDelay(channel); });
+                renderFrame([&](int channel) { return readAtGlidingDelay(channel); });
                 mGlidingDelay += mGlideStep;
                 if (mGlideStep > 0 ? mGlidingDelay >= mDelay : mGlidingDelay <= mDelay)
                     mGlideStep = 0;
@@ -96,31 +99,34 @@ public:
             else
             {
                 const int16_t *const delayed = mRing.frameAgo(mDelay);
-                echo([&](int channel) { return float(delayed[channel]); });
+                renderFrame([&](int channel) { return float(delayed[channel]); });
             }
         }
         return ZIRK_OK;
     }
 
 private:
-    static constexpr float kScale = 32767;
+    static constexpr float kInt16Scale = 32767; // the value of 1.0 in the delay line
     static constexpr uint32_t kFadeFrames = 2048;
     static constexpr uint32_t kGlideFrames = 20000;
 
     // The delay in frames, rounded up to a multiple of 8.
     uint32_t delayFrames(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
 
-    float readGlidingDelay(int channel)
+    // Returns the sample that was written mGlidingDelay frames ago, interpolated between two frames.
+    float readAtGlidingDelay(int channel)
     {
-        const auto whole = uint32_t(mGlidingDelay);
-        const float fraction = mGlidingDelay - whole;
-        return mRing.frameAgo(whole)[channel] * (1 - fraction) + mRing.frameAgo(whole + 1)[channel] * fraction;
+        const auto wholeFrames = uint32_t(mGlidingDelay);
+        const float fraction = mGlidingDelay - wholeFrames;
+        return mRing.frameAgo(wholeFrames)[channel] * (1 - fraction) +
+               mRing.frameAgo(wholeFrames + 1)[channel] * fraction;
     }
 
+    // Applies the delay parameter before each block. While a crossfade runs, a newer value waits for its end.
     void updateDelay()
     {
         const uint32_t newDelay = delayFrames(value<float>(ZIRK_DSP_ECHO_DELAY));
-        if (std::exchange(mSkipsFade, false))
+        if (std::exchange(mMustJumpToDelay, false))
         {
             mDelay = newDelay;
             mFadeFramesLeft = 0;
@@ -145,7 +151,7 @@ private:
     uint32_t mFadeFramesLeft = 0; // rest of the crossfade from the old delay to the new one; 0 without a crossfade
     float mGlidingDelay = 0;      // the delay while it glides, or the old delay during a crossfade; in frames
     float mGlideStep = 0;         // change of mGlidingDelay per frame; 0 if it does not glide
-    bool mSkipsFade = true;       // the next block uses the new delay without a fade
+    bool mMustJumpToDelay = true; // the next block applies the delay parameter without a crossfade or glide
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

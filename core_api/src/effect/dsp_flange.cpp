@@ -24,7 +24,7 @@ public:
         mDelay.process(in, frames,
                        [&](uint32_t frame)
                        {
-                           mDelay.approachTargetDepth(1.0f / 64);
+                           mDelay.approachTargetDepth(1.0f / 64); // by at most 1/64 frame
                            const float tapPosition = mDelay.tapPosition(0), wet = mMix.next(), dry = 1 - wet;
                            for (int channel = 0; channel < channels; ++channel)
                            {

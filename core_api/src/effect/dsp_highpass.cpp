@@ -1,4 +1,5 @@
-// Highpass: one resonant second-order section. The parameters glide to new values.
+// Highpass: one resonant second-order section. The parameters glide to new values. The methods and constants that
+// GlidingFilter needs are explained in effect/filter.h.
 #include "effect/filter.h"
 #include "effect/units.h"
 

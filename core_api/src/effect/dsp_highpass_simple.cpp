@@ -1,5 +1,5 @@
-// Highpass Simple: one pole, 6 dB per octave. It needs little processor time, so channels have such a unit for
-// distance, if the host has asked for this filter at init.
+// Highpass Simple: one pole, 6 dB per octave. It needs little processor time. With ZIRK_INIT_CHANNEL_DISTANCEFILTER,
+// each channel has such a unit, which removes bass from distant sounds.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -17,7 +17,7 @@ public:
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
         updateCoefficient();
-        mAlpha = mTarget;
+        mAlpha = mTargetAlpha;
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -25,10 +25,12 @@ public:
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        if (mJob.is(DSP_FROM_HOST)) // only the filter of a channel glides, because distance changes it all the time
-            mAlpha = mTarget;
-        const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
-        if (mAlpha == 0 && mTarget == 0) // the filter is closed
+        // A unit of the host jumps to a new cutoff. That of a channel glides, because its cutoff changes all the time
+        // with the distance.
+        if (mJob.is(DSP_FROM_HOST))
+            mAlpha = mTargetAlpha;
+        const float maxAlphaStep = onePoleMaxStep(mSystem->mDSPSampleRate);
+        if (mAlpha == 0 && mTargetAlpha == 0) // no frequency passes the filter
         {
             std::fill_n(out, frames * channels, 0.0f);
             std::fill_n(mHistory, channels, History{});
@@ -39,12 +41,12 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float offset = mGuard.next();
-                            mAlpha = approach(mAlpha, mTarget, step);
+                            const float denormalOffset = mGuard.next();
+                            mAlpha = approach(mAlpha, mTargetAlpha, maxAlphaStep);
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 History &history = mHistory[channel];
-                                history.y = mAlpha * (history.y + in[channel] + offset - history.x);
+                                history.y = mAlpha * (history.y + in[channel] + denormalOffset - history.x);
                                 history.x = in[channel];
                                 out[channel] = history.y;
                             }
@@ -62,12 +64,12 @@ private:
     void updateCoefficient()
     {
         mCutoff = value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ);
-        mTarget = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
+        mTargetAlpha = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // the cutoff for which mTarget was computed
-    float mAlpha = 0;  // the coefficient in use, see onePoleHighpassFactor(); 0 silences the output
-    float mTarget = 0; // the coefficient for mCutoff
+    float mCutoff = 0;      // the cutoff for which mTargetAlpha was computed
+    float mAlpha = 0;       // the coefficient in use, see onePoleHighpassFactor(); 0 silences the output
+    float mTargetAlpha = 0; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };
