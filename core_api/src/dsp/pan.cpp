@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr float kHalfPower = 0.70710677f;
+constexpr float kHalfPower = 0.70710677f; // the gain that halves the power of a signal
 
 // Converts an angle to the range from -180 up to 180 degrees.
 static float wrapAngle(float angle)
@@ -29,7 +29,7 @@ static float clockwiseWidth(float from, float to)
 }
 
 // The angle in the middle of an arc.
-static float middle(float from, float to)
+static float middleOfArc(float from, float to)
 {
     const float half = (from + to) / 2;
     if (from <= to)
@@ -37,6 +37,7 @@ static float middle(float from, float to)
     return half >= 0 ? half - 180 : half + 180;
 }
 
+// The smaller angle between two directions, from 0 to 180.
 static float angularDistance(float a, float b)
 {
     const float width = clockwiseWidth(a, b);
@@ -65,10 +66,10 @@ struct Overlap
 
     Overlap(float start, float width, float otherStart, float otherWidth)
     {
-        const float offset = clockwiseWidth(start, otherStart);
-        add(offset, std::min(width, offset + otherWidth));
-        // The part of the other arc that continues after a full circle.
-        add(0, std::min(width, offset - 360 + otherWidth));
+        const float otherFrom = clockwiseWidth(start, otherStart);
+        add(otherFrom, std::min(width, otherFrom + otherWidth));
+        // If the other arc is so wide that it reaches `start` again, this is the part from there on.
+        add(0, std::min(width, otherFrom - 360 + otherWidth));
     }
     void add(float from, float to)
     {
@@ -138,15 +139,15 @@ ZIRK_RESULT Pan::init(std::span<const ChannelKind> kinds, std::span<const float>
 ZIRK_RESULT Pan::initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing)
 {
     ZIRK_CHECK_TEXT(source.mChannels > 0, "layout->isValid()");
-    const auto selected = [channelMask](int channel) { return channel >= 0 && channelMask >> channel & 1; };
+    const auto isSelected = [channelMask](int channel) { return channel >= 0 && channelMask >> channel & 1; };
 
     List<Speaker> ring;
     for (const Speaker &speaker : heightRing ? source.mHeight : source.mRing)
-        if (selected(speaker.channel))
+        if (isSelected(speaker.channel))
             ring.add(speaker);
     Pan layout;
     layout.mChannels = source.mChannels;
-    layout.mLfeChannel = selected(source.mLfeChannel) ? source.mLfeChannel : -1;
+    layout.mLfeChannel = isSelected(source.mLfeChannel) ? source.mLfeChannel : -1;
     if (!heightRing)
         layout.mHeight = source.mHeight;
     layout.mMono = source.mMono;
@@ -196,12 +197,13 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
     mPairs.count = count;
     const Speaker *frontLeft = nullptr;
     const Speaker *frontRight = nullptr;
-    const auto keepCloser = [](const Speaker *&best, const Speaker &speaker, float angle)
+    // Replaces `closest` by `speaker` if that is closer to the angle. If both are equally close, the one with the
+    // larger angle is used.
+    const auto updateClosest = [](const Speaker *&closest, const Speaker &speaker, float angle)
     {
         const float distance = angularDistance(speaker.angle, angle);
-        // If both are equally close, the one with the larger angle is used.
-        if (!best || distance <= angularDistance(best->angle, angle))
-            best = &speaker;
+        if (!closest || distance <= angularDistance(closest->angle, angle))
+            closest = &speaker;
     };
     for (int i = 0; i < count; ++i)
     {
@@ -211,21 +213,21 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
         {
             // The gap is too wide to pan between its speakers. Two virtual speakers, opposite each other, are placed
             // inside it.
-            const float centre = middle(current.angle, next.angle);
-            const Speaker start = speakerAt(current.channel, centre - 90);
-            const Speaker end = speakerAt(next.channel, centre + 90);
-            ZIRK_TRY(makeSpeakerPair(mPairs[i], start, end));
-            mGapHalves[0] = {current, start, clockwiseWidth(current.angle, start.angle)};
-            mGapHalves[1] = {end, next, clockwiseWidth(end.angle, next.angle)};
+            const float centre = middleOfArc(current.angle, next.angle);
+            const Speaker virtual1 = speakerAt(current.channel, centre - 90);
+            const Speaker virtual2 = speakerAt(next.channel, centre + 90);
+            ZIRK_TRY(makeSpeakerPair(mPairs[i], virtual1, virtual2));
+            mGapHalves[0] = {current, virtual1, clockwiseWidth(current.angle, virtual1.angle)};
+            mGapHalves[1] = {virtual2, next, clockwiseWidth(virtual2.angle, next.angle)};
             mHasGap = true;
         }
         else
             ZIRK_TRY(makeSpeakerPair(mPairs[i], current, next));
 
         if (current.angle >= -90 && current.angle < 0)
-            keepCloser(frontLeft, current, -45);
+            updateClosest(frontLeft, current, -45);
         else if (current.angle > 0 && current.angle <= 90)
-            keepCloser(frontRight, current, 45);
+            updateClosest(frontRight, current, 45);
     }
     mFrontLeft = frontLeft ? frontLeft->channel : -1;
     mFrontRight = frontRight ? frontRight->channel : -1;
@@ -234,28 +236,28 @@ ZIRK_RESULT Pan::sortSpeakersAndCreateSpeakerPairs(List<Speaker> &speakers)
 
 // Pans between opposite speakers, with constant power over the half circle between them. `cosine` is that of the angle
 // between the source and the first speaker.
-static void panOpposite(float cosine, float &first, float &second, float level)
+static void panOpposite(float cosine, float &firstGain, float &secondGain, float level)
 {
     const float root = std::sqrt(2 - cosine * cosine);
-    first += (root + cosine) / 2 * level;
-    second += (root - cosine) / 2 * level;
+    firstGain += (root + cosine) / 2 * level;
+    secondGain += (root - cosine) / 2 * level;
 }
 
-// Adds the gains with which two speakers together play a sound from a direction. With `normalised`, the total power is
-// that of `level`.
-void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level)
+// Adds the gains with which two speakers together play a sound from a direction. `normalised` is that of
+// panToDirection().
+void Pan::panPair(bool normalised, const Pair &pair, float &firstGain, float &secondGain, float direction, float level)
 {
     const Speaker &a = pair.first;
     const Speaker &b = pair.second;
     const float x = std::sin(direction * kRadiansPerDegree);
     const float z = std::cos(direction * kRadiansPerDegree);
     if (pair.inverseDeterminant == 0)
-        return panOpposite(a.x * x + a.z * z, first, second, level);
+        return panOpposite(a.x * x + a.z * z, firstGain, secondGain, level);
     const float gainA = b.z * x - b.x * z;
     const float gainB = a.x * z - a.z * x;
     const float scale = normalised ? pair.sign / std::sqrt(gainA * gainA + gainB * gainB) : pair.inverseDeterminant;
-    first += gainA * scale * level;
-    second += gainB * scale * level;
+    firstGain += gainA * scale * level;
+    secondGain += gainB * scale * level;
 }
 
 void Pan::panToDirection(bool normalised, int rowStride, float *column, float direction, float extent,
@@ -317,7 +319,7 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
 {
     float gains[kMaxChannels] = {};
     const float start = wrapAngle(direction - extent / 2);
-    bool isCovered = false;
+    bool isBetweenPairs = false; // a part of the source is between the speakers of a pair
     for (const Pair &pair : mPairs)
     {
         const Overlap overlap(pair.first.angle, pair.width, start, extent);
@@ -326,10 +328,10 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
             const auto &part = overlap.parts[i];
             panPair(true, pair, gains[pair.first.channel], gains[pair.second.channel],
                     pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
-            isCovered = true;
+            isBetweenPairs = true;
         }
     }
-    if (!isCovered && mHasGap)
+    if (!isBetweenPairs && mHasGap)
     {
         // The whole source is between a speaker and the virtual speaker beside it: only the real one plays it.
         const Arc &half = mGapHalves[0];
@@ -380,10 +382,10 @@ void Pan::sumMonoToSurround(int rowStride, float *matrix, float direction, float
         matrix[mLfeChannel * rowStride] += lfeGain * level;
 }
 
-void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, float level) const
+void Pan::sumStereo(int rightOffset, float *gains, float position, float lfeGain, float level) const
 {
     float *const left = gains;
-    float *const right = gains + offset;
+    float *const right = gains + rightOffset;
     // Constant power: while the position moves from left to right, the levels are the cosine and sine of an angle from
     // 0 to 90 degrees.
     const float leftLevel = std::cos((position + 100) * 0.007853982f) * level;
@@ -455,33 +457,34 @@ void Pan::sumStereoToSurround(int rowStride, float *matrix, float direction, flo
     }
     else
     {
-        // All angles are relative to the source's direction. The left channel covers the half circle that ends at
-        // `border`, the right channel the half that starts there. `scale` then narrows the whole circle to the extent
-        // of the source. The half circle that contains the back is split there, since after the narrowing its two parts
-        // lie at opposite ends of the source.
-        const float border = wrapAngle(rotation - direction);
+        // All angles are relative to the source's direction. First, each channel covers a half circle: the left channel
+        // the one that ends at `leftEnd`, the right channel the one that starts there. Then `scale` narrows the whole
+        // circle to the extent of the source. This moves angles just before 180 degrees to one end of the source, and
+        // angles just after it to the other end. So a half circle that contains 180 degrees is split there into two
+        // parts.
+        const float leftEnd = wrapAngle(rotation - direction);
         const float scale = extent / 360;
-        const auto panWhole = [&](float *column, float centre)
+        const auto panHalfCircle = [&](float *column, float centre)
         { panToDirection(true, rowStride, column, direction + scale * centre, 180 * scale, level); };
-        const auto panTwoParts = [&](float *column, float centre1, float width1, float centre2, float width2)
+        const auto panSplitHalfCircle = [&](float *column, float centre1, float width1, float centre2, float width2)
         {
             float gains[kMaxChannels] = {};
             panToDirection(false, 1, gains, direction + scale * centre1, scale * width1, level * width1 / 180);
             panToDirection(false, 1, gains, direction + scale * centre2, scale * width2, level * width2 / 180);
             addNormalizedGains(mChannels, gains, rowStride, column, level);
         };
-        if (border < 0)
+        if (leftEnd < 0)
         {
-            panTwoParts(left, (border - 180) / 2, border + 180, border / 2 + 180, -border);
-            panWhole(right, border + 90);
+            panSplitHalfCircle(left, (leftEnd - 180) / 2, leftEnd + 180, leftEnd / 2 + 180, -leftEnd);
+            panHalfCircle(right, leftEnd + 90);
         }
         else
         {
-            panWhole(left, border - 90);
-            if (border == 0)
-                panWhole(right, 90);
+            panHalfCircle(left, leftEnd - 90);
+            if (leftEnd == 0)
+                panHalfCircle(right, 90);
             else
-                panTwoParts(right, border / 2 + 90, 180 - border, border / 2 - 180, border);
+                panSplitHalfCircle(right, leftEnd / 2 + 90, 180 - leftEnd, leftEnd / 2 - 180, leftEnd);
         }
     }
     if (mLfeChannel >= 0)
@@ -497,11 +500,11 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
     const int count = mRing.count;
     const float scale = extent / 360;
     rotation = wrapAngle(rotation);
-    const float steps = rotation / 360 * float(count);
-    const int wholeSteps = int(std::floor(steps));
-    // addNormalizedGains() limits the total power of all channels. But if the target consists of stereo pairs, each
-    // pair must play the source at the full level.
-    const float bothEndsLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
+    const float rotatedSpeakers = rotation / 360 * float(count); // the rotation as a number of speakers
+    const int wholeSpeakers = int(std::floor(rotatedSpeakers));
+    // The level for addNormalizedGains(), which gives all channels together the power of this level. But if the target
+    // consists of stereo pairs, each pair must play the source at the full level.
+    const float normalizedLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
 
     for (int i = 0; i < count; ++i)
     {
@@ -514,11 +517,12 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
         else
         {
             // Rotated by a whole number of speakers, and then by a part of the arc to the next speaker.
-            const int sourceIndex = ((i + wholeSteps) % count + count) % count;
-            float width = mPairs[sourceIndex].width;
-            if (width >= 180)
-                width = clockwiseWidth(mRing[sourceIndex].angle, mRing[(sourceIndex + 1) % count].angle);
-            angle = wrapAngle(mRing[sourceIndex].angle - direction + width * (steps - float(wholeSteps)));
+            const int rotatedIndex = ((i + wholeSpeakers) % count + count) % count;
+            float arcWidth = mPairs[rotatedIndex].width;
+            if (arcWidth >= 180)
+                arcWidth = clockwiseWidth(mRing[rotatedIndex].angle, mRing[(rotatedIndex + 1) % count].angle);
+            angle =
+                wrapAngle(mRing[rotatedIndex].angle - direction + arcWidth * (rotatedSpeakers - float(wholeSpeakers)));
         }
 
         float *column = matrix + mRing[i].channel;
@@ -527,14 +531,15 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
             target.panToDirection(true, rowStride, column, direction + scale * angle, 0, level);
             continue;
         }
-        // The back corresponds to both ends of the narrowed source. The channel of a source speaker that is close to
-        // the back is played at both ends, so that it doesn't jump from one to the other.
-        const float weight = (210 - std::fabs(angle)) / 60;
-        const float otherEnd = angle < 0 ? angle + 360 : angle - 360;
+        // An angle of 180 degrees corresponds to both ends of the narrowed source. So the channel of a source speaker
+        // that is close to 180 degrees is played at both ends. Otherwise it would jump from one end to the other when
+        // the source turns.
+        const float nearEndGain = (210 - std::fabs(angle)) / 60; // 1 at 150 degrees, 0.5 at 180 degrees
+        const float farEndAngle = angle < 0 ? angle + 360 : angle - 360;
         float gains[kMaxChannels] = {};
-        target.panToDirection(false, 1, gains, direction + scale * angle, 0, weight);
-        target.panToDirection(false, 1, gains, direction + scale * otherEnd, 0, 1 - weight);
-        addNormalizedGains(target.mChannels, gains, rowStride, column, bothEndsLevel);
+        target.panToDirection(false, 1, gains, direction + scale * angle, 0, nearEndGain);
+        target.panToDirection(false, 1, gains, direction + scale * farEndAngle, 0, 1 - nearEndGain);
+        addNormalizedGains(target.mChannels, gains, rowStride, column, normalizedLevel);
     }
 }
 
@@ -544,20 +549,20 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float
     const int sourceLfe = source.mLfeChannel;
     const int targetLfe = target.mLfeChannel;
     // If the source has no low-frequency channel: the gain from its other channels to the low-frequency speaker.
-    const float upmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0;
+    const float lfeUpmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0;
 
     if (target.mRing.count == 0 && !target.hasStereo())
     {
         for (int channel : target.mMono)
             source.sumMono(matrix + channel * rowStride, 0, level);
-        if (upmixGain != 0)
-            source.sumMono(matrix + targetLfe * rowStride, 0, upmixGain * level);
+        if (lfeUpmixGain != 0)
+            source.sumMono(matrix + targetLfe * rowStride, 0, lfeUpmixGain * level);
     }
     else if (source.mRing.count)
     {
         source.sumRing(target, rowStride, matrix, flags, direction, extent, rotation, level);
-        if (upmixGain != 0)
-            source.sumMono(matrix + targetLfe * rowStride, 0, upmixGain * level);
+        if (lfeUpmixGain != 0)
+            source.sumMono(matrix + targetLfe * rowStride, 0, lfeUpmixGain * level);
     }
     else if (source.hasStereo())
     {
@@ -565,7 +570,7 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float
         {
             const int left = source.mStereoLeft[i];
             target.sumStereoToSurround((source.mStereoRight[i] - left) * rowStride, matrix + left, direction, extent,
-                                       rotation, upmixGain, level);
+                                       rotation, lfeUpmixGain, level);
         }
     }
     else
@@ -574,7 +579,7 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int rowStride, float
         {
             target.panToDirection(true, rowStride, matrix + channel, direction, extent, level);
             if (targetLfe >= 0)
-                matrix[targetLfe * rowStride + channel] += upmixGain * level;
+                matrix[targetLfe * rowStride + channel] += lfeUpmixGain * level;
         }
     }
 
