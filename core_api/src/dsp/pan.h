@@ -90,8 +90,9 @@ private:
     {
         int channel;
         float angle; // from -180 up to 180
-        float x; // sine and cosine of the angle: the direction of the speaker, to the right (x) and to the front (z)
-        float z;
+        // The direction of the speaker as a vector of length 1.
+        float x; // to the right
+        float z; // to the front
     };
 
     // The arc between two speakers, clockwise from `first` to `second`.
@@ -103,9 +104,9 @@ private:
     };
     struct Pair : Arc
     {
-        float
-            inverseDeterminant; // of the matrix of the two directions (x, z); 0 if the speakers are opposite each other
-        float sign;             // that of the determinant: 1 or -1
+        // Of the matrix whose columns are the directions of the two speakers. 0 if they are opposite each other.
+        float inverseDeterminant;
+        float sign; // that of the determinant: 1 or -1
     };
 
     static Speaker speakerAt(int channel, float angle);

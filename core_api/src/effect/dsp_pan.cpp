@@ -172,7 +172,10 @@ private:
     float distanceGain(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
     // The level of a height channel relative to an ear-level channel, when both are mixed down to mono or stereo.
-    float heightLevel() const { return std::sqrt(float(mInputHeightLayout.ringCount()) / float(mInput->ringCount())); }
+    float heightLevel() const
+    {
+        return std::sqrt(float(mInputHeightLayout.ringSpeakerCount()) / float(mInput->ringSpeakerCount()));
+    }
 
     DSPConnectionI *mConnection = nullptr;
 
@@ -411,7 +414,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         const Placement placement = {heard.azimuth,      extentOf(heard), heard.forwardAzimuth,
                                      STEREO_DISTRIBUTED, lfeGain,         level};
         panChannels(*mActiveSpeakers, result, placement);
-        panHeightChannels(mSurroundHeightLayout.ringCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
+        panHeightChannels(mSurroundHeightLayout.ringSpeakerCount() ? mSurroundHeightLayout : *mActiveSpeakers, result,
                           placement);
     };
     const auto levelOf = [](const Matrix &of, int channel)
@@ -448,7 +451,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 // Pans the height channels of the input. In a mono target, each of them is as loud as an ear-level channel.
 void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Placement &placement) const
 {
-    if (mInputHeightLayout.ringCount() == 0 || placement.level == 0)
+    if (mInputHeightLayout.ringSpeakerCount() == 0 || placement.level == 0)
         return;
     const float relativeLevel = target.hasMono() ? heightLevel() : 1;
     Pan::sumSurround(mInputHeightLayout, target, Matrix::kStride, matrix.gains, 0, placement.direction,
@@ -457,7 +460,7 @@ void DSPPanner::panHeightChannels(const Pan &target, Matrix &matrix, const Place
 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
-    const bool hasHeightSpeakers = mSurroundHeightLayout.ringCount() != 0;
+    const bool hasHeightSpeakers = mSurroundHeightLayout.ringSpeakerCount() != 0;
     // `toHeight` is the part of the ear-level channels that goes to the height speakers. `toEarLevel` is the part of
     // the height channels that goes to the ear-level speakers.
     const float toHeight = hasHeightSpeakers ? std::max(mParam.heightBlend, 0.0f) : 0;
@@ -527,7 +530,8 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     else if (mParam.panningMode == PAN_MONO)
     {
         // The low-frequency channel gets the same gain as each of the other channels.
-        mInput->sumMono(matrix.gains, mInput->ringCount() > 1 ? 1 / std::sqrt(float(mInput->ringCount())) : 1, 1);
+        mInput->sumMono(matrix.gains,
+                        mInput->ringSpeakerCount() > 1 ? 1 / std::sqrt(float(mInput->ringSpeakerCount())) : 1, 1);
         mInputHeightLayout.sumMono(matrix.gains, 0, heightLevel());
     }
     else if (mParam.panningMode == PAN_STEREO)
