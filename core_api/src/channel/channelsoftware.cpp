@@ -14,8 +14,8 @@
 #include <algorithm>
 #include <limits>
 
-constexpr float kLowestCutoff = 10;     // Hz: the high-pass filter is open
-constexpr float kHighestCutoff = 22050; // Hz: the low-pass filter is open
+constexpr float kLowestCutoff = 10;     // Hz; at this cutoff, the high-pass filter removes nothing
+constexpr float kHighestCutoff = 22050; // Hz; at this cutoff, the low-pass filter removes nothing
 
 int codecPoolType(const SoundI &sound)
 {
@@ -75,8 +75,9 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     resetPlayState();
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
-            ZIRK_TRY(filter->reset()); // clears what is left of the last sound
+            ZIRK_TRY(filter->reset()); // otherwise the end of the last sound could be heard again
     const int poolType = codecPoolType(*sound);
+    // Compressed sounds can't play backwards.
     mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
     if (mSource == &mChannel->mVirtualDSP)
@@ -225,7 +226,8 @@ ZIRK_RESULT ChannelSoftware::planFadeIn(uint64_t position)
     if (!isStarting && mChannel->hasBegun())
         return ZIRK_OK;
     set(kVoiceNeedsFadeIn, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfNeeded(); // the first unpause, which starts the fade-in, is already over
+    // Normally the first unpause starts the fade-in. If the channel was already unpaused, start it now.
+    return isStarting ? ZIRK_OK : fadeInIfNeeded();
 }
 
 ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
@@ -243,7 +245,7 @@ ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
     if (!paused)
         ZIRK_TRY(fadeInIfNeeded());
     const ChannelGroupI *group = mChannel->mChannelGroupParent;
-    if (!group || !(group->mFlags & kGroupPaused))
+    if (!group || !(group->mFlags & kGroupPaused)) // the mixer doesn't run units below a paused group
         ZIRK_TRY(setUnitsActive(!paused));
     return ChannelReal::setPaused(paused);
 }
@@ -269,7 +271,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool makeVirtual)
         {
             mFadeOutStartBlock = currentBlock;
             set(kVoiceGoingVirtual);
-            ZIRK_TRY(setVolume(0));
+            ZIRK_TRY(setVolume(0)); // starts the fade-out
         }
         const bool isFading = mChannel->hasBegun() && currentBlock - mFadeOutStartBlock < kFadeOutBlocks;
         if (isFading || !mChannel->mVirtualDSP.isAvailable())
@@ -449,7 +451,8 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || has(kVoiceStopped))
         return disconnectSend(instance);
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // the host may disconnect it
+    // The host may have disconnected the send.
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]);
     if (wet == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
@@ -518,7 +521,8 @@ bool ChannelSoftware::isBackwards() const
     return mSource && mSource->mDirection;
 }
 
-// The only other time unit that this voice supports is the fraction of a sample.
+// ChannelI converts milliseconds and bytes to samples itself, and sets them with the function above. Of the other time
+// units, this voice only supports the fraction of a sample.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);

@@ -20,6 +20,7 @@ public:
 
     ZIRK_RESULT init(SystemCore *system);
     ZIRK_RESULT close();
+    // Prepares the voice to play a unit: see System::playDSP.
     ZIRK_RESULT alloc(DSPI *dsp);
     ZIRK_RESULT alloc(SoundI *sound) override;
     ZIRK_RESULT start() override;
@@ -50,8 +51,8 @@ public:
     // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
     // Called when the position is set. If the channel has not begun to play, and will begin in the middle of its sound,
-    // plans a short fade-in for its first samples. For a stream, `position` is that in the stream, not in the ring
-    // buffer.
+    // plans a short fade-in for its first samples. For a stream, `position` is the position in the stream, not in the
+    // ring buffer.
     ZIRK_RESULT planFadeIn(uint64_t position);
     // Starts the planned fade-in, if there is one.
     ZIRK_RESULT fadeInIfNeeded();
@@ -81,8 +82,10 @@ private:
     DSPSource *mSource = nullptr;       // from a pool, or mResampler; mVirtualDSP of the channel while virtual
     DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
     DSPI *mLowPass = nullptr;
-    DSPI *mHighPass = nullptr;
+    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched that on
+    // Occlusion and distance close the low-pass filter. If the host has not switched this filter on, mLowPass is null,
+    // and occlusion lowers the level instead.
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
-    float mDirectGain = 1;           // gain that occlusion leaves on the direct path, as last sent to the mixer
+    float mDirectGain = 1;           // gain of the direct path after occlusion, as last sent to the mixer
     uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual
 };

@@ -1,6 +1,6 @@
 // Start, stop, pause, loop and seek of a stream's voice. channelstream_ring.cpp keeps the ring buffer (the ring)
 // filled. The ring voice is the channel's own voice, which plays the ring in an endless loop. A place in the ring is a
-// frame number that counts on when playback returns to the ring's start.
+// frame number that doesn't start again at 0 when playback returns to the ring's start.
 //
 // Three independent values make up the state of a stream:
 //
@@ -108,8 +108,9 @@ ZIRK_RESULT ChannelStream::stop()
     if (!mRingVoice)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
-    // The stream thread may be reading the stream's file, which may take long. A blocking stream waits here until this
-    // thread is done. A non-blocking stream, and one that has ended by itself, only waits when the sound is released.
+    // The stream thread may still be reading the stream's file, which may take long. If the stream is a blocking one
+    // and has not ended by itself, this function waits until the stream thread is done. Otherwise the thread may
+    // continue, and only the release of the sound waits for it.
     const bool mustWait = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
     File *const file = mustWait && stream.mCodec ? stream.mCodec->mFile : nullptr;
     if (file)
@@ -423,10 +424,12 @@ Stream *ChannelStream::playedStream() const
     return mRingVoice ? stream() : nullptr;
 }
 
-// Releases CRIT_STREAM_UPDATE before it reads the file, which may be slow, because other threads need the lock. While
-// the open state is ZIRK_OPENSTATE_SETPOSITION, no thread refills the stream. Songs keep the lock, so that a
-// change of their speed must wait for the seek: at another speed, the same position is another place in the song. Other
-// threads don't wait long for the lock, because the data of songs is in memory.
+// Other threads need CRIT_STREAM_UPDATE, and reading the file may be slow. So this function releases the lock before it
+// seeks. No thread refills the stream meanwhile, because the open state is ZIRK_OPENSTATE_SETPOSITION.
+//
+// For a song, the function keeps the lock. So a change of the song's speed must wait until the seek is done: at another
+// speed, the same position is another place in the song. This takes little time, because the data of songs is in
+// memory.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
     StreamCrit updateLock(mSystem, mUpdateCrit.get());

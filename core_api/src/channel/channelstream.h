@@ -2,10 +2,10 @@
 // channel's own voice, called the ring voice here, plays the ring in an endless loop. This class controls the ring
 // voice, and computes the position in the stream from the position of the ring voice.
 //
-// A "place" in the ring is a frame number that doesn't wrap: when playback returns to the start of the ring, places
-// count on. So they can be compared. The ring voice is at one place (mRingPlace), and the ring is filled up to another
-// (mFilledTo), which is at most one ring length ahead. On an underrun the ring voice plays silence, and its place still
-// moves on, except for streams that must wait for the data (Stream::waitsOnUnderrun).
+// A "place" in the ring is a frame number that doesn't start again at 0 when playback returns to the start of the ring.
+// So of two places, the larger one is always played later. The ring voice is at one place (mRingPlace), and the ring is
+// filled up to another (mFilledTo), which is at most one ring length ahead. On an underrun the ring voice plays
+// silence, and its place still moves on, except for streams that must wait for the data (Stream::waitsOnUnderrun).
 //
 // Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
 // CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
@@ -87,32 +87,45 @@ private:
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinLayerGroup();
-    bool waitsForLayers() const;
+    bool waitsForLayers() const; // whether the stream must still wait for other layers of its song
+    // Whether a layer of the same song still seeks. Paused layers only count if `includePaused` is true.
     bool isAnyLayerSeeking(bool includePaused) const;
     ZIRK_RESULT startLayers();
 
-    // These functions are in channelstream_ring.cpp.
+    // --- The functions from here to endWithError() are in channelstream_ring.cpp.
+
+    // Measures the present place of the ring voice.
     ZIRK_RESULT measureRingPlace(const Stream &stream, uint64_t *place) const;
-    StreamPosition lastPosition() const;
+    StreamPosition lastPosition() const; // the position that was last measured
+    // Converts a place in the ring to the position in the stream.
     StreamPosition positionAt(const Stream &stream, uint64_t ringPlace) const;
     bool waitsForData(const Stream &stream) const;
     ZIRK_RESULT updatePosition(const Stream &stream);
+    // Whether the position stops on an underrun until data arrives.
     ZIRK_RESULT updateProgress();
+    // Measures the position, and stores it in mPosition and mRingPlace.
     void restartRing(const Stream &stream, uint64_t place, uint32_t position);
+    // Like updatePosition(), but also ends the play if the stream has reached its end.
     void degradeRing(RingState state);
+    // Called when the whole ring has been filled: the next sample to be played is at `place` and at `position`.
     void markRingValid();
+    // Sets mRingState, unless the present state is already worse.
     uint64_t ringEndFrame(const Stream &stream, uint32_t position) const;
     uint32_t framesAhead(const Stream &stream, uint32_t position) const;
+    // The frame of the stream up to which the ring is filled, if playback is at `position`.
     bool hasHalfRingAhead(const Stream &stream, uint32_t position) const;
+    // The number of frames in the ring that are still to be played, if playback is at `position`.
     bool isRingStillValid(const Stream &stream);
     bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
-    ZIRK_RESULT refillAfterChange(Stream &stream);
+    ZIRK_RESULT refillAfterChange(Stream &stream); // called when the loop has changed
     ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
-    ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position);
+    ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // fits into the ring
+    // Returns true if the host has changed the loop on the sound instead of the channel. Then copies it to the channel.
     bool adoptSoundLoop(const Stream &stream);
     void correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop);
     bool hasReachedEnd(const Stream &stream) const;
+    // Called when the real length of the stream, and so of its loop, has replaced a guessed one.
     ZIRK_RESULT endPlay();
     ZIRK_RESULT endWithError(Stream &stream, ZIRK_RESULT result);
 
