@@ -140,14 +140,14 @@ uint32_t ChannelSoftware::sourceMode() const
 // Connects source -> high pass -> low pass -> tail of the channel's chain.
 ZIRK_RESULT ChannelSoftware::connectSource()
 {
-    DSPI *output = mChannel->mDSPTail;
+    DSPI *nextUnit = mChannel->mDSPTail;
     for (DSPI *unit : {mLowPass, mHighPass, static_cast<DSPI *>(mSource)})
     {
         if (!unit)
             continue;
         unit->mOwner = mChannel;
-        ZIRK_TRY(output->addBranch(unit));
-        output = unit;
+        ZIRK_TRY(nextUnit->addBranch(unit));
+        nextUnit = unit;
     }
     return connectSends();
 }
@@ -308,38 +308,38 @@ ZIRK_RESULT ChannelSoftware::updateSleep()
     return mustSleep ? mSystem->post(SleepCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
-// Replaces the source unit by `next`, which continues at the same position. The mixer exchanges the two units between
-// two blocks. If `next` can't play the sound, it returns to its pool, and the call fails.
-ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
+// Replaces the source unit by `newSource`, which continues at the same position. The mixer exchanges the two units
+// between two blocks. If `newSource` can't play the sound, it returns to its pool, and the call fails.
+ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *newSource)
 {
     DSPSource *oldSource = mSource;
     const uint32_t loopsPlayed = oldSource->mLoopsPlayed; // read before the position: see DSPSource::mLoopsPlayed
     uint64_t position = 0;
     ZIRK_TRY(oldSource->getPosition(&position));
-    const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
+    const ZIRK_RESULT result = mSound ? newSource->setSound(mSound) : newSource->clearSound(resamplerChannels());
     if (result != ZIRK_OK)
     {
-        next->markFreeAfterBlock();
-        next->releasePoolSlot();
+        newSource->markFreeAfterBlock();
+        newSource->releasePoolSlot();
         ZIRK_TRY(result);
     }
-    next->mLoopsPlayed = loopsPlayed;
-    next->mMode = oldSource->mMode.load();
-    next->mLength = oldSource->mLength;
-    next->mLoopPoints = oldSource->mLoopPoints;
-    next->mLoopCount = oldSource->getLoopCount(); // the mixer copies it again when it exchanges the units
-    next->setFrequency(oldSource->getFrequency());
-    next->mOwner = mChannel;
+    newSource->mLoopsPlayed = loopsPlayed;
+    newSource->mMode = oldSource->mMode.load();
+    newSource->mLength = oldSource->mLength;
+    newSource->mLoopPoints = oldSource->mLoopPoints;
+    newSource->mLoopCount = oldSource->getLoopCount(); // the mixer copies it again when it exchanges the units
+    newSource->setFrequency(oldSource->getFrequency());
+    newSource->mOwner = mChannel;
 
-    const bool active = oldSource->mJob.is(DSP_ACTIVE_USER);
-    next->mPendingPosition = position;
-    next->mJob.set(DSP_REPLACE_QUEUED);
-    next->mJob.set(DSP_ACTIVE_USER, active);
+    const bool wasActive = oldSource->mJob.is(DSP_ACTIVE_USER);
+    newSource->mPendingPosition = position;
+    newSource->mJob.set(DSP_REPLACE_QUEUED);
+    newSource->mJob.set(DSP_ACTIVE_USER, wasActive);
     oldSource->mJob.set(DSP_DISCONNECT_QUEUED);
     oldSource->mJob.set(DSP_ACTIVE_USER, false);
-    ZIRK_TRY(mSystem->post(ReplaceSourceCmd{oldSource, next, active}));
+    ZIRK_TRY(mSystem->post(ReplaceSourceCmd{oldSource, newSource, wasActive}));
     oldSource->releasePoolSlot();
-    mSource = next;
+    mSource = newSource;
     return ZIRK_OK;
 }
 
@@ -388,7 +388,7 @@ ZIRK_RESULT ChannelSoftware::applyDirectGain(uint32_t ramp)
 ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
 {
     const ChannelI &channel = *mChannel;
-    const float center = channel.mDistanceFilterCenterFreq;
+    const float centerFrequency = channel.mDistanceFilterCenterFreq;
     float distanceRatio = 0; // 0 up to the minimum distance, 1 from the maximum distance on
     if (mHighPass)
     {
@@ -402,15 +402,16 @@ ZIRK_RESULT ChannelSoftware::updateFilters(float directGain)
             distanceRatio = (channel.mDistance - channel.mMinDistance) / (channel.mMaxDistance - channel.mMinDistance);
         ZIRK_TRY(mHighPass->setBypass(distanceRatio <= 0));
         if (distanceRatio > 0)
-            ZIRK_TRY(mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
-                                                  std::lerp(kLowestCutoff, center, distanceRatio * distanceRatio)));
+            ZIRK_TRY(
+                mHighPass->setParameterFloat(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ,
+                                             std::lerp(kLowestCutoff, centerFrequency, distanceRatio * distanceRatio)));
     }
-    const float passGain = channel.mLowPassGain * directGain;
-    const float cutoffByDistance = distanceRatio > 0
-                                       ? std::lerp(center, kHighestCutoff, (1 - distanceRatio) * (1 - distanceRatio))
-                                       : kHighestCutoff;
+    const float lowPassGain = channel.mLowPassGain * directGain;
+    const float cutoffByDistance =
+        distanceRatio > 0 ? std::lerp(centerFrequency, kHighestCutoff, (1 - distanceRatio) * (1 - distanceRatio))
+                          : kHighestCutoff;
     return mLowPass->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ,
-                                       std::min(cutoffByDistance, passGain * passGain * kHighestCutoff));
+                                       std::min(cutoffByDistance, lowPassGain * lowPassGain * kHighestCutoff));
 }
 
 ZIRK_RESULT ChannelSoftware::setFrequency(float frequency)
@@ -463,7 +464,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 
 // A reverb send takes the signal after the channel's fader, with the channel's own volume. But the signal hasn't run
 // through the groups, so the send level must include their levels.
-ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
+ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNewSend)
 {
     if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
@@ -477,7 +478,7 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbGain() *
                          channel.mGeometryOcclusion.reverbGain() * groupLevel;
     const uint32_t ramp = channel.rampSamples();
-    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
+    return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNewSend && ramp});
 }
 
 // --- Position and loops.
@@ -526,17 +527,17 @@ bool ChannelSoftware::isBackwards() const
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
-    uint64_t current = 0;
-    ZIRK_TRY(getPosition(&current));
-    return setPosition(positionOf(frameOf(current)) | position);
+    uint64_t currentPosition = 0;
+    ZIRK_TRY(getPosition(&currentPosition));
+    return setPosition(positionOf(frameOf(currentPosition)) | position);
 }
 
 ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
-    uint64_t current = 0;
-    ZIRK_TRY(getPosition(&current));
-    *position = uint32_t(current);
+    uint64_t currentPosition = 0;
+    ZIRK_TRY(getPosition(&currentPosition));
+    *position = uint32_t(currentPosition);
     return ZIRK_OK;
 }
 
@@ -566,8 +567,8 @@ ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
     ZIRK_TRY(ChannelReal::setMode(mode));
     if (!mSource)
         return ZIRK_OK;
-    const uint32_t newMode = sourceMode(), removed = mSource->mMode.exchange(newMode) & ~newMode;
+    const uint32_t newMode = sourceMode(), removedModes = mSource->mMode.exchange(newMode) & ~newMode;
     // The source unit may be on its way back in a bidirectional loop that has just been switched off. Setting the
     // frequency again restores its direction.
-    return removed & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK;
+    return removedModes & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK;
 }

@@ -69,22 +69,24 @@ public:
 private:
     uint32_t sourceMode() const;
     ZIRK_RESULT takeSource(DSPSource **source);
-    ZIRK_RESULT replaceSource(DSPSource *next);
+    ZIRK_RESULT replaceSource(DSPSource *newSource);
+    // Puts the units of a virtual voice to sleep if the mixer can skip them now, or wakes them.
     ZIRK_RESULT updateSleep();
     ZIRK_RESULT connectSource();
     ZIRK_RESULT connectSends();
     ZIRK_RESULT disconnectSend(int instance);
-    ZIRK_RESULT setSendLevel(int instance, bool isNew = false);
+    // Sets the level of the send to one reverb instance. If `isNewSend` is true, the level ramps up from 0.
+    ZIRK_RESULT setSendLevel(int instance, bool isNewSend = false);
     ZIRK_RESULT updateFilters(float directGain);
     float soundGroupVolume() const;
     DSPI *playedUnit() const;
 
     DSPSource *mSource = nullptr;       // from a pool, or mResampler; mVirtualDSP of the channel while virtual
     DSPResampler *mResampler = nullptr; // plays a unit of System::playDSP, and resamples it to the channel's frequency
-    DSPI *mLowPass = nullptr;
-    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched that on
     // Occlusion and distance close the low-pass filter. If the host has not switched this filter on, mLowPass is null,
     // and occlusion lowers the level instead.
+    DSPI *mLowPass = nullptr;
+    DSPI *mHighPass = nullptr; // part of the distance filter; null if the host has not switched that on
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // connections from the channel's fader to the reverbs
     float mDirectGain = 1;           // gain of the direct path after occlusion, as last sent to the mixer
     uint32_t mFadeOutStartBlock = 0; // the mixer block in which the fade-out began, before the voice becomes virtual

@@ -235,10 +235,10 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     const uint64_t end = willLoop ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mRingVoice->planFadeIn(positionOf(position)));
-    bool moved = false;
+    bool hasMoved = false;
     if (unit == ZIRK_TIMEUNIT_PCM)
-        ZIRK_TRY(moveWithinRing(stream, position, &moved));
-    if (moved)
+        ZIRK_TRY(moveWithinRing(stream, position, &hasMoved));
+    if (hasMoved)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
@@ -266,32 +266,34 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 // Sets the position without a seek, if the ring already contains the new position. This is possible in a stream that
 // fits into the ring, and near the beginning of a stream that has not begun to play. In the second case, at least half
 // of the ring must come after the new position: otherwise the ring could run empty before the next refill.
-ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
+ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *hasMoved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     // The frame of the stream that is at the ring's start.
     const uint32_t firstFrame = mFitsIntoRing ? 0 : stream.startPosition();
-    const bool hasFreshRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
+    // Whether the play has not begun yet, and the ring contains the beginning of the stream.
+    const bool hasUnplayedRing = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_NEEDS_SEEK);
     // The place of the ring's first frame.
     const uint64_t ringStart = uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength;
-    if (hasFreshRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
+    if (hasUnplayedRing && !mFitsIntoRing && position == firstFrame && !stream.hasNewLoop())
     {
         restartRing(stream, ringStart, position);
-        *moved = true;
+        *hasMoved = true;
         return mRingVoice->setPosition(0);
     }
-    const bool canSkip = hasFreshRing && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
+    // Whether playback may begin later in the ring.
+    const bool canSkipFrames = hasUnplayedRing && (hasHalfRingAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
-    *moved = position >= firstFrame && position - firstFrame < (mFitsIntoRing ? ringLength
-                                                                : canSkip     ? ringLength / 2
-                                                                              : 0);
-    if (!*moved)
+    *hasMoved = position >= firstFrame && position - firstFrame < (mFitsIntoRing   ? ringLength
+                                                                   : canSkipFrames ? ringLength / 2
+                                                                                   : 0);
+    if (!*hasMoved)
         return ZIRK_OK;
-    const uint32_t skipped = position - firstFrame;
-    ZIRK_TRY(mRingVoice->setPosition(positionOf(skipped)));
+    const uint32_t skippedFrames = position - firstFrame;
+    ZIRK_TRY(mRingVoice->setPosition(positionOf(skippedFrames)));
     if (!mFitsIntoRing)
         restartRing(stream, ringStart, firstFrame);
-    mRingPlace = ringStart + skipped;
+    mRingPlace = ringStart + skippedFrames;
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
@@ -351,10 +353,10 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         ZIRK_TRY(updatePosition(stream));
         const uint32_t oldPosition = frameOf(mPosition);
         // If the ring contains the end of a loop, the decoder has jumped back by this many frames; otherwise 0.
-        const double jumpedBack = double(ringEndFrame(stream, oldPosition)) - double(stream.mPosition);
+        const double framesJumpedBack = double(ringEndFrame(stream, oldPosition)) - double(stream.mPosition);
         ZIRK_TRY(stream.setSpeed(speed, factor));
         const uint64_t filledTo = stream.mRing->mFilledTo, bufferedFrames = filledTo - std::min(mRingPlace, filledTo);
-        const double position = double(stream.mPosition) + jumpedBack * factor - double(bufferedFrames);
+        const double position = double(stream.mPosition) + framesJumpedBack * factor - double(bufferedFrames);
         mPosition = positionOf(saturate<uint32_t>(position));
         mZeroPositionUntil = position < 0 ? mRingPlace + uint64_t(-position) : 0;
         mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);
@@ -371,27 +373,27 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
 // that does the seek for which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    StreamPosition next;
+    StreamPosition target;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mRingVoice || mSound != &stream)
             return ZIRK_OK;
-        next = {0, position, lastPosition().loop};
+        target = {0, position, lastPosition().loop};
         if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it called setPosition
-            next = next.wrappedIntoLoop();
+            target = target.wrappedIntoLoop();
         ZIRK_TRY(mRingVoice->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // after this, the mixer doesn't read the ring any more
-    const LoopPoints oldPoints = next.loop.points;
+    const LoopPoints oldLoopPoints = target.loop.points;
     const uint32_t oldPosition = stream.mPosition;
-    ZIRK_RESULT result = stream.setPosition(next.frame, unit);
+    ZIRK_RESULT result = stream.setPosition(target.frame, unit);
     const uint32_t newPosition = stream.mPosition;
     // If the host generates the data, a failed seek is undone by a seek to the old position. If the host's callback
     // also refuses this second seek, it can't seek at all, and its data continues at the old position anyway.
-    const bool neverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
-                            stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
+    const bool hasNeverMoved = result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER &&
+                               stream.setPosition(oldPosition, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
-        result = stream.flush(next.loop);
+        result = stream.flush(target.loop);
     // Unless the ring now contains the beginning, the next play must seek.
     if (stream.canSeek() && (result != ZIRK_OK || newPosition != stream.startPosition()))
         stream.setFlags(SOUND_NEEDS_SEEK);
@@ -399,14 +401,14 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mSound != &stream)
         return ZIRK_OK; // the voice was stopped meanwhile
-    correctLoopEnd(oldPoints, next.loop.points);
+    correctLoopEnd(oldLoopPoints, target.loop.points);
     if (result == ZIRK_OK)
     {
         restartRing(stream, uint64_t(mRingVoice->getLoopsPlayed()) * stream.mRing->mLength,
                     unit == ZIRK_TIMEUNIT_PCM ? position : newPosition);
         ZIRK_TRY(mRingVoice->rewind());
     }
-    else if (stream.canSeek() && !neverMoved) // playback continues at the old position, but the codec is elsewhere
+    else if (stream.canSeek() && !hasNeverMoved) // playback continues at the old position, but the codec has moved
     {
         stream.mPosition = kUnknownLength; // differs from every position, so the next refill must seek
         degradeRing(RingState::Stale);
@@ -491,10 +493,11 @@ void ChannelStream::joinLayerGroup()
 
 bool ChannelStream::waitsForLayers() const
 {
-    const uint32_t sinceMs = nowMs() - mLayerGroupMs;
-    if (!mLayerGroup || mSystem->mMixesInUpdate || sinceMs > kLayerTimeoutMs)
+    const uint32_t msInGroup = nowMs() - mLayerGroupMs;
+    if (!mLayerGroup || mSystem->mMixesInUpdate || msInGroup > kLayerTimeoutMs)
         return false;
-    return (mLayerGroup == mSystem->mUpdateCount && sinceMs < kGameFrameMs) || isAnyLayerSeeking(false);
+    // Until the game's present frame is over, the host may still seek in more layers.
+    return (mLayerGroup == mSystem->mUpdateCount && msInGroup < kGameFrameMs) || isAnyLayerSeeking(false);
 }
 
 bool ChannelStream::isAnyLayerSeeking(bool includePaused) const

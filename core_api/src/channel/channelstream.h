@@ -84,7 +84,9 @@ private:
 
     Stream *stream() const;
     Stream *playedStream() const; // like stream(), but null if the voice was stopped; takes CRIT_STREAM_CHANNEL
-    ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
+    // Sets the position without a seek, if the ring already contains this position. Otherwise sets `*hasMoved` to
+    // false.
+    ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *hasMoved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinLayerGroup();
     bool waitsForLayers() const; // whether the stream must still wait for other layers of its song
@@ -99,22 +101,22 @@ private:
     StreamPosition lastPosition() const; // the position that was last measured
     // Converts a place in the ring to the position in the stream.
     StreamPosition positionAt(const Stream &stream, uint64_t ringPlace) const;
-    bool waitsForData(const Stream &stream) const;
-    ZIRK_RESULT updatePosition(const Stream &stream);
     // Whether the position stops on an underrun until data arrives.
-    ZIRK_RESULT updateProgress();
+    bool waitsForData(const Stream &stream) const;
     // Measures the position, and stores it in mPosition and mRingPlace.
-    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
+    ZIRK_RESULT updatePosition(const Stream &stream);
     // Like updatePosition(), but also ends the play if the stream has reached its end.
-    void degradeRing(RingState state);
+    ZIRK_RESULT updateProgress();
     // Called when the whole ring has been filled: the next sample to be played is at `place` and at `position`.
-    void markRingValid();
+    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
     // Sets mRingState, unless the present state is already worse.
-    uint64_t ringEndFrame(const Stream &stream, uint32_t position) const;
-    uint32_t framesAhead(const Stream &stream, uint32_t position) const;
+    void degradeRing(RingState state);
+    void markRingValid();
     // The frame of the stream up to which the ring is filled, if playback is at `position`.
-    bool hasHalfRingAhead(const Stream &stream, uint32_t position) const;
+    uint64_t ringEndFrame(const Stream &stream, uint32_t position) const;
     // The number of frames in the ring that are still to be played, if playback is at `position`.
+    uint32_t framesAhead(const Stream &stream, uint32_t position) const;
+    bool hasHalfRingAhead(const Stream &stream, uint32_t position) const;
     bool isRingStillValid(const Stream &stream);
     bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
@@ -123,9 +125,9 @@ private:
     ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // fits into the ring
     // Returns true if the host has changed the loop on the sound instead of the channel. Then copies it to the channel.
     bool adoptSoundLoop(const Stream &stream);
+    // Called when the real length of the stream, and so of its loop, has replaced a guessed one.
     void correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop);
     bool hasReachedEnd(const Stream &stream) const;
-    // Called when the real length of the stream, and so of its loop, has replaced a guessed one.
     ZIRK_RESULT endPlay();
     ZIRK_RESULT endWithError(Stream &stream, ZIRK_RESULT result);
 
