@@ -136,7 +136,7 @@ void DSPI::runClockEvent()
 {
     if (!(mRegistration.mEventMask & DSP_EVENT_CLOCK))
         return;
-    const auto charge = chargeMemory();
+    const auto memoryOwner = setMemoryOwner();
     const ZIRK_RESULT result = callEvent(DSP_EVENT_CLOCK);
     if (result != ZIRK_OK) [[unlikely]]
         reportFailure(result, "runClockTree");

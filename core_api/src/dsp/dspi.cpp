@@ -174,16 +174,16 @@ ZIRK_RESULT DSPI::resetByHost()
 // whose clock is stopped also counts. The search first goes up the tree of channels and groups, which is up to date
 // even if a chain has just changed. From the top of this tree, it follows DSPClock::mParent, which is from the last
 // block.
-static bool isMixed(const DSPI &unit)
+static bool reachesGraphHead(const DSPI &unit)
 {
-    TreeWalk above(&unit);
+    TreeWalk walk(&unit);
     do
-        if (!above->mJob.is(DSP_ACTIVE))
+        if (!walk->mJob.is(DSP_ACTIVE))
             return false;
-    while (above.moveUp());
-    if (const DSPJobList *const jobs = above->mSystem->mDSPJobList; jobs && jobs->mHead == &*above)
+    while (walk.moveUp());
+    if (const DSPJobList *const jobs = walk->mSystem->mDSPJobList; jobs && jobs->mHead == &*walk)
         return true;
-    const DSPClock *clock = &above->mJob;
+    const DSPClock *clock = &walk->mJob;
     while (clock && clock->is(DSP_ACTIVE) && clock->mParent != clock)
         clock = clock->mParent;
     return clock && clock->is(DSP_ACTIVE);
@@ -192,7 +192,7 @@ static bool isMixed(const DSPI &unit)
 ZIRK_RESULT DSPI::resetInternal(bool byHost)
 {
     resetMetering();
-    if (byHost && hadOutput() && isMixed(*this))
+    if (byHost && hadOutput() && reachesGraphHead(*this))
     {
         if (!mStartsMidSound && !isPassThrough())
             ZIRK_TRY(resetMidSound());
@@ -226,15 +226,15 @@ void DSPI::clearChainHistory()
     {
         top = unit;
         unit->clearSoundHistory();
-        DSPI *next = nullptr;
+        DSPI *unitAbove = nullptr;
         for (const DSPConnectionI *output : unit->mOutputs)
             if (output->isInChain())
-                next = output->mOutputUnit;
-        unit = next;
+                unitAbove = output->mOutputUnit;
+        unit = unitAbove;
     }
     // If the chain was disconnected, the units that it fed have already faded out its sound. The sound must not fade
     // out a second time inside the chain.
-    const bool isDisconnected = !unitAboveInTree(top) && !isMixed(*top);
+    const bool isDisconnected = !unitAboveInTree(top) && !reachesGraphHead(*top);
     for (DSPI *unit = isDisconnected ? top : nullptr; unit; unit = unitBelowInChain(unit))
     {
         unit->clearSoundHistory();
@@ -388,7 +388,7 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
     ZIRK_REQUIRE(numchannels >= 0 && numchannels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_BAD_ARGUMENT);
     if (channelmask)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setChannelFormat", "Ignoring channelmask (deprecated).\n");
-    const Format before = ownFormat();
+    const Format formatBefore = ownFormat();
     if (speakermode != ZIRK_SPEAKERMODE_DEFAULT || numchannels == 0)
     {
         speakerMode().store(speakermode, std::memory_order_relaxed);
@@ -397,7 +397,7 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
     }
     mChannels = numchannels;
     // The groups inside this one take over its format.
-    if (isChannelOrGroupFader() && ownFormat() != before && mSystem->mDSPJobList)
+    if (isChannelOrGroupFader() && ownFormat() != formatBefore && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;
 }
@@ -414,7 +414,7 @@ ZIRK_RESULT DSPI::getOutputChannelFormat(uint32_t, int inchannels, ZIRK_SPEAKERM
                                          int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
 {
     Format format;
-    const auto charge = chargeMemory();
+    const auto memoryOwner = setMemoryOwner();
     mSystem->lockDSPGraph();
     callEvent(DSP_EVENT_CLOCK);
     queryOutput({inchannels, inspeakermode}, 0, false, mJob.is(DSP_BYPASS), &format);

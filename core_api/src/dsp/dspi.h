@@ -190,10 +190,10 @@ struct DSPClock
         mPreviousTick = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // Returns the clock increment of a unit that feeds this one and has the pitch `rate` (see mPitch).
-    uint32_t incrementBelow(uint32_t rate) const
+    // Returns the clock increment of a unit that feeds this one and has the pitch `pitch` (see mPitch).
+    uint32_t incrementBelow(uint32_t pitch) const
     {
-        return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
+        return uint32_t(std::min<uint64_t>(uint64_t(pitch) * mClockIncrement >> 20, UINT32_MAX));
     }
 
     DSPI *mUnit = nullptr;
@@ -488,7 +488,7 @@ public:
     int mGainParameter = -1;
 
     // While the returned object exists, this thread's allocations are counted as the unit's, if memory tracking is on.
-    std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
+    std::optional<MemoryTracking::ThreadOwnerScope> setMemoryOwner() const
     {
         if (!MemoryTracking::isEnabled())
             return std::nullopt;
@@ -581,7 +581,7 @@ private:
     template <class Value, class Callback>
     ZIRK_RESULT readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                           Value *value, char *valuestr, int valuestrlen);
-    ZIRK_RESULT returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info);
+    ZIRK_RESULT returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info);
     ZIRK_RESULT returnParameterData();
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);

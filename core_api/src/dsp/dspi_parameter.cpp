@@ -171,7 +171,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mRegistration.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mRegistration.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnToHost(info); // these units have copied the data, so the host gets it back immediately
+        return returnDataToHost(info); // these units have copied the data, so the host gets it back immediately
     Owned<ParameterData> entry = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(entry, "_memory", ZIRK_ERR_NO_MEMORY);
     entry->mNext = mParameterDataList.load(std::memory_order_relaxed);
@@ -182,7 +182,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
+ZIRK_RESULT DSPI::returnDataToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
 {
     const ZIRK_DSP_CALLBACK callback = mCallback;
     if (!callback)
@@ -203,7 +203,7 @@ ZIRK_RESULT DSPI::returnParameterData()
     while (const Owned<ParameterData> entry = std::move(next))
     {
         next.reset(entry->mNext);
-        first.note(returnToHost(entry->mInfo));
+        first.note(returnDataToHost(entry->mInfo));
     }
     return first;
 }

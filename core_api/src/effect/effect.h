@@ -274,7 +274,7 @@ template <class Unit> struct EffectCallbacks
             value = self.limitValue(index, value);
         if constexpr (requires { self.allocateFor(index, value); })
         {
-            const auto memoryOwner = self.chargeMemory(); // the memory counts as used by this unit
+            const auto memoryOwner = self.setMemoryOwner(); // the memory counts as used by this unit
             ZIRK_TRY(self.allocateFor(index, value));
         }
         self.setValue(index, value);
