@@ -1,5 +1,6 @@
-// The life of a unit, and its settings. Connections are in dspi_graph.cpp, the mixing of a block in dspi_run.cpp,
-// smooth changes of the graph in dspi_declick.cpp, and parameters in dspi_parameter.cpp.
+// Creates, resets and frees units, and changes their settings. The other functions of DSPI are in dspi_graph.cpp
+// (connections), dspi_run.cpp (mixing of a block), dspi_declick.cpp (smooth changes of the graph), dspi_parameter.cpp
+// and dsp_metering.cpp.
 #include "dsp/dspi.h"
 
 #include "core/position.h"
@@ -170,10 +171,10 @@ ZIRK_RESULT DSPI::resetByHost()
     return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
 }
 
-// Does the unit's output reach the head of a graph, either of the mixer's graph or of one that a host plays? A unit
-// whose clock is stopped also counts. The search first goes up the tree of channels and groups, which is up to date
-// even if a chain has just changed. From the top of this tree, it follows DSPClock::mParent, which is from the last
-// block.
+// Does the unit's output reach the head of a graph, either of the mixer's graph or of one that a host plays? The answer
+// is also yes for a unit whose clock is stopped. The search first goes up the tree of channels and groups, which is up
+// to date even if a chain has just changed. From the top of this tree, the search follows DSPClock::mParent, which the
+// mixer has set in its last block.
 static bool reachesGraphHead(const DSPI &unit)
 {
     TreeWalk walk(&unit);
@@ -197,14 +198,15 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
         if (!mStartsMidSound && !isPassThrough())
             ZIRK_TRY(resetMidSound());
     }
-    else if (!mStartsMidSound) // if it is set, the history is still needed: a playing sound will fade into the unit
+    else if (!mStartsMidSound) // a unit that starts in mid-sound needs the history for the crossfade at its start
         clearChainHistory();
     const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
-// Called when the host resets the unit while a sound is playing. The last output fades out, and the input fades in: if
-// it started abruptly, an echo would repeat the click. A sound that only starts in the next block keeps its attack.
+// Called when the host resets the unit while a sound is playing. The last output fades out, and the input fades in. If
+// the input started abruptly, an echo would repeat the click. A sound that begins in the next block does not fade in,
+// so its attack stays unchanged.
 ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mMustCrossfadeOutput, true))
@@ -232,8 +234,8 @@ void DSPI::clearChainHistory()
                 unitAbove = output->mOutputUnit;
         unit = unitAbove;
     }
-    // If the chain was disconnected, the units that it fed have already faded out its sound. The sound must not fade
-    // out a second time inside the chain.
+    // If the chain was disconnected, its sound has already faded out in the units that the chain fed. The sound must
+    // not fade out a second time inside the chain.
     const bool isDisconnected = !unitAboveInTree(top) && !reachesGraphHead(*top);
     for (DSPI *unit = isDisconnected ? top : nullptr; unit; unit = unitBelowInChain(unit))
     {
@@ -396,7 +398,7 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
             numchannels = speakerModeChannels(speakermode);
     }
     mChannels = numchannels;
-    // The groups inside this one take over its format.
+    // If the unit is the fader of a group, the groups inside this group take over the new format.
     if (isChannelOrGroupFader() && ownFormat() != formatBefore && mSystem->mDSPJobList)
         mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;

@@ -60,7 +60,8 @@ enum DSPFlag : uint32_t
     DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host has created it, and may release it
-    // A resampler that is just running the units below it. If it is itself one of them, it must not run again.
+    // Set on a resampler while it runs the units below it. If the graph leads back to the resampler, the resampler must
+    // not run a second time.
     DSP_RUNS_INPUTS = 0x20000,
     DSP_BUS = 0x40000,             // the bus of a group; its input has a fixed format
     DSP_IN_TREE = 0x80000,         // feeds another unit of the tree
@@ -77,7 +78,7 @@ enum InternalDSPType : int32_t
     DSP_TYPE_CODEC = 1010
 };
 
-// Events of a unit's event callback. The unit gets those in its mEventMask.
+// Events of a unit's event callback. A unit only gets the events that are set in DSPRegistration::mEventMask.
 enum DSPEvent : uint32_t
 {
     DSP_EVENT_CLOCK = 1,   // before each block, after the unit's clock and mBlockLength were updated
@@ -104,9 +105,9 @@ struct DSPRegistration
     uint32_t mHandle;      // handle of the plugin
     int32_t mType;         // ZIRK_DSP_TYPE or InternalDSPType; 0 for plugins
     const void *mSetup;    // the DSPResamplerSetup of a resampler; null for other units
-    void *mLibrary;
-    uint16_t mChannels;  // initial number of channels; 0: as many as the input has
-    uint16_t mEventMask; // DSPEvent
+    void *mLibrary;        // the shared library that contains the plugin; null for built-in units
+    uint16_t mChannels;    // initial number of channels; 0: as many as the input has
+    uint16_t mEventMask;   // the events that the unit wants to get (DSPEvent)
     DSPEventCallback mEvent;
 
     // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. Registrations in plugin libraries
@@ -119,9 +120,9 @@ constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
               offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
 
-// What the mixer's job list holds of each unit (DSPI::mJob): its clock, and its window, which is the part of the
-// current block in which the unit is heard. Clocks count samples of the unit's own time, as fixed point with 20
-// fractional bits.
+// The part of a unit (DSPI::mJob) with which the mixer's job list works: the unit's clock, its flags, and its window,
+// which is the part of the current block in which the unit is heard. A clock counts samples, as fixed point with 20
+// fractional bits, and runs faster or slower with the pitch.
 //
 // Unless a comment says otherwise, fields belong to the mixer, or to the caller while the unit is outside the graph.
 struct DSPClock
@@ -149,8 +150,8 @@ struct DSPClock
     uint32_t mPitch = kUnity;     // pitch of this unit alone, as fixed point with 20 fractional bits
     // Advance of the clock per output sample. It includes the pitches of all units above. Any thread may read it.
     Relaxed<uint32_t> mClockIncrement = kUnity;
-    // If mDelayEnd of this unit, or of a unit above, lies in this block or less than one sample after it: the increment
-    // of the clock on which this mDelayEnd is given. Otherwise 0.
+    // Set if the unit's sound reaches its planned end in this block, or less than one sample after it: the increment of
+    // the clock on which that end was planned. The end may be mDelayEnd of this unit or of a unit above. Otherwise 0.
     uint32_t mDelayEndIncrement = 0;
     uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
     uint32_t mBlockLength = 0; // number of frames from there; 0 while the unit is not heard
@@ -196,7 +197,7 @@ struct DSPClock
         return uint32_t(std::min<uint64_t>(uint64_t(pitch) * mClockIncrement >> 20, UINT32_MAX));
     }
 
-    DSPI *mUnit = nullptr;
+    DSPI *mUnit = nullptr; // the unit whose mJob this is
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
     // Inputs from sleeping virtual voices, which the mixer skips: see dsp_emulated.h.
     IntrusiveList<DSPConnectionI, InputConnections> mSleepingInputs;
@@ -221,7 +222,11 @@ public:
 
     // Returns the unit to which the state in a plugin callback belongs.
     static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
+    // Gets the unit of a host's handle. `scope` then locks the unit's system; null: no lock.
     static ZIRK_RESULT validate(const void *handle, DSPI **unit, SystemLockScope *scope);
+
+    // Functions whose names end with "Internal" change the unit immediately. They are called by the mixer, or while the
+    // unit is outside the graph. The functions without this ending post a command to the mixer if necessary.
 
     // Set mSystem before this call.
     ZIRK_RESULT init(const DSPRegistration *registration);
@@ -229,7 +234,7 @@ public:
     void addToHostUnits();
     // Fails for the engine's own units, to which a host can get a pointer through getInput() and getOutput().
     ZIRK_RESULT releaseByHost();
-    // Frees the unit. Nothing may refer to it any more.
+    // Frees the unit. No other object may refer to the unit any more.
     ZIRK_RESULT releaseInternal();
 
     // The play position in frames, as 32.32 fixed point. A plugin's callback gets whole frames.
@@ -242,7 +247,7 @@ public:
     ZIRK_RESULT reset();
     // Clears the state while a sound may be playing. The old output crossfades to the output after the reset.
     ZIRK_RESULT resetByHost();
-    ZIRK_RESULT resetInternal(bool byHost = false);
+    ZIRK_RESULT resetInternal(bool byHost = false); // `byHost`: like resetByHost(), otherwise like reset()
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
     // Stops the clock of the unit, the head of a group, and of all units below, with a short fade; or lets them resume.
@@ -262,7 +267,8 @@ public:
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    // Sets the speed of the unit's clock, and so of all units below. 1 is normal, 0 stops the clocks.
+    // Sets the speed of the unit's clock. It also applies to the clocks of all units below. 1 is normal, 0 stops the
+    // clocks. `queued`: the caller is a host thread, so the change is posted to the mixer if the unit is in the graph.
     ZIRK_RESULT setPitch(float pitch, bool queued = true);
 
     // 0 channels: the unit works in the format of its input. The mask is ignored.
@@ -300,6 +306,7 @@ public:
     // --- The graph. `this` is the unit that receives the input.
     ZIRK_RESULT addInput(DSPI *input, DSPConnectionI **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    // `reuse`: an unused connection, which then connects the two units; null: allocates one.
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);
@@ -330,7 +337,8 @@ public:
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
-    // Adds (`change` is 1) or removes (-1) the connection at one of its ends.
+    // Adds the connection to this unit's inputs or outputs (`change` is 1), or removes it from them (-1). The caller
+    // does the same with the unit at the other end.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
     // Fades out the sound that this unit got through the connection in the block `lastTick`, by default the unit's last
@@ -339,9 +347,11 @@ public:
     void fadeOutInput(DSPConnectionI &connection, uint32_t lastTick);
     // Like fadeOutInput(), for a connection that is cut while its source may continue to play elsewhere in the graph.
     void fadeOutMovingInput(DSPConnectionI &connection);
+    // Was the unit inaudible at the end of its last block, because a fader above it was at 0?
     bool wasMutedByFader() const;
 
-    // The following four functions first wait until all queued changes of the graph have been applied.
+    // The following four functions first wait until all queued changes of the graph have been applied. `treeOnly`: only
+    // branches count, not sends, sidechains or the host's own connections.
     ZIRK_RESULT getNumInputs(int &count);
     ZIRK_RESULT getNumOutputs(int &count);
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
@@ -423,7 +433,7 @@ public:
     DSPClock mJob; // the unit's clock and flags (DSPFlag), which the mixer's job list uses
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
-    DSPRegistration mRegistration = {}; // the registration; mRegistration.mDescription is the description
+    DSPRegistration mRegistration = {}; // copy of the registration from which the unit was created
     Relaxed<int> mChannels; // channel count that the host has set for input and output; 0: as many as the input has
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null: the output is the input
     void *mMemory = nullptr;                // the allocated memory that contains the unit; null: it starts at the unit
@@ -456,9 +466,9 @@ public:
 
     struct WetDry
     {
-        float mPreWet = 1.0f;
-        float mPostWet = 1.0f;
-        float mDry = 0.0f;
+        float mPreWet = 1.0f;  // gain of the input, before the unit processes it
+        float mPostWet = 1.0f; // gain of the processed output
+        float mDry = 0.0f;     // gain of the unprocessed input, which is added to the output
         bool operator==(const WetDry &) const = default;
     };
     WetDry mWetDry; // as set by the host
@@ -473,7 +483,7 @@ public:
     bool mHasDeclickFrames = false; // mDeclickFrames must be added to the input of the next block
     bool mInputEndedSilent = false; // for a host's unit: its input was silent at the end of the last block
     uint32_t mSilentFrames = 0;     // number of silent frames that the unit has output in a row, without an input
-    uint32_t mInputTick = LastFrames::kNever; // last block with an input
+    uint32_t mInputTick = LastFrames::kNever; // the last block in which the unit had an input
     WetDry mWetDryUser;                       // as the host last set it; guarded by the API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds that the unit took for its last block; only while profiling
@@ -509,13 +519,14 @@ protected:
         mHasDeclickFrames = mMustCrossfadeOutput = false;
     }
 
-    // Sets the format of `out` to that of the bus above.
+    // Asks the mixer for an output in the format of the bus above: writes this format to `out`.
     void requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
+    // Returns the number of channels of the bus above.
     int busChannels() const { return busFormat().channels; }
     // The speaker mode of a signal after a mix matrix. It is RAW if both the mixer and the bus above are raw. Otherwise
     // it is DEFAULT: the speaker mode then follows from the number of channels.
     ZIRK_SPEAKERMODE modeAfterMatrix() const;
-    bool feedsBus() const;
+    bool feedsBus() const; // is the next unit above the bus of a group?
 
     // For units that only apply gains to their input. The unit calls this when the mixer asks whether it will process.
     // If the result is true, the unit answers ZIRK_ERR_DSP_DONTPROCESS, and the graph applies the gains of `levels`
@@ -529,7 +540,10 @@ protected:
     }
 
 private:
-    struct ParameterData;
+    // Private functions whose names don't tell everything are explained where they are defined: see the top of
+    // dspi.cpp.
+
+    struct ParameterData; // data that the host has set as a parameter, and gets back when the unit is released
     struct Format
     {
         int channels = 0; // 0: not fixed
@@ -587,7 +601,7 @@ private:
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
     // --- Prevents clicks when the graph changes: see dspi_declick.cpp.
-    // How the unit's sound starts in a connection at the start of a block.
+    // How the unit's sound starts in one of its output connections at the start of a block.
     struct Entry
     {
         enum Kind : uint8_t
@@ -695,7 +709,8 @@ private:
     void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     void dropLongSilence(uint32_t length, bool inputsIdle);
-    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged); // instead of process
+    // Called instead of process() when the unit does not process this block.
+    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isUnchanged);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
 
     // The last step: mixes the output into the units that this one feeds.
@@ -717,7 +732,6 @@ private:
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isUnchanged);
     void resetMetering();
 
-    // Data of the host, which gets it back when the unit is released.
     std::atomic<ParameterData *> mParameterDataList = nullptr;
     enum : uint8_t
     {
