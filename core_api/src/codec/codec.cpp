@@ -137,7 +137,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     ZIRK_TRY(getWaveFormat(mSubSoundIndex, &format));
     const uint32_t frameBytes = uint32_t(format.channels) * std::max(bytesPerSample(format.format), 1u);
 
-    mIsRead = true;
+    mHasBeenRead = true;
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t totalRead = 0;
     ZIRK_RESULT result = ZIRK_OK;
@@ -167,9 +167,9 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
         }
         else
         {
-            const uint32_t wanted = mStaging ? framesLeft / mStagingLength * mStagingLength : framesLeft;
-            result = mDescription.read(this, destination, wanted, &framesRead);
-            framesRead = std::min(framesRead, wanted);
+            const uint32_t framesToRead = mStaging ? framesLeft / mStagingLength * mStagingLength : framesLeft;
+            result = mDescription.read(this, destination, framesToRead, &framesRead);
+            framesRead = std::min(framesRead, framesToRead);
         }
         totalRead += framesRead;
         if (!framesRead)
@@ -185,38 +185,39 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
 // Converts `position` from `unit` to one of `units`, the time units that the codec can seek in. A codec that only seeks
 // to whole milliseconds stops at or before the target: `skip` gets the number of frames from there to the target.
 // PCMBYTES exists only for uncompressed samples.
-static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
-                                   ZIRK_TIMEUNIT *unit, uint32_t *skip)
+static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT seekUnits, uint32_t *position,
+                                   ZIRK_TIMEUNIT *unit, uint32_t *framesToSkip)
 {
-    if (*unit & units)
+    if (*unit & seekUnits)
         return ZIRK_OK;
     const uint64_t frameBytes = bytesPerFrame(format);
-    uint64_t converted = *position;
+    uint64_t newPosition = *position;
     if (*unit == ZIRK_TIMEUNIT_MS)
-        converted = uint64_t(*position) * uint32_t(format.frequency) / 1000;
+        newPosition = uint64_t(*position) * uint32_t(format.frequency) / 1000;
     else if (*unit == ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
-        converted = *position / frameBytes;
+        newPosition = *position / frameBytes;
     else if (*unit != ZIRK_TIMEUNIT_PCM)
         return ZIRK_ERR_FORMAT;
 
-    if (units & ZIRK_TIMEUNIT_PCM)
+    if (seekUnits & ZIRK_TIMEUNIT_PCM)
         *unit = ZIRK_TIMEUNIT_PCM;
-    else if (units & ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
+    else if (seekUnits & ZIRK_TIMEUNIT_PCMBYTES && frameBytes)
     {
-        converted *= frameBytes;
+        newPosition *= frameBytes;
         *unit = ZIRK_TIMEUNIT_PCMBYTES;
     }
-    else if (units & ZIRK_TIMEUNIT_MS && format.frequency > 0)
+    else if (seekUnits & ZIRK_TIMEUNIT_MS && format.frequency > 0)
     {
         const uint32_t frequency = uint32_t(format.frequency);
-        const uint64_t ms = ((converted + 1) * 1000 - 1) / frequency; // the last ms that begins at or before the target
-        *skip = uint32_t(converted - ms * frequency / 1000);
-        converted = ms;
+        const uint64_t ms =
+            ((newPosition + 1) * 1000 - 1) / frequency; // the last ms that begins at or before the target
+        *framesToSkip = uint32_t(newPosition - ms * frequency / 1000);
+        newPosition = ms;
         *unit = ZIRK_TIMEUNIT_MS;
     }
     else
         return ZIRK_ERR_FORMAT;
-    *position = uint32_t(std::min<uint64_t>(converted, UINT32_MAX));
+    *position = uint32_t(std::min<uint64_t>(newPosition, UINT32_MAX));
     return ZIRK_OK;
 }
 
@@ -224,7 +225,7 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
 {
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
     if (!mDescription.setposition) // a codec that can't seek is still at the start, if nothing was read yet
-        return subsound <= 0 && !position && !mIsRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
+        return subsound <= 0 && !position && !mHasBeenRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
     if (subsound < 0)
         subsound = std::max(mSubSoundIndex, 0);
     ZIRK_CODEC_WAVEFORMAT format;
@@ -242,25 +243,25 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
 
     // The codec may only be able to seek to the start of a millisecond or of a block. `skip` is the number of frames
     // from there to the target.
-    uint32_t skip = 0;
-    ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &skip));
+    uint32_t framesToSkip = 0;
+    ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &framesToSkip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
     {
-        skip = position % format.pcmblocksize;
-        position -= skip;
+        framesToSkip = position % format.pcmblocksize;
+        position -= framesToSkip;
     }
     clearStaging();
     const ZIRK_RESULT result = mDescription.setposition(this, subsound, position, unit);
     ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF, result);
     mSubSoundIndex = subsound;
-    while (skip)
+    while (framesToSkip)
     {
-        uint32_t skipped = 0;
-        const ZIRK_RESULT skipResult = read(nullptr, skip, &skipped);
+        uint32_t skippedFrames = 0;
+        const ZIRK_RESULT skipResult = read(nullptr, framesToSkip, &skippedFrames);
         ZIRK_REQUIRE(skipResult == ZIRK_OK || skipResult == ZIRK_ERR_FILE_EOF, skipResult);
-        if (!skipped)
+        if (!skippedFrames)
             break;
-        skip -= skipped;
+        framesToSkip -= skippedFrames;
     }
     return ZIRK_OK;
 }
@@ -330,12 +331,12 @@ ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *dat
 
 ZIRK_RESULT Codec::getMetadataFromFile()
 {
-    Metadata *found = nullptr;
-    const ZIRK_RESULT result = mFile ? mFile->getMetadata(&found) : ZIRK_ERR_TAG_MISSING;
+    Metadata *receivedTags = nullptr;
+    const ZIRK_RESULT result = mFile ? mFile->getMetadata(&receivedTags) : ZIRK_ERR_TAG_MISSING;
     if (result == ZIRK_ERR_TAG_MISSING)
         return ZIRK_OK;
     ZIRK_TRY(result);
-    Owned<Metadata> tags(found);
+    Owned<Metadata> tags(receivedTags);
     SystemCrit lock{mSystem, CRIT_NET_METADATA};
     if (mTags)
         return mTags->add(*tags);

@@ -150,7 +150,7 @@ public:
     AlignedArray<uint8_t> mContext; // the decoder's memory: see allocateContext()
 
 private:
-    bool mIsRead = false;           // true after the first read()
+    bool mHasBeenRead = false;      // true after the first read()
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
     uint32_t mStagingLength = 0; // capacity of mStaging; in frames, like the next two

@@ -121,11 +121,12 @@ ZIRK_RESULT CodecAIFF::readSoundChunkHeader(uint32_t size)
     ZIRK_REQUIRE_OK(mFile->read(header, 1, sizeof(header), nullptr));
     ZIRK_TRY(mFile->tell(&position));
     ZIRK_TRY(mFile->getSize(&fileSize));
-    const uint64_t start = position + bigEndian<4>(header);
-    const uint64_t end = std::min<uint64_t>(uint64_t(position) + size - kSoundChunkHeaderBytes, fileSize);
-    ZIRK_REQUIRE(size >= kSoundChunkHeaderBytes && start <= end && start <= kLastPosition, ZIRK_ERR_FILE_LOAD);
-    mDataOffset = uint32_t(start);
-    mWaveFormat.lengthbytes = uint32_t(end - start);
+    const uint64_t dataStart = position + bigEndian<4>(header);
+    const uint64_t dataEnd = std::min<uint64_t>(uint64_t(position) + size - kSoundChunkHeaderBytes, fileSize);
+    ZIRK_REQUIRE(size >= kSoundChunkHeaderBytes && dataStart <= dataEnd && dataStart <= kLastPosition,
+                 ZIRK_ERR_FILE_LOAD);
+    mDataOffset = uint32_t(dataStart);
+    mWaveFormat.lengthbytes = uint32_t(dataEnd - dataStart);
     return ZIRK_OK;
 }
 

@@ -170,12 +170,12 @@ ZIRK_RESULT CodecFLAC::closeInternal()
 
 // --- Read and seek
 
-template <int bytes>
+template <int sampleBytes>
 static void interleave(const FLAC__int32 *const channels[], uint32_t numChannels, uint32_t frames, uint8_t *out)
 {
     for (uint32_t i = 0; i < frames; ++i)
-        for (uint32_t channel = 0; channel < numChannels; ++channel, out += bytes)
-            std::memcpy(out, &channels[channel][i], bytes); // the low bytes of the 32-bit value
+        for (uint32_t channel = 0; channel < numChannels; ++channel, out += sampleBytes)
+            std::memcpy(out, &channels[channel][i], sampleBytes); // the low bytes of the 32-bit value
 }
 
 // Stores a decoded block for later reads. A block whose format differs from that of the file is damaged, and becomes
@@ -233,9 +233,9 @@ ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (!mFile->has(File::SEEKABLE))
         return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
-    for (uint64_t skipped = 0; skipped <= kMaxDamageSkip; skipped += skipped + kFirstDamageSkip)
+    for (uint64_t skippedFrames = 0; skippedFrames <= kMaxDamageSkip; skippedFrames += skippedFrames + kFirstDamageSkip)
     {
-        if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + skipped))
+        if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + skippedFrames))
             return ZIRK_OK;
         FLAC__stream_decoder_flush(mStreamDecoder); // without this, all later seeks would fail too
         ZIRK_REQUIRE(mFileResult == ZIRK_OK || mFileResult == ZIRK_ERR_FILE_EOF, ZIRK_ERR_SEEK_FAILED);
