@@ -144,6 +144,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     while (totalRead < samples && result == ZIRK_OK)
     {
         if (mFile)
+            // Reads from an endless source fail when one step of the decoder reads too many bytes without a result. The
+            // next step begins here.
             mFile->extendUnplayableLimit();
         const uint32_t framesLeft = samples - totalRead;
         uint8_t *const destination = out ? out + uint64_t(totalRead) * frameBytes : nullptr;
@@ -182,9 +184,9 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     return result;
 }
 
-// Converts `position` from `unit` to one of `units`, the time units that the codec can seek in. A codec that only seeks
-// to whole milliseconds stops at or before the target: `skip` gets the number of frames from there to the target.
-// PCMBYTES exists only for uncompressed samples.
+// Converts `position` from `unit` to one of `seekUnits`, the time units in which the codec can seek. If the codec can
+// only seek to whole milliseconds, the new position may lie before the target: `framesToSkip` gets the number of frames
+// between them. PCMBYTES can only be converted for uncompressed samples.
 static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT seekUnits, uint32_t *position,
                                    ZIRK_TIMEUNIT *unit, uint32_t *framesToSkip)
 {
@@ -241,8 +243,8 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
         mSubSoundIndex = subsound;
     }
 
-    // The codec may only be able to seek to the start of a millisecond or of a block. `skip` is the number of frames
-    // from there to the target.
+    // Some codecs can only seek to the start of a millisecond or of a block. `framesToSkip` is the number of frames
+    // from this start to the target.
     uint32_t framesToSkip = 0;
     ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &framesToSkip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)

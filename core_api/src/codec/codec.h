@@ -23,7 +23,7 @@ enum CodecKind : uint32_t
     CODEC_KIND_ADPCM = 1, // IMA ADPCM, which the WAV codec decodes
     CODEC_KIND_MPEG = 2,
     CODEC_KIND_VORBIS = 4, // Vorbis as sample banks store it
-    CODEC_KIND_ZADPCM = 6
+    CODEC_KIND_ZADPCM = 6  // a 4-bit format that only sample banks use
 };
 
 // What a decoder needs to play compressed samples. getcontextinfo fills in this record for the data of its parameter
@@ -35,7 +35,7 @@ struct CodecContextInfo
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
 };
 
-// Create and destroy the object of a built-in codec.
+// The functions that create and destroy the object of a built-in codec.
 struct CodecObjectFunctions
 {
     Codec *(*construct)(void *memory);
@@ -82,7 +82,7 @@ public:
         MPEG_VERIFY_NEXT_FRAME = 0x4, // accept the next MPEG frame only if another frame follows it
         IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
         POOLED = 0x100, // a decoder from a pool: plays samples from memory, where 8-bit PCM is already signed
-        BOUND = 0x200   // bind was called
+        BOUND = 0x200   // the decoder is attached to a subsound: see bind()
     };
 
     Codec() : ZIRK_CODEC_STATE() {}
@@ -111,7 +111,7 @@ public:
     void releaseBuffers();
     // Copies the data of the current subsound, because the host is about to free the memory that the codec reads from.
     ZIRK_RESULT copyHostMemory();
-    // Closes the codec with its decoder and its file, and frees the object.
+    // Closes the codec, its decoder and its file, and frees the object.
     ZIRK_RESULT release();
 
     // Adds a tag to the sound. With `isUnique`, this tag replaces the one with the same type and name.
@@ -119,6 +119,7 @@ public:
                          ZIRK_TAGDATATYPE dataType, bool isUnique);
     // Adds the tags that the file has received since the last call, such as the song titles of a radio station.
     ZIRK_RESULT getMetadataFromFile();
+    // The getwaveformat callback of codecs that have none: returns an element of `waveformat`.
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
     // Logs that the file has another format: "'RIFF' ID check failed [....]", with the four bytes that were found
@@ -131,6 +132,7 @@ public:
     // buffer, which holds one decoded block, unless the present one is large enough.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
+    // Drops the rest of the block in the staging buffer.
     void clearStaging() { mStagingRead = mStagingValid = 0; }
     bool decodesInBlocks() const { return mStaging != nullptr; }
 

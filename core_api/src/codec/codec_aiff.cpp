@@ -11,9 +11,9 @@
 
 #include <algorithm>
 
-constexpr uint32_t kFormHeaderBytes = 12;
-constexpr uint32_t kCommChunkBytes = 18;
-constexpr uint32_t kSoundChunkHeaderBytes = 8;
+constexpr uint32_t kFormHeaderBytes = 12;      // "FORM", size, and "AIFF" or "AIFC"
+constexpr uint32_t kCommChunkBytes = 18;       // without the compression
+constexpr uint32_t kSoundChunkHeaderBytes = 8; // the two numbers at the start of the data of an "SSND" chunk
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecAIFF", __func__, __VA_ARGS__)
 

@@ -170,6 +170,7 @@ ZIRK_RESULT CodecFLAC::closeInternal()
 
 // --- Read and seek
 
+// Converts the 32-bit samples of libFLAC, one array for each channel, to interleaved samples of `sampleBytes` bytes.
 template <int sampleBytes>
 static void interleave(const FLAC__int32 *const channels[], uint32_t numChannels, uint32_t frames, uint8_t *out)
 {
@@ -225,8 +226,8 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// libFLAC can seek to any frame. When the data there are damaged, the codec seeks to a position after the damage, where
-// normal playback would continue too.
+// libFLAC can seek to any frame. If the data at the target are damaged, this function tries later and later frames
+// until it has passed the damage. Normal playback would also continue there.
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);

@@ -20,6 +20,7 @@ private:
     struct Callbacks; // the callbacks of libFLAC
 
     ZIRK_RESULT createDecoder();
+    // Sets the format and length of the sound from the StreamInfo record of the file.
     void setFormat(const FLAC__StreamMetadata_StreamInfo &info);
     void storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[]);
 
