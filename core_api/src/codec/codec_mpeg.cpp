@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kBlockSamples = 1152; // samples of the longest frame, in each channel
+constexpr uint32_t kLongestFrameSamples = 1152; // samples of the longest frame, in each channel
 // A file with more data before its first frame can only be opened with ZIRK_MPEG_SEARCH.
 constexpr uint32_t kMaxBytesBeforeFirstFrame = 4096;
 constexpr uint32_t kLeadInFrames = 2; // frames that a seek decodes before its target
@@ -54,7 +54,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = mFirstHeader.channels;
     mWaveFormat.frequency = mFirstHeader.frequency;
-    mWaveFormat.pcmblocksize = kBlockSamples;
+    mWaveFormat.pcmblocksize = kLongestFrameSamples;
     uint32_t numFrames = 0;
     ZIRK_TRY(readXingRecord(&numFrames));
     ZIRK_TRY(findLength(shouldCountFrames(mode, numFrames), numFrames));
@@ -91,10 +91,10 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
         result = readHeaderAt(position, &mFirstHeader);
         if (result == ZIRK_OK)
         {
-            MPEGHeader next;
-            result = readHeaderAt(position + mFirstHeader.frameBytes(), &next);
+            MPEGHeader nextHeader;
+            result = readHeaderAt(position + mFirstHeader.frameBytes(), &nextHeader);
             const bool hasSameFormat =
-                next.frequency == mFirstHeader.frequency && next.channels == mFirstHeader.channels;
+                nextHeader.frequency == mFirstHeader.frequency && nextHeader.channels == mFirstHeader.channels;
             if (result == ZIRK_ERR_FILE_EOF || (result == ZIRK_OK && hasSameFormat))
             {
                 mDataOffset += position;
@@ -116,17 +116,17 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 //     "Xing", flags (4), number of frames (4), number of bytes (4), table of contents (100)
 ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
 {
-    const uint32_t tagOffset = mFirstHeader.isLowSampleRate() ? (mFirstHeader.channels == 1 ? 13 : 21)
-                                                              : (mFirstHeader.channels == 1 ? 21 : 36);
+    const uint32_t recordOffset = mFirstHeader.isLowSampleRate() ? (mFirstHeader.channels == 1 ? 13 : 21)
+                                                                 : (mFirstHeader.channels == 1 ? 21 : 36);
     uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mTableOfContents)];
     const uint32_t size = std::min<uint32_t>(mFirstHeader.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     if (readExactly(bytes, size) != ZIRK_OK)
         return ZIRK_OK;
-    if (size < tagOffset + 8 || !hasId(bytes + tagOffset, "Xing"))
+    if (size < recordOffset + 8 || !hasId(bytes + recordOffset, "Xing"))
         return ZIRK_OK;
-    const uint8_t flags = bytes[tagOffset + 7];
-    uint32_t offset = tagOffset + 8;
+    const uint8_t flags = bytes[recordOffset + 7];
+    uint32_t offset = recordOffset + 8;
     if (flags & 1 && offset + 4 <= size)
         *numFrames = uint32_t(bigEndian<4>(bytes + offset));
     offset += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
@@ -134,10 +134,10 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     if (mHasTableOfContents)
         std::memcpy(mTableOfContents, bytes + offset, sizeof(mTableOfContents));
 
-    const uint32_t infoFrameBytes = mFirstHeader.frameBytes();
-    mDataOffset += infoFrameBytes;
+    const uint32_t recordFrameBytes = mFirstHeader.frameBytes();
+    mDataOffset += recordFrameBytes;
     if (mWaveFormat.lengthbytes != kUnknownLength)
-        mWaveFormat.lengthbytes -= std::min(infoFrameBytes, mWaveFormat.lengthbytes);
+        mWaveFormat.lengthbytes -= std::min(recordFrameBytes, mWaveFormat.lengthbytes);
     MPEGHeader firstAudioHeader;
     if (readHeaderAt(0, &firstAudioHeader) == ZIRK_OK && firstAudioHeader.channels == mFirstHeader.channels)
         mFirstHeader = firstAudioHeader;
@@ -170,10 +170,10 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
     uint64_t frames = 0;
     if (shouldCount)
     {
-        uint32_t counted = 0;
-        ZIRK_TRY(extendSeekTable(UINT32_MAX, &counted));
-        ZIRK_REQUIRE(counted, ZIRK_ERR_FORMAT);
-        frames = counted;
+        uint32_t countedFrames = 0;
+        ZIRK_TRY(extendSeekTable(UINT32_MAX, &countedFrames));
+        ZIRK_REQUIRE(countedFrames, ZIRK_ERR_FORMAT);
+        frames = countedFrames;
         mIsSeekTableComplete = true;
     }
     else if (statedFrames)
@@ -199,7 +199,7 @@ ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecCon
 {
     MPEGTables::get(); // builds the tables now, because that takes too long for the mixer thread
     info->size = uint32_t(channels + 1) / 2 * sizeof(ChannelPair);
-    info->blockLength = kBlockSamples;
+    info->blockLength = kLongestFrameSamples;
     return ZIRK_OK;
 }
 
@@ -208,16 +208,16 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     mPairs = static_cast<ChannelPair *>(memory);
     mPairCapacity = mPairs ? uint32_t(channels + 1) / 2 : 0;
     ZIRK_TRY(resetInternal());
-    const bool isFile = source->mType == ZIRK_SOUND_TYPE_MPEG;
-    if (isFile)
+    const bool isMPEGFile = source->mType == ZIRK_SOUND_TYPE_MPEG;
+    if (isMPEGFile)
     {
-        const CodecMPEG *const codec = static_cast<CodecMPEG *>(source);
-        mSeekTable = codec->mIsSeekTableComplete ? &codec->mOwnSeekTable : nullptr;
-        mFirstHeader = codec->mFirstHeader;
-        mHasTableOfContents = codec->mHasTableOfContents;
-        std::copy_n(codec->mTableOfContents, sizeof(mTableOfContents), mTableOfContents);
+        const CodecMPEG *const sourceCodec = static_cast<CodecMPEG *>(source);
+        mSeekTable = sourceCodec->mIsSeekTableComplete ? &sourceCodec->mOwnSeekTable : nullptr;
+        mFirstHeader = sourceCodec->mFirstHeader;
+        mHasTableOfContents = sourceCodec->mHasTableOfContents;
+        std::copy_n(sourceCodec->mTableOfContents, sizeof(mTableOfContents), mTableOfContents);
     }
-    if (mSeekTable || (isFile && !has(POOLED)))
+    if (mSeekTable || (isMPEGFile && !has(POOLED)))
         return ZIRK_OK;
 
     // This decoder builds its own seek table. In a stream from a sample bank, each seek extends the table as far as
@@ -326,17 +326,18 @@ bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
     ZIRK_RESULT result = mFile->seek(int(storedSize - sizeof(bytes)), SEEK_FROM_HERE);
     if (result == ZIRK_OK)
         result = readExactly(bytes, sizeof(bytes));
-    MPEGHeader next;
-    const bool isNext = result == ZIRK_OK && next.read(bytes, has(BANK_DATA)) && next.layer == header.layer;
+    MPEGHeader nextHeader;
+    const bool isNextFrame =
+        result == ZIRK_OK && nextHeader.read(bytes, has(BANK_DATA)) && nextHeader.layer == header.layer;
     return mFile->tell(&endPosition) == ZIRK_OK &&
            mFile->seek(int(startPosition - endPosition), SEEK_FROM_HERE) == ZIRK_OK &&
-           (isNext || result == ZIRK_ERR_FILE_EOF);
+           (isNextFrame || result == ZIRK_ERR_FILE_EOF);
 }
 
 // Finds the next frame and skips everything else. After skipped bytes, a header is accepted only if another frame
 // follows. If the skipped bytes were not a tag, the data are damaged. Then the bit reservoir is cleared, because its
 // bytes don't belong to this frame.
-ZIRK_RESULT CodecMPEG::nextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
+ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t maxBytes = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
     bool hasGap = false;
@@ -345,9 +346,9 @@ ZIRK_RESULT CodecMPEG::nextFrame(ChannelPair &pair, int channels, MPEGHeader *he
         const bool isTrusted = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
-        const bool isAccepted = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
-        if (isAccepted && (isTrusted ? !mLayer || header->layer == mLayer
-                                     : isFollowedByFrame(*header, storedBytes(*header, pair.storedBytes))))
+        const bool isValidHeader = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
+        if (isValidHeader && (isTrusted ? !mLayer || header->layer == mLayer
+                                        : isFollowedByFrame(*header, storedBytes(*header, pair.storedBytes))))
         {
             if (hasGap)
                 pair.decoder.clearReservoir();
@@ -376,12 +377,12 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
 {
     *samplesRead = 0;
     ZIRK_REQUIRE(numPairs() <= mPairCapacity, ZIRK_ERR_INTERNAL_FAULT);
-    uint32_t samples = kBlockSamples;
+    uint32_t samples = kLongestFrameSamples;
     for (uint32_t i = 0; i < numPairs(); ++i)
     {
         ChannelPair &pair = mPairs[i];
         MPEGHeader header;
-        ZIRK_REQUIRE_OK(nextFrame(pair, pairChannels(i), &header));
+        ZIRK_REQUIRE_OK(findNextFrame(pair, pairChannels(i), &header));
         ZIRK_REQUIRE_OK(readExactly(pair.decoder.frameBody(), header.bodyBytes));
         pair.storedBytes = storedBytes(header, pair.storedBytes);
         if (pair.storedBytes > header.frameBytes())
@@ -421,8 +422,8 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (has(BANK_DATA) && position)
         ZIRK_TRY(readHeaderAt(0, &mFirstHeader));
     const uint32_t targetFrame = position / mFirstHeader.samples();
-    const uint32_t firstDecoded = targetFrame - std::min(targetFrame, kLeadInFrames);
-    uint32_t nextToRead = targetFrame, offset = 0;
+    const uint32_t firstDecodedFrame = targetFrame - std::min(targetFrame, kLeadInFrames);
+    uint32_t nextFrame = targetFrame, readPosition = 0;
     // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays in
     // time. With a variable bit rate and no table of contents, a seek backwards may even end at a later position. So
     // the codec builds a seek table from the frame headers. It doesn't do so for network files, because it would have
@@ -434,30 +435,30 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     {
         uint32_t numFrames = 0;
         if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
-            ZIRK_TRY(extendSeekTable(firstDecoded, &numFrames));
-        const FrameCursor start = findSeekStart(firstDecoded);
-        nextToRead = start.frame;
-        offset = start.position;
+            ZIRK_TRY(extendSeekTable(firstDecodedFrame, &numFrames));
+        const FrameCursor seekStart = findSeekStart(firstDecodedFrame);
+        nextFrame = seekStart.frame;
+        readPosition = seekStart.position;
     }
     else
     {
         const uint32_t mainDataBytes = std::max(mFirstHeader.bodyBytes - mFirstHeader.sideBytes(), 1u);
         const uint32_t reservoirFrames =
             std::clamp(MPEGDecoder::kReservoirBytes / mainDataBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
-        const uint32_t firstRead = firstDecoded - std::min(firstDecoded, reservoirFrames);
-        offset = firstRead ? estimateOffset(firstRead) : 0;
-        if (offset < waveformat->lengthbytes)
-            nextToRead = firstRead;
+        const uint32_t firstReadFrame = firstDecodedFrame - std::min(firstDecodedFrame, reservoirFrames);
+        readPosition = firstReadFrame ? estimateOffset(firstReadFrame) : 0;
+        if (readPosition < waveformat->lengthbytes)
+            nextFrame = firstReadFrame;
         else // the estimate lies after the end of the data
-            offset = 0;
-        if (offset)
+            readPosition = 0;
+        if (readPosition)
             mFlags |= MPEG_VERIFY_NEXT_FRAME;
     }
-    ZIRK_TRY(seekPCM(*this, offset, ZIRK_TIMEUNIT_RAWBYTES));
-    for (; nextToRead < targetFrame; ++nextToRead)
+    ZIRK_TRY(seekPCM(*this, readPosition, ZIRK_TIMEUNIT_RAWBYTES));
+    for (; nextFrame < targetFrame; ++nextFrame)
     {
         uint32_t samples = 0;
-        ZIRK_REQUIRE_OK(readFrames(nullptr, nextToRead >= firstDecoded, &samples));
+        ZIRK_REQUIRE_OK(readFrames(nullptr, nextFrame >= firstDecodedFrame, &samples));
     }
     return ZIRK_OK;
 }
@@ -547,9 +548,10 @@ uint32_t CodecMPEG::estimateOffset(uint32_t frame)
     {
         const double percent = std::min(100.0 * frame / double(frames), 100.0);
         const int wholePercent = std::min(int(percent), 99);
-        const double from = mTableOfContents[wholePercent],
-                     to = wholePercent < 99 ? mTableOfContents[wholePercent + 1] : 256;
-        offset = uint64_t(std::max((from + (to - from) * (percent - wholePercent)) / 256, 0.0) * double(length));
+        const double entry = mTableOfContents[wholePercent],
+                     nextEntry = wholePercent < 99 ? mTableOfContents[wholePercent + 1] : 256;
+        offset =
+            uint64_t(std::max((entry + (nextEntry - entry) * (percent - wholePercent)) / 256, 0.0) * double(length));
     }
     else
     {

@@ -50,7 +50,7 @@ private:
     // `position` counts from the start of the data. Returns ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
     ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t maxBytes);
-    ZIRK_RESULT nextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
+    ZIRK_RESULT findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header);
     bool isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize);
     // Returns the bytes that a frame takes up in the data, with the padding that sample banks add. `previous` is the
     // stored size of the last frame of the same pair of channels: with several pairs, it never decreases.

@@ -163,9 +163,10 @@ ZIRK_RESULT CodecOggVorbis::findLength()
 
 uint64_t CodecOggVorbis::toSoundRate(int link, uint64_t frames)
 {
-    const uint64_t fromRate = uint64_t(ov_info(&mVorbis, link)->rate), toRate = uint32_t(mWaveFormat.frequency);
-    return fromRate == toRate || !fromRate ? frames
-                                           : frames / fromRate * toRate + frames % fromRate * toRate / fromRate;
+    const uint64_t linkRate = uint64_t(ov_info(&mVorbis, link)->rate), soundRate = uint32_t(mWaveFormat.frequency);
+    return linkRate == soundRate || !linkRate
+               ? frames
+               : frames / linkRate * soundRate + frames % linkRate * soundRate / linkRate;
 }
 
 ZIRK_RESULT CodecOggVorbis::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
@@ -209,13 +210,13 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int1
 // channels are dropped.
 static const float *getChannelSamples(float **linkSamples, int numLinkChannels, int channel)
 {
-    const int source = numLinkChannels == 1 && channel < 2 ? 0 : channel;
-    return source >= numLinkChannels
+    const int linkChannel = numLinkChannels == 1 && channel < 2 ? 0 : channel;
+    return linkChannel >= numLinkChannels
                ? nullptr
-               : linkSamples[numLinkChannels <= 8 ? kVorbisChannels[numLinkChannels][source] : source];
+               : linkSamples[numLinkChannels <= 8 ? kVorbisChannels[numLinkChannels][linkChannel] : linkChannel];
 }
 
-ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float ***linkSamples)
+ZIRK_RESULT CodecOggVorbis::decodeLink(uint32_t samples, uint32_t *decoded, float ***linkSamples)
 {
     ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
     long framesOrError = OV_HOLE;
@@ -239,7 +240,7 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     {
         float **linkSamples = nullptr;
         uint32_t frames = 0;
-        ZIRK_REQUIRE_OK(decode(samples, &frames, &linkSamples));
+        ZIRK_REQUIRE_OK(decodeLink(samples, &frames, &linkSamples));
         const vorbis_info &link = *ov_info(&mVorbis, -1);
         if (link.rate == mWaveFormat.frequency)
         {
@@ -268,34 +269,34 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
 // ov_pcm_seek() can be wrong by up to a block: in files that were cut out of longer ones, so that their positions don't
 // begin at 0, and in files where a later link has other block lengths than the first one. ov_pcm_seek_page() is always
 // right. So this function seeks to the page, and then decodes up to the sample.
-int CodecOggVorbis::seekToSample(uint64_t position)
+int CodecOggVorbis::seekToFrame(uint64_t position)
 {
     mConverter.stop();
     if (!ov_seekable(&mVorbis))
         return ov_pcm_seek(&mVorbis, ogg_int64_t(position));
     // Converts the position from the sound's sample rate to the link's rate.
-    uint64_t target = 0;
+    uint64_t targetFrame = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
     {
-        const uint64_t frames = uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0));
-        const uint64_t length = toSoundRate(i, frames);
-        if (position < length)
+        const uint64_t linkFrames = uint64_t(std::max<ogg_int64_t>(ov_pcm_total(&mVorbis, i), 0));
+        const uint64_t framesAtSoundRate = toSoundRate(i, linkFrames);
+        if (position < framesAtSoundRate)
         {
-            target += position * frames / length;
+            targetFrame += position * linkFrames / framesAtSoundRate;
             break;
         }
-        target += frames;
-        position -= length;
+        targetFrame += linkFrames;
+        position -= framesAtSoundRate;
     }
     if (!mVorbis.pcmlengths[0] && ov_streams(&mVorbis) == 1)
-        return ov_pcm_seek(&mVorbis, ogg_int64_t(target));
-    const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(target));
-    ogg_int64_t framesLeft = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);
+        return ov_pcm_seek(&mVorbis, ogg_int64_t(targetFrame));
+    const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(targetFrame));
+    ogg_int64_t framesLeft = status ? 0 : ogg_int64_t(targetFrame) - ov_pcm_tell(&mVorbis);
     while (framesLeft > 0)
     {
-        float **dropped = nullptr;
+        float **droppedSamples = nullptr;
         const long framesOrError =
-            ov_read_float(&mVorbis, &dropped, int(std::min<ogg_int64_t>(framesLeft, INT32_MAX)), nullptr);
+            ov_read_float(&mVorbis, &droppedSamples, int(std::min<ogg_int64_t>(framesLeft, INT32_MAX)), nullptr);
         if (framesOrError <= 0 && framesOrError != OV_HOLE)
             break;
         framesLeft -= std::max(framesOrError, 0l);
@@ -307,7 +308,7 @@ int CodecOggVorbis::seekToSample(uint64_t position)
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isAtStart = position == 0 && ov_pcm_tell(&mVorbis) == 0;
-    if (seekToSample(position) == 0 || isAtStart)
+    if (seekToFrame(position) == 0 || isAtStart)
         return ZIRK_OK;
     if (mVorbis.ready_state == OPENED) // without this, libvorbisfile refuses all seeks until the next read
         mVorbis.current_link = -1;

@@ -30,11 +30,11 @@ private:
     bool canDecode();
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool isOpening);
-    ZIRK_RESULT decode(uint32_t samples, uint32_t *decoded, float ***linkSamples);
+    ZIRK_RESULT decodeLink(uint32_t samples, uint32_t *decoded, float ***linkSamples);
     // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
     // first link.
     uint64_t toSoundRate(int link, uint64_t frames);
-    int seekToSample(uint64_t position);
+    int seekToFrame(uint64_t position);
 
     RiffWave mWave;
     RateConverter mConverter; // converts links whose sample rate differs from that of the sound

@@ -191,7 +191,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     ZIRK_TRY(probe.failure());
     const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
                                             [&](const auto &each) { return startsWith(start, each.prefix); });
-    auto read = &CodecPlaylist::readNames;
+    auto read = &CodecPlaylist::readFileNames;
     if (layout != std::end(kLayouts))
         read = layout->read;
     else
@@ -215,22 +215,22 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 ZIRK_RESULT CodecPlaylist::addText(const char *name, const char *value, ZIRK_TAGDATATYPE type)
 {
     uint32_t length = ZIRK_strlen(value);
-    char cut[kTextSize];
+    char shortenedValue[kTextSize];
     if (length >= kTextSize)
     {
-        std::memcpy(cut, value, kTextSize - 1);
-        dropLastCharacter(cut, kTextSize - 1);
-        length = ZIRK_strlen(cut);
-        value = cut;
+        std::memcpy(shortenedValue, value, kTextSize - 1);
+        dropLastCharacter(shortenedValue, kTextSize - 1);
+        length = ZIRK_strlen(shortenedValue);
+        value = shortenedValue;
     }
     return metaData(ZIRK_TAGTYPE_PLAYLIST, name, value, length + 1, type, false);
 }
 
-ZIRK_RESULT CodecPlaylist::addLength(const char *number)
+ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 {
     int32_t seconds = 0;
-    number = ZIRK_skipWhitespace(number);
-    std::from_chars(number, number + std::strlen(number), seconds);
+    secondsText = ZIRK_skipWhitespace(secondsText);
+    std::from_chars(secondsText, secondsText + std::strlen(secondsText), seconds);
     return metaData(ZIRK_TAGTYPE_PLAYLIST, "LENGTH", &seconds, sizeof seconds, ZIRK_TAGDATATYPE_INT, false);
 }
 
@@ -274,7 +274,7 @@ ZIRK_RESULT CodecPlaylist::readPLS(PlaylistText &text)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecPlaylist::readNames(PlaylistText &text)
+ZIRK_RESULT CodecPlaylist::readFileNames(PlaylistText &text)
 {
     char line[kLineSize];
     while (text.readLine(line))
@@ -290,7 +290,7 @@ ZIRK_RESULT CodecPlaylist::readNames(PlaylistText &text)
 // --- Formats with XML elements
 
 // Returns the value of the element's first attribute; null when there is none.
-static const char *quotedValue(PlaylistElement &element)
+static const char *firstAttributeValue(PlaylistElement &element)
 {
     char *const quote = std::strchr(element.tag, '"');
     if (!quote)
@@ -304,11 +304,11 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
     constexpr struct
     {
         const char *prefix, *name;
-    } kValues[] = {{"REF HREF", "FILE"},
-                   {"MOREINFO HREF", "MOREINFO"},
-                   {"DURATION VALUE", "DURATION"},
-                   {"LOGO HREF", "LOGO"},
-                   {"BANNER HREF", "BANNER"}};
+    } kAttributes[] = {{"REF HREF", "FILE"},
+                       {"MOREINFO HREF", "MOREINFO"},
+                       {"DURATION VALUE", "DURATION"},
+                       {"LOGO HREF", "LOGO"},
+                       {"BANNER HREF", "BANNER"}};
     PlaylistElement element;
     text.readElement(element);
     while (text.readElement(element))
@@ -318,11 +318,11 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
         else if (element.content[0])
             ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content, ZIRK_TAGDATATYPE_UTF8));
         else
-            for (const auto &value : kValues)
-                if (startsWith(element.tag, value.prefix))
+            for (const auto &attribute : kAttributes)
+                if (startsWith(element.tag, attribute.prefix))
                 {
-                    if (const char *const quoted = quotedValue(element))
-                        ZIRK_TRY(addText(value.name, quoted, ZIRK_TAGDATATYPE_UTF8));
+                    if (const char *const value = firstAttributeValue(element))
+                        ZIRK_TRY(addText(attribute.name, value, ZIRK_TAGDATATYPE_UTF8));
                     break;
                 }
     }
@@ -340,8 +340,8 @@ ZIRK_RESULT CodecPlaylist::readWPL(PlaylistText &text)
         if (element.content[0])
             ZIRK_TRY(addText(ZIRK_strupr(element.tag), element.content, ZIRK_TAGDATATYPE_UTF8));
         else if (startsWith(element.tag, "MEDIA SR"))
-            if (const char *const quoted = quotedValue(element))
-                ZIRK_TRY(addText("FILE", quoted, ZIRK_TAGDATATYPE_UTF8));
+            if (const char *const value = firstAttributeValue(element))
+                ZIRK_TRY(addText("FILE", value, ZIRK_TAGDATATYPE_UTF8));
     }
     return ZIRK_OK;
 }
@@ -363,9 +363,9 @@ ZIRK_RESULT CodecPlaylist::readXML(PlaylistText &text)
                                  : startsWith(element.tag, "NAME")            ? "NAME"
                                  : startsWith(element.tag, "LENGTH")          ? "LENGTH"
                                                                               : nullptr;
-        const char *const quoted = name ? quotedValue(element) : nullptr;
-        if (quoted)
-            ZIRK_TRY(addText(name, quoted + (startsWith(quoted, "FILE:") ? std::strlen("FILE:") : 0)));
+        const char *const value = name ? firstAttributeValue(element) : nullptr;
+        if (value)
+            ZIRK_TRY(addText(name, value + (startsWith(value, "FILE:") ? std::strlen("FILE:") : 0)));
     } while (text.readElement(element));
     return ZIRK_OK;
 }

@@ -27,11 +27,11 @@ public:
 private:
     ZIRK_RESULT readM3U(PlaylistText &text);
     ZIRK_RESULT readPLS(PlaylistText &text);
-    ZIRK_RESULT readNames(PlaylistText &text);
+    ZIRK_RESULT readFileNames(PlaylistText &text);
     ZIRK_RESULT readASX(PlaylistText &text);
     ZIRK_RESULT readWPL(PlaylistText &text);
     ZIRK_RESULT readXML(PlaylistText &text);
 
     ZIRK_RESULT addText(const char *name, const char *value, ZIRK_TAGDATATYPE type = ZIRK_TAGDATATYPE_STRING);
-    ZIRK_RESULT addLength(const char *number);
+    ZIRK_RESULT addLength(const char *secondsText);
 };
