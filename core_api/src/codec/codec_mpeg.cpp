@@ -22,6 +22,7 @@ constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may s
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
 
+// The decoder of one pair of channels.
 struct CodecMPEG::ChannelPair
 {
     MPEGDecoder decoder;
@@ -76,8 +77,8 @@ ZIRK_RESULT CodecMPEG::findDataInWave()
     return ZIRK_OK;
 }
 
-// Finds the first frame. A header is accepted only if another frame with the same sample rate and number of channels
-// follows, or the end of the file.
+// Finds the first frame, which must begin within `maxBytes` bytes. A header is accepted only if another frame with the
+// same sample rate and number of channels follows, or the end of the file.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
 {
     for (uint32_t position = 0;; ++position)
@@ -110,8 +111,8 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t maxBytes)
     return ZIRK_ERR_FORMAT;
 }
 
-// Reads the "Xing" record. Some encoders write it into the first frame, which then has no sound. The last three fields
-// are only present if their flag is set. With sizes in bytes:
+// Reads the "Xing" record. Some encoders write this record into the first frame, instead of sound. Each of the last
+// three fields is only present if its flag is set. With sizes in bytes:
 //
 //     "Xing", flags (4), number of frames (4), number of bytes (4), table of contents (100)
 ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
@@ -144,9 +145,10 @@ ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
     return ZIRK_OK;
 }
 
-// Decides whether all frames are counted when the file is opened. Samples are read completely anyway, and compressed
-// samples need the whole seek table before they play. A stream that loops needs its exact end, but a network file is
-// not downloaded completely only to find the end. Other streams simply end with their data.
+// Decides whether all frames are counted when the file is opened. Samples are read completely anyway, and files in
+// memory are counted quickly. Compressed samples need the whole seek table before they play. A stream that loops needs
+// its exact end, but a network file is not downloaded completely only to find the end. All other streams simply end
+// when their data end.
 bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames)
 {
     const void *memory = nullptr;
@@ -240,6 +242,7 @@ ZIRK_RESULT CodecMPEG::unbindInternal()
     return ZIRK_OK;
 }
 
+// Clears all decoders. After this, the next frame may have any layer.
 ZIRK_RESULT CodecMPEG::resetInternal()
 {
     for (uint32_t i = 0; i < mPairCapacity; ++i)
@@ -273,8 +276,8 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// Searches from the file's position for the next frame header or tag, and adds the skipped bytes to `skipped`.
-// ZIRK_ERR_FILE_EOF when there is none within `maxBytes` bytes.
+// Searches for the next frame header or tag, from the file's position on. Adds the number of skipped bytes to
+// `skipped`. Returns ZIRK_ERR_FILE_EOF when no header or tag begins within `maxBytes` bytes.
 ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
 {
     for (uint32_t searched = 0;;)
@@ -340,9 +343,10 @@ bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
 ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t maxBytes = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
-    bool hasGap = false;
+    bool hasGap = false; // bytes that don't belong to a tag were skipped
     for (uint32_t skipped = 0; skipped < maxBytes; ++skipped)
     {
+        // True where a frame must begin: there a valid header is enough.
         const bool isTrusted = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
@@ -411,7 +415,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *sam
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    if (!position) // also when a loop begins again: nothing of earlier frames may be heard
+    if (!position) // also when a loop begins again: earlier frames must not be heard after the jump
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mPairCapacity; ++i)
@@ -424,10 +428,10 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t targetFrame = position / mFirstHeader.samples();
     const uint32_t firstDecodedFrame = targetFrame - std::min(targetFrame, kLeadInFrames);
     uint32_t nextFrame = targetFrame, readPosition = 0;
-    // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays in
-    // time. With a variable bit rate and no table of contents, a seek backwards may even end at a later position. So
-    // the codec builds a seek table from the frame headers. It doesn't do so for network files, because it would have
-    // to download them for that.
+    // Positions from the table of contents can be wrong by up to a second, which is audible when other music plays at
+    // the same time. With a variable bit rate and no table of contents, a seek backwards may even end at a later
+    // position. So the codec builds a seek table from the frame headers. Network files get no seek table, because the
+    // codec would have to download them first.
     if (!mSeekTable && targetFrame && (mHasTableOfContents || mHasVariableBitRate) && mFile->has(File::SEEKABLE) &&
         !mFile->isFromNetwork())
         mSeekTable = &mOwnSeekTable;
@@ -468,7 +472,7 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
 {
     const uint32_t length = waveformat->lengthbytes;
     uint32_t reservoirBytes = MPEGDecoder::kReservoirBytes;
-    bool isTrusted = true; // no bytes had to be skipped
+    bool isTrusted = true; // no bytes had to be skipped, so a valid header is enough
     for (uint32_t pair = 0; pair < numPairs();)
     {
         ZIRK_REQUIRE(cursor->position < length, ZIRK_ERR_FILE_EOF);
@@ -499,7 +503,8 @@ ZIRK_RESULT CodecMPEG::moveToNextFrame(FrameCursor *cursor)
     return ZIRK_OK;
 }
 
-// Returns the position of a seek table entry. Entry 0 is the start of the data, which is not in the table.
+// Returns the position of a seek table entry, and restores the stored size of the last frame of each pair there. Entry
+// 0 is the start of the data, which is not in the table.
 CodecMPEG::FrameCursor CodecMPEG::cursorAtEntry(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
     const uint32_t *const values = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;

@@ -42,6 +42,7 @@ private:
     ZIRK_RESULT findDataInWave();
     ZIRK_RESULT findFirstFrame(uint32_t maxBytes);
     ZIRK_RESULT readXingRecord(uint32_t *numFrames);
+    // `statedFrames` is the number of frames from the Xing record; 0 if the file doesn't state it.
     bool shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames);
     ZIRK_RESULT findLength(bool shouldCount, uint32_t statedFrames);
 
@@ -79,12 +80,12 @@ private:
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
     ChannelPair *mPairs = nullptr;    // one decoder for each pair of channels
-    uint32_t mPairCapacity = 0;       // pairs that mPairs has memory for
+    uint32_t mPairCapacity = 0;       // number of pairs for which mPairs has memory
     MPEGHeader mFirstHeader;          // header of the first frame
     uint8_t mLayer = 0;               // layer of all frames; 0 until the first one was read
     bool mHasVariableBitRate = false; // a frame had another bit rate than the first frame
-    bool mHasTableOfContents = false;
-    // From the file: element n is the position after n percent of the playing time, in 256ths of the data.
+    bool mHasTableOfContents = false; // the Xing record contains a table of contents
+    // The table of contents: element n is the position after n percent of the playing time, in 256ths of the data.
     uint8_t mTableOfContents[100] = {};
     // The seek table has an entry for each 16th frame except frame 0. An entry consists of the frame's position, the
     // number of bytes of audio data in the 16 frames before it, and the stored size of the last frame of each pair of
@@ -93,5 +94,5 @@ private:
     bool mIsSeekTableComplete = false;
     // The seek table in use: mOwnSeekTable, or the table of the codec that has opened the file.
     const DynamicArray<uint32_t> *mSeekTable = nullptr;
-    RiffWave mWave;
+    RiffWave mWave; // the chunks of a RIFF/WAVE file; empty if the MPEG data are not inside one
 };

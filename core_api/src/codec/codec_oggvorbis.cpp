@@ -182,8 +182,8 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 
 // --- Read and seek
 
-// kVorbisChannels[number of channels][channel in WAV order] is the index of the channel in a Vorbis stream. There the
-// centre is the second channel and the LFE channel the last one.
+// kVorbisChannels[number of channels][channel in WAV order] is the index of the channel in Vorbis order, where the
+// centre is the second channel, and the LFE channel the last one.
 constexpr uint8_t kVorbisChannels[9][8] = {{},
                                            {0},
                                            {0, 1},
@@ -194,11 +194,14 @@ constexpr uint8_t kVorbisChannels[9][8] = {{},
                                            {0, 2, 1, 6, 5, 3, 4},
                                            {0, 2, 1, 7, 5, 6, 3, 4}};
 
+// Converts a float sample to 16 bits.
 static int16_t toSample(float value)
 {
     return toInt16(value * 32768.0f + (value < 0 ? -0.5f : 0.5f));
 }
 
+// Writes one channel into the interleaved samples at `out`, where its samples are `stride` values apart. Writes silence
+// if `in` is null.
 static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int16_t *out)
 {
     for (uint32_t i = 0; i < frames; ++i)
@@ -268,13 +271,14 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
 
 // ov_pcm_seek() can be wrong by up to a block: in files that were cut out of longer ones, so that their positions don't
 // begin at 0, and in files where a later link has other block lengths than the first one. ov_pcm_seek_page() is always
-// right. So this function seeks to the page, and then decodes up to the sample.
+// right. So this function seeks to the page, and then decodes up to the frame.
 int CodecOggVorbis::seekToFrame(uint64_t position)
 {
     mConverter.stop();
     if (!ov_seekable(&mVorbis))
         return ov_pcm_seek(&mVorbis, ogg_int64_t(position));
-    // Converts the position from the sound's sample rate to the link's rate.
+    // Converts the position, which is at the sound's sample rate. libvorbisfile counts the frames of each link at the
+    // link's own rate.
     uint64_t targetFrame = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
     {
@@ -288,6 +292,7 @@ int CodecOggVorbis::seekToFrame(uint64_t position)
         targetFrame += linkFrames;
         position -= framesAtSoundRate;
     }
+    // In a file with one link, whose positions begin at 0, ov_pcm_seek() is right.
     if (!mVorbis.pcmlengths[0] && ov_streams(&mVorbis) == 1)
         return ov_pcm_seek(&mVorbis, ogg_int64_t(targetFrame));
     const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(targetFrame));

@@ -30,13 +30,16 @@ private:
     bool canDecode();
     ZIRK_RESULT findLength();
     ZIRK_RESULT addComments(bool isOpening);
+    // Decodes up to `samples` frames of the present link. `decoded` gets their number, and `linkSamples` an array of
+    // samples for each channel of the link.
     ZIRK_RESULT decodeLink(uint32_t samples, uint32_t *decoded, float ***linkSamples);
     // Converts a number of frames from the sample rate of a link to the rate of the sound, which is the rate of the
     // first link.
     uint64_t toSoundRate(int link, uint64_t frames);
+    // Returns 0, or an error of libvorbisfile.
     int seekToFrame(uint64_t position);
 
-    RiffWave mWave;
+    RiffWave mWave;           // the chunks of a RIFF/WAVE file; empty if the Ogg pages are not inside one
     RateConverter mConverter; // converts links whose sample rate differs from that of the sound
     OggVorbis_File mVorbis = {};
     uint32_t mOggStart = 0; // position in the file where the Ogg pages begin

@@ -6,9 +6,10 @@
 #include <charconv>
 #include <cstring>
 
-constexpr int kTextSize = 512;                // bytes of a name or value, with the terminating 0; longer texts are cut
-constexpr int kLineSize = 2 * kTextSize;      // room for a key and its value
-constexpr uint32_t kMaxFileBytes = 16u << 20; // reading stops here, because an endless stream may look like a playlist
+constexpr int kTextSize = 512;           // bytes of a name or value, with the terminating 0; longer texts are cut
+constexpr int kLineSize = 2 * kTextSize; // room for a key and its value
+// Reading stops after this number of bytes, because an endless stream may look like a playlist.
+constexpr uint32_t kMaxFileBytes = 16u << 20;
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecPlaylist", __func__, __VA_ARGS__)
 
@@ -62,6 +63,7 @@ static char *replaceEntities(char *text)
     return text;
 }
 
+// An XML element without its closing tag.
 struct PlaylistElement
 {
     char tag[kTextSize];     // the text between '<' and '>'
@@ -174,7 +176,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_PLAYLIST;
     CODEC_LOG("attempting to open playlist file\n");
-    waveformat = &mWaveFormat; // empty: there is no audio
+    waveformat = &mWaveFormat; // empty, because a playlist contains no audio
 
     constexpr struct
     {
@@ -236,7 +238,7 @@ ZIRK_RESULT CodecPlaylist::addLength(const char *secondsText)
 
 // --- Formats with one name or value in each line
 
-// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations leave this line out.
+// "#EXTINF:seconds,title" describes the file whose name is in the next line. Many radio stations omit this line.
 ZIRK_RESULT CodecPlaylist::readM3U(PlaylistText &text)
 {
     char line[kLineSize];
@@ -303,6 +305,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
 {
     constexpr struct
     {
+        // How the element's tag begins, and the name of the tag that the sound gets.
         const char *prefix, *name;
     } kAttributes[] = {{"REF HREF", "FILE"},
                        {"MOREINFO HREF", "MOREINFO"},
