@@ -16,8 +16,10 @@
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #include <cstdlib>
 
+// How often this thread has entered each lock of each system.
 static thread_local uint8_t gLocksHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
+// Called before a thread enters the lock `crit`. Aborts if the thread holds a lock that must be entered later.
 static void checkLockOrder(uint32_t system, int crit)
 {
     static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,      CRIT_DSP_PREMIX,
@@ -26,8 +28,8 @@ static void checkLockOrder(uint32_t system, int crit)
     uint8_t *held = gLocksHeld[system];
     if (held[crit]++)
         return;
-    // A thread inside a file callback holds the lock of its stream. It may still enter the API lock, because it stops
-    // waiting after a while: see enterHostLock().
+    // A thread inside a file callback holds the lock of its stream. Such a thread is still allowed to enter the API
+    // lock, because it stops waiting after a while: see enterHostLock().
     if (crit == CRIT_API && gFileCallbackDepth[system])
         return;
     bool isLaterLock = false;
@@ -42,6 +44,7 @@ static void checkLockOrder(uint32_t system, int crit)
         isLaterLock |= other == crit;
     }
 }
+// Called before a thread leaves a lock.
 static void recordLeave(uint32_t system, int crit)
 {
     --gLocksHeld[system][crit];
@@ -51,8 +54,8 @@ static void checkLockOrder(uint32_t, int) {}
 static void recordLeave(uint32_t, int) {}
 #endif
 
-// The kind of host callback that this thread is inside of, for each system. MAY_WAIT: the callback may call the API.
-// MUST_NOT_WAIT: calls that need the API lock fail.
+// The kind of host callback that this thread is executing, for each system. MAY_WAIT: the callback can call the whole
+// API. MUST_NOT_WAIT: calls that need the API lock fail.
 enum UserCallback : uint8_t
 {
     NO_CALLBACK,
@@ -82,6 +85,8 @@ void SystemCore::freeLocks()
             ZIRK_OS_CriticalSection_Free(std::exchange(crit, nullptr), false);
 }
 
+// Enters a lock. If a host thread that has reserved the disk must wait for the lock, other threads may read from the
+// disk meanwhile.
 static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
 {
     if (gGlobal.mDiskBusy) [[unlikely]]
@@ -90,7 +95,7 @@ static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
         ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
         if (entered)
             return ZIRK_OK;
-        const DiskLoan loan; // the lock's owner may be waiting for the disk that this thread has reserved
+        const DiskLoan loan; // the thread that holds the lock may be waiting to read from the disk
         return ZIRK_OS_CriticalSection_Enter(lock);
     }
     return ZIRK_OS_CriticalSection_Enter(lock);
@@ -227,9 +232,8 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
-// If the callback may call the API (`mustNotWait` is false), this function enters the API lock already now: a call
-// inside the callback might enter it too late in the order of locks. If `mustNotWait` is true, other threads may be
-// waiting for this thread, so it must not wait for the API lock.
+// If `mustNotWait` is false, the callback can call the API. This function enters the API lock for these calls, because
+// the callback may hold other locks when it makes them, and the API lock must be entered first.
 ZIRK_RESULT SystemCore::enterUserCallback(bool mustNotWait)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
@@ -287,8 +291,8 @@ static constinit thread_local uint8_t gUnlockedUseDepth[ZIRK_SYSTEMI_MAX] = {}; 
 
 UnlockedUseScope::UnlockedUseScope(SystemCore *system) : mSystem(system)
 {
-    // Must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mUnlockedUseCount. So either
-    // this thread sees that the system is closing, or close() sees this thread and waits.
+    // The count must be raised before mIsClosing is read. close() sets mIsClosing first, then reads mUnlockedUseCount.
+    // So either this thread sees that the system is closing, or close() sees the raised count and waits.
     ++mSystem->mUnlockedUseCount;
     const bool isInner = gUnlockedUseDepth[mSystem->mSystemIndex]++;
     mIsRefused = !isInner && mSystem->mIsClosing;
@@ -372,8 +376,8 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
 }
 
 // Between lockDSP and unlockDSP the host makes other calls, which need the API lock. That lock comes first in the order
-// of locks, so it is taken here already. Callbacks on the mixer's thread must not wait for it, and only enter
-// CRIT_DSP_USER.
+// of locks, so this function enters it before CRIT_DSP_USER. But a callback on the mixer's thread must not wait for the
+// API lock, and only enters CRIT_DSP_USER.
 ZIRK_RESULT SystemCore::lockDSP()
 {
     const bool withAPI = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;

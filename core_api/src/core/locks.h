@@ -6,11 +6,11 @@
 //
 // Order: API first, before anything else. Then DSP_USER, DSP_PREMIX, SOUND, STREAM_UPDATE, STREAM_CHANNEL, DSP_QUEUE,
 // DSP_GRAPH, DSP_RELEASE: a thread that holds one of them never enters an earlier one. The mixer holds DSP_USER and
-// DSP_GRAPH while it renders a block, so nothing that runs inside a block may post a command or take the API lock. The
-// update pass (System::update) takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one at a time. A
-// host's callback that holds the API lock may wait for the mixer or for a background thread. If that thread waited for
-// the API lock in order to call the host, both would wait for ever. So the mixer and the background threads call the
-// host without the API lock.
+// DSP_GRAPH while it renders a block, so nothing that runs inside a block is allowed to post a command or to enter the
+// API lock. The update pass (System::update) takes PENDING_PARAMETERS, METERING, RECORD, DSP_RELEASE and SOUNDGROUP one
+// at a time. A host's callback that holds the API lock may wait for the mixer or for a background thread. If that
+// thread waited for the API lock in order to call the host, both would wait for ever. So the mixer and the background
+// threads call the host without the API lock.
 //
 // CLOCKS, RANDOM and SETTINGS may be entered while any other lock is held.
 //
@@ -23,7 +23,7 @@ enum Crit : int
     CRIT_DSP_GRAPH = 3,          // the DSP graph, while the mixer runs it or executes commands that change it
     CRIT_DSP_CODECPOOL = 4,      // the creation of codec pools
     CRIT_FADEPOINTS = 5,         // the fade points of all faders, and their pool
-    CRIT_PENDING_PARAMETERS = 6, // parameter changes that the next update pass hands to the units
+    CRIT_PENDING_PARAMETERS = 6, // parameter changes that the next update pass applies to the units
     CRIT_METERING = 7,           // the level meters of all units
     CRIT_STREAM_CHANNEL = 8,     // the voices that play streams
     CRIT_STREAM_UPDATE = 9,      // the codecs of samples that hosts read with Sound::readData. The lock of each stream

@@ -10,7 +10,9 @@ struct LoopPoints
     uint32_t start = 0;
     uint32_t length = 0;
 
+    // The frame after the last one of the loop.
     uint64_t end() const { return uint64_t(start) + length; }
+    // The last frame of the loop; `start` if the length is 0.
     uint32_t last() const { return length ? start + length - 1 : start; }
     // `frame` counts all frames since the sound's start, and doesn't jump back at the end of the loop. Returns the
     // frame of the sound that is played there.
@@ -30,6 +32,7 @@ inline LoopPoints scaleFrames(LoopPoints loop, double factor)
     return {start, std::max(scaleFrames(uint32_t(loop.end()), factor), start + 1) - start};
 }
 
+// The loop settings of a playing channel.
 struct Loop
 {
     bool isOn = false;
@@ -37,6 +40,7 @@ struct Loop
     int count = 0; // number of jumps back to the loop start that remain; -1: infinite
 
     bool willLoop() const { return isOn && count != 0 && points.length; }
+    // Whether a play position that has reached `frame` must jump back into the loop.
     bool wrapsAt(uint64_t frame) const { return willLoop() && frame >= points.end(); }
     bool operator==(const Loop &) const = default;
 };

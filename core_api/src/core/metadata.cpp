@@ -6,10 +6,11 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kMaxBytes = 16 << 20;
+constexpr uint64_t kMaxBytes = 16 << 20; // limit for the memory of all tags of a sound
 
 struct Metadata::Tag
 {
+    // The memory for a tag with `length` bytes of data.
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
     // Upper and lower case count as different, except in Vorbis comments.
@@ -60,14 +61,15 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
-// Text that should be Latin-1, or has no declared encoding, is often UTF-8. The titles of most radio stations are.
+// Text that should be Latin-1, or has no declared encoding, is often UTF-8. The titles that radio stations send are
+// usually UTF-8. Returns false for plain ASCII, because the encoding doesn't matter there.
 static bool isUTF8(const char *text)
 {
     return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
 }
 
-// A stream may bring new data while the host still copies the old data. So the old data is kept until the host reads
-// the tag again.
+// A network stream may change the tag while the host still copies the old data. So the old data is kept until the host
+// reads the tag again.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
     if (mIsReadByHost)

@@ -21,6 +21,7 @@ public:
     // Moves all tags of `other` into this list. A unique tag replaces the tag of the same name.
     ZIRK_RESULT add(Metadata &other);
 
+    // Whether there is a tag of this type.
     bool has(ZIRK_TAGTYPE type) const;
     // `updated` gets the number of tags that the host has not read since they were added or changed. Either pointer may
     // be null.
@@ -37,6 +38,7 @@ private:
     // Returns the tag at `index` among those with this name and, if `type` isn't null, with this type; null if there is
     // none.
     Tag *find(const char *name, const ZIRK_TAGTYPE *type, int index = 0);
+    // Returns the first updated tag with this name, or of all tags when `name` is null; null if there is none.
     Tag *findUpdated(const char *name);
     ZIRK_RESULT append(Owned<Tag> tag);
     // Whether a tag can be added, or can replace `replaced`, within the limits on number and memory. Logs the first
@@ -49,5 +51,5 @@ private:
     Map<uint64_t, Tag *> mTagsByName;
     int mFirstUpdated = 0; // all tags before this index have been read
     uint64_t mBytes = 0;   // memory of all tags, without the allocator's overhead
-    bool mIsFull = false;
+    bool mIsFull = false;  // a tag was refused, and this was logged
 };

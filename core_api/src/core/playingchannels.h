@@ -8,7 +8,7 @@
 
 class PlayingChannels
 {
-    static constexpr uint16_t kRemoved = UINT16_MAX; // stands in mOrder for a removed channel
+    static constexpr uint16_t kRemoved = UINT16_MAX; // in mOrder: the place of a removed channel
 
 public:
     // The key is the importance of a channel as a number of kKeyBits bits; 0 is the most important. Channels that have
@@ -114,11 +114,12 @@ public:
     Iterator end() const { return {mOrder.get() + mCount, mOrder.get() + mCount}; }
 
 private:
+    // What this list knows about a channel. The functions above explain the flags.
     struct Channel
     {
         uint32_t mKey;
-        uint16_t mOrderIndex;
-        uint8_t mPool : 4; // see setSourcePool()
+        uint16_t mOrderIndex; // index of the channel in mOrder
+        uint8_t mPool : 4;    // see setSourcePool()
         bool mQueued : 1;
         bool mInaudible : 1;
         bool mSilent : 1;
@@ -126,15 +127,16 @@ private:
         bool mKeepsVoice : 1;
     };
 
-    void closeGaps();
+    void closeGaps(); // removes the places of removed channels from mOrder
 
     OwnedArray<Channel> mChannels;
-    // Twice the number of channels, as removed ones leave gaps until the next closeGaps().
+    // mOrder: the playing channels in the order of the list. mScratch: memory for sort(). Both have room for mCapacity
+    // entries, twice the number of channels, because the places of removed ones stay until the next closeGaps().
     OwnedArray<uint16_t> mOrder, mScratch;
     int mCapacity = 0;
-    int mCount = 0; // number of entries in mOrder, with gaps
+    int mCount = 0; // number of entries in mOrder, with those of removed channels
     int mNumSilent = 0;
-    bool mSorted = false; // mOrder is sorted and has no gaps
+    bool mSorted = false; // mOrder is sorted and contains no removed channels
     bool mKeysOutdated = false;
     std::atomic<bool> mAllQueued = false;
 };

@@ -98,6 +98,7 @@ float pseudoAngle(float x, float z)
     return x < 0 ? 10 - right : right;
 }
 
+// Sets the direction of a speaker, and its angles. The length of (x, z) doesn't matter.
 static void setDirection(SpeakerPosition &speaker, float x, float z)
 {
     const float length = std::sqrt(x * x + z * z);
@@ -111,9 +112,9 @@ ZIRK_RESULT SpeakerPositions::setMode(ZIRK_SPEAKERMODE mode, int channelCount, b
     mMode = mode;
     mChannelCount = channelCount;
 
-    // The angles are those of speakerConfiguration(), except: a stereo pair stands in front, not at the sides. The
-    // surround speakers of 5.1 can stand at the back. Height speakers are inactive, so 3D sounds are not panned to
-    // them, until the host gives them a position and activates them.
+    // The angles are those of speakerConfiguration(), with these exceptions: A stereo pair is in front, not at the
+    // sides. The surround speakers of 5.1 can be at the back. Height speakers are inactive, so 3D sounds are not panned
+    // to them, until the host gives them a position and activates them.
     const SpeakerConfiguration &layout = speakerConfiguration(mode);
     for (int channel = 0; channel < layout.channels(); ++channel)
     {
@@ -215,6 +216,7 @@ void SpeakerPositions::preparePairs()
     {
         SpeakerPosition &a = *mSorted[i];
         SpeakerPosition &b = *next(i);
+        // In pseudo-angles, half a circle is 4. From the last speaker to the first, the difference is negative.
         const float gap = b.pseudoAngle - a.pseudoAngle;
         if (!(gap > 4 || (gap < 0 && gap > -4)))
             continue;

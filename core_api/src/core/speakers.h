@@ -17,6 +17,7 @@ enum class ChannelKind : uint8_t
     StereoRight
 };
 
+// The channels of a speaker mode: each span has one element for each channel.
 struct SpeakerConfiguration
 {
     std::span<const float> angles; // used for panning by angle; 3D sounds use SpeakerPositions
@@ -39,7 +40,7 @@ constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a s
 constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair of channels is a separate stereo signal
 constexpr auto kOrderBackCentre = ZIRK_CHANNELORDER(6);   // FL FR C LFE BC SL SR
 
-// The number of channels; 0 for ZIRK_SPEAKERMODE_DEFAULT and _RAW.
+// The number of channels of a mode; 0 for ZIRK_SPEAKERMODE_DEFAULT and _RAW.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);
 // The mode that has this number of channels; ZIRK_SPEAKERMODE_RAW if there is none.
 ZIRK_SPEAKERMODE speakerModeFromChannels(int channels);
@@ -55,13 +56,14 @@ float pseudoAngle(float x, float z);
 struct SpeakerPosition
 {
     ZIRK_SPEAKER speaker;
-    int slot; // index of the output channel
-    ZIRK_VECTOR position;
+    int slot;              // index of the output channel
+    ZIRK_VECTOR position;  // relative to the listener: x to the right, z to the front
     ZIRK_VECTOR direction; // horizontal direction, a vector of length 1; zero if the speaker is directly above
-    float pseudoAngle;
-    float angle;
-    bool active;
-    // Whether this speaker and the next one clockwise are panned by vectors. Opposite speakers use equal power instead.
+    float pseudoAngle;     // of `direction`: see the function pseudoAngle()
+    float angle;           // of `direction`, in degrees
+    bool active;           // false: 3D sounds are not panned to this speaker
+    // True: sounds between this speaker and the next one clockwise are panned with vectors. False: they are panned with
+    // equal power, because the two speakers are in the same or in opposite directions.
     bool vectorPair;
     float pairSign; // 1 or -1: makes the gains of both speakers positive for a direction between them
 };
@@ -84,15 +86,17 @@ public:
     std::span<const SpeakerPosition *const> sorted() const { return {mSorted, size_t(mSortedCount)}; }
 
 private:
+    // Returns the index of the speaker in mSpeakers; -1 if the mode has no such speaker.
     int slotOf(ZIRK_SPEAKER speaker) const;
     void setSpeaker(int slot, ZIRK_SPEAKER speaker, float x, float y, bool active);
+    // Updates mSorted, and everything that is derived from the positions.
     void sort();
-    void preparePairs();
+    void preparePairs(); // sets `vectorPair` and `pairSign` of the sorted speakers
 
     ZIRK_SPEAKERMODE mMode = ZIRK_SPEAKERMODE_RAW;
     int mChannelCount = 0;
     int mSortedCount = 0;
     Relaxed<uint32_t> mSwitchedOff;
-    SpeakerPosition mSpeakers[ZIRK_SPEAKER_MAX] = {};
-    SpeakerPosition *mSorted[ZIRK_SPEAKER_MAX] = {};
+    SpeakerPosition mSpeakers[ZIRK_SPEAKER_MAX] = {}; // index: the output channel
+    SpeakerPosition *mSorted[ZIRK_SPEAKER_MAX] = {};  // see sorted()
 };

@@ -67,7 +67,7 @@ constexpr int ZIRK_FILE_CATEGORY_MAX = 3; // samples, streams, other
 // What the internal callback tells the event runtime. The comments list the data that it passes.
 enum InternalCallbackType : uint32_t
 {
-    INTERNAL_MIXBLOCK = 0x100001,
+    INTERNAL_MIXBLOCK = 0x100001,          // the mixer begins a block; no data
     INTERNAL_ENTERUSERCALLBACK = 0x100002, // thread id, mustNotWait (see enterUserCallback)
     INTERNAL_LEAVEUSERCALLBACK = 0x100004, // thread id
     INTERNAL_SOUNDCREATED = 0x100008,      // sound
@@ -104,21 +104,22 @@ public:
     // --- Locks. core/locks.h lists what each one guards and in which order they nest.
     ZIRK_RESULT enterCrit(int crit);
     ZIRK_RESULT leaveCrit(int crit);
-    // Enters the API lock, which the names of these functions call the main update lock. Returns
-    // ZIRK_ERR_NOT_INITIALISED while another thread closes the system.
+    // Enters the API lock (in these names: "main update lock"). Returns ZIRK_ERR_NOT_INITIALISED while another thread
+    // closes the system.
     ZIRK_RESULT enterMainUpdateLock();
     // Enters the API lock or the lock of the event runtime, for a call of the host. Inside a file callback, returns
-    // ZIRK_ERR_WRONG_THREAD when the lock isn't free after 200 ms, since the thread that holds the lock may be waiting
-    // for that callback.
+    // ZIRK_ERR_WRONG_THREAD when the lock isn't free after 200 ms, because the thread that holds the lock may be
+    // waiting for that callback.
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
-    // Must be called before and after each callback of the host. During the callback, this thread holds the API lock.
-    // With `mustNotWait`, the thread doesn't hold the API lock, because other threads may be waiting for this thread.
-    // Calls inside the callback that need the API lock then fail.
+    // Must be called before and after each callback of the host. If `mustNotWait` is false, this thread holds the API
+    // lock during the callback. If it is true, other threads may be waiting for this thread. So this thread doesn't
+    // hold the API lock, and calls inside the callback that need that lock fail.
     ZIRK_RESULT enterUserCallback(bool mustNotWait);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // true if the calling thread is inside a callback of the host
-    // Whether the calling thread is inside a call of the API or inside a callback. It must not close the system then.
+    // Whether the calling thread is inside a call of the API or inside a callback. Such a thread must not close the
+    // system.
     bool isInsideCall() const;
     bool holdsAPILock() const; // true if the calling thread holds the API lock
     // Whether the calling thread holds one of the locks for rendering. That is the mixer, or a thread that has stopped
@@ -141,10 +142,11 @@ public:
     // Calls the host's system callback, if the host has set one for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
     bool isSystemCallbackWanted(uint32_t type) const;
+    // The internal callback informs the event runtime: see InternalCallbackType. `index` must be 0.
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
-    // Whether an event runtime plays on this system. Then the host must not close the system, because the events would
-    // become silent.
+    // Whether an event runtime plays on this system. In that case the host must not close the system, because the
+    // events would become silent.
     bool belongsToRuntime() const { return mInternalCallback; }
 
     // --- Commands for the mixer: see core/dspqueue.h.
@@ -155,9 +157,11 @@ public:
     }
     // Executes all posted commands now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
     ZIRK_RESULT flushDSPQueueCmd(bool takeGraphLock);
+    // Frees the units that the host has released and the mixer no longer uses.
     ZIRK_RESULT flushDSPReleaseList();
 
     // --- Pools of the mixer.
+    // Gets the pool of source units for one type of codec. `type` is a CodecKind.
     ZIRK_RESULT getDSPCodecPool(int type, DSPCodecPool **pool);
 
     // --- Format and statistics.
@@ -168,6 +172,7 @@ public:
     // Returns `order`, a ZIRK_CHANNELORDER. In raw mode, where channels don't belong to speakers, returns 0: channels
     // are not reordered.
     uint32_t channelOrder(uint32_t order) const;
+    // Adds to the host's statistics of files. `category` is a FileCategory.
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // The host's settings for files. Any thread may call this.
     HostFileSystem hostFileSystem();
@@ -176,7 +181,7 @@ public:
     // Returns a seed for a random generator. Any thread may call this.
     uint32_t drawRandom();
 
-    // --- Metering. The caller holds CRIT_METERING.
+    // --- Metering. Add or remove the level meters of a unit. The caller holds CRIT_METERING.
     ZIRK_RESULT addDSPMeteringContext(DSPMeteringContext *context);
     ZIRK_RESULT removeDSPMeteringContext(DSPMeteringContext *context);
 
@@ -195,10 +200,11 @@ public:
     virtual ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description,
                                   DSPI **unit, bool allocates = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
-    virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
+    virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0; // stops all channels that play the unit
     // Must be called after a unit of a plugin has been freed. `handle` is the plugin's. The plugin may be unloaded when
     // it has no units left.
     virtual void onPluginDSPFreed(uint32_t handle) = 0;
+    // Stops all channels that play the sound, and all recordings into it.
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
     // Opens a sound. If `*sound` isn't null, initialises that object instead of creating one. `exinfo` may be null.
@@ -227,7 +233,7 @@ public:
     // lock.
     std::atomic<bool> mInitialized = false;
     // The id of the thread that is opening or closing the system or changing its output; 0 when there is none. Host
-    // callbacks on this thread can't enter the API lock, since the system is not complete.
+    // callbacks on this thread can't enter the API lock, because the system is not complete.
     std::atomic<uint64_t> mReconfigureThread = 0;
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
@@ -253,9 +259,11 @@ public:
     // The output, and the stages between the mixer and the output.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    Relaxed<bool> mMixesInUpdate; // no device sets the pace: update() mixes, and may wait for other threads
-    // Number of calls that are waiting for the event runtime. If update() does the mixing, it mixes nothing until they
-    // return.
+    // True if the output has no device that asks for blocks. In that case update() mixes, and may wait for other
+    // threads.
+    Relaxed<bool> mMixesInUpdate;
+    // Number of calls that are waiting for the event runtime. If mMixesInUpdate is true, update() mixes nothing until
+    // these calls return.
     std::atomic<int> mWaitingCalls = 0;
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
@@ -326,18 +334,18 @@ public:
     GeometryMgr *mGeometryMgr = nullptr; // null until the host creates a geometry object
     std::atomic<bool> mHasGeometry = false;
     std::atomic<bool> mGeometryEdited = false; // set by any thread that edits a geometry
-    // True during an update pass if a geometry was edited before. Each pass copies it from mGeometryEdited, which it
-    // then clears.
+    // True during an update pass if a geometry was edited before the pass. Each pass sets this to mGeometryEdited, and
+    // clears mGeometryEdited.
     bool mGeometryChanged = false;
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the reverb units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    // True if the host has removed this reverb. Then it is only heard inside 3D reverb zones (ReverbI).
+    // True if the host has removed this reverb. Such a reverb is only heard inside 3D reverb zones (ReverbI).
     bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {};
-    IntrusiveList<ReverbI> mReverb3DList;
+    IntrusiveList<ReverbI> mReverb3DList; // the 3D reverb zones
 
     // Spatial objects: CRIT_OBJECT3D.
     IntrusiveList<Object3DVoice> mObject3DList;
-    uint32_t mObject3DWriteSlot = 0; // the slot that the block being mixed writes to
+    uint32_t mObject3DWriteSlot = 0; // number of the Object3DSlot for the block that is being mixed
 
     Random mRandom{0xDEF5EED1}; // CRIT_RANDOM; use drawRandom()
 
@@ -346,12 +354,12 @@ public:
     TimeStamp mStreamMeter;
     TimeStamp mGeometryMeter;
     TimeStamp mUpdateMeter;
-    TimeStamp mConvolutionMeter[2];
+    TimeStamp mConvolutionMeter[2]; // one for each convolution thread
 
 protected:
     SystemCore() = default;
 
-    // Creates all locks. They exist as long as the system object, since a thread may be waiting for a lock while
+    // Creates all locks. They exist as long as the system object, because a thread may be waiting for a lock while
     // another thread closes the system.
     ZIRK_RESULT createLocks();
 
@@ -367,7 +375,7 @@ private:
     bool isReconfiguring() const; // true if the calling thread is mReconfigureThread
     // Logs that this thread can't get the API lock, and returns ZIRK_ERR_WRONG_THREAD.
     ZIRK_RESULT reportRefusedLock() const;
-    ZIRK_RESULT enterMainUpdateLockWhileMixing();
+    ZIRK_RESULT enterMainUpdateLockWhileMixing(); // enterMainUpdateLock() for a thread that mixes
 
     // The thread that holds one of the locks for rendering (CRIT_DSP_USER, CRIT_DSP_PREMIX, CRIT_DSP_GRAPH), and how
     // many times it has entered the lock.
@@ -378,7 +386,7 @@ private:
 
         bool isThisThread() const;
     } mLockOwner[CRIT_DSP_GRAPH + 1];
-    bool mDSPLockHasAPI = false;                      // lockDSP has also entered the API lock; CRIT_DSP_USER
+    bool mDSPLockHasAPI = false;                      // true if lockDSP has also entered the API lock; CRIT_DSP_USER
     ZIRK_SYSTEM_CALLBACK mInternalCallback = nullptr; // CRIT_INTERNAL_CALLBACK
     void *mInternalUserData = nullptr;
 };

@@ -8,9 +8,11 @@
 #include "runtime/hostcallbacks.h"
 #include "runtime/live_objects.h"
 
+// The objects of one class, in all systems of the process.
 class SystemObjects
 {
 public:
+    // Returns false when there is no memory.
     bool add(const void *object, SystemCore *system)
     {
         mSystems[system->mSystemIndex] = system;
@@ -39,9 +41,11 @@ public:
 
 private:
     LiveObjects mObjects[ZIRK_SYSTEMI_MAX];
+    // The system at each index. Stays set after the system was released.
     std::atomic<SystemCore *> mSystems[ZIRK_SYSTEMI_MAX] = {};
 };
 
+// All objects of the class Object that exist.
 template <class Object> constinit inline SystemObjects gSystemObjects;
 
 // Gets the object of a host's handle, and locks the object's system if `scope` isn't null. Returns ZIRK_ERR_BAD_HANDLE,

@@ -1,5 +1,5 @@
-// Scopes that hold a lock of an engine system until the end of an exported method. A validate() function takes the lock
-// while it checks the host's handle.
+// Scopes that hold a lock of an engine system until the end of an exported method. A validate() function enters the
+// lock when it checks the host's handle.
 //
 //     SystemLockScope scope;
 //     SystemI *system;
@@ -9,6 +9,7 @@
 
 class SystemCore;
 
+// Holds the API lock after lockSystem(), until unlock() or the end of the scope.
 class SystemLockScope
 {
 public:
@@ -17,7 +18,7 @@ public:
     SystemLockScope(const SystemLockScope &) = delete;
     SystemLockScope &operator=(const SystemLockScope &) = delete;
 
-    // Takes the API lock of `system`. A scope can lock only one system.
+    // Enters the API lock of `system`. A scope can lock only one system.
     ZIRK_RESULT lockSystem(SystemCore *system);
     ZIRK_RESULT unlock();
 
@@ -25,7 +26,7 @@ private:
     SystemCore *mSystem = nullptr;
 };
 
-// Like SystemLockScope, but for the sound lock.
+// Like SystemLockScope, but for the sound lock (CRIT_SOUND).
 class SoundLockScope
 {
 public:
