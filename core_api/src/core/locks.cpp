@@ -25,23 +25,23 @@ static void checkLockOrder(uint32_t system, int crit)
     static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,      CRIT_DSP_PREMIX,
                                      CRIT_SOUND,     CRIT_STREAM_UPDATE, CRIT_STREAM_CHANNEL,
                                      CRIT_DSP_QUEUE, CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
-    uint8_t *held = gLocksHeld[system];
-    if (held[crit]++)
+    uint8_t *lockCounts = gLocksHeld[system];
+    if (lockCounts[crit]++)
         return;
     // A thread inside a file callback holds the lock of its stream. Such a thread is still allowed to enter the API
     // lock, because it stops waiting after a while: see enterHostLock().
     if (crit == CRIT_API && gFileCallbackDepth[system])
         return;
-    bool isLaterLock = false;
+    bool isAfterNewLock = false;
     for (int other : kOrder)
     {
-        if (isLaterLock && held[other])
+        if (isAfterNewLock && lockCounts[other])
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemCore", "enterCrit", "Lock %d is entered while lock %d is held.\n",
                      crit, other);
             abort();
         }
-        isLaterLock |= other == crit;
+        isAfterNewLock |= other == crit;
     }
 }
 // Called before a thread leaves a lock.
@@ -226,8 +226,8 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     // If the host makes one call after the other, a waiting file callback might never get the lock. So this thread
     // sleeps briefly after it has released the lock.
     constexpr uint32_t kMinWaitMs = 20;
-    if (const uint32_t since = mFileCallbackWaitsSinceMs; since && nowMs() - since > kMinWaitMs && !isMixing())
-        [[unlikely]]
+    if (const uint32_t waitsSinceMs = mFileCallbackWaitsSinceMs;
+        waitsSinceMs && nowMs() - waitsSinceMs > kMinWaitMs && !isMixing()) [[unlikely]]
         ZIRK_OS_Time_Sleep(kFileCallbackPauseMs);
     return ZIRK_OK;
 }
@@ -258,8 +258,8 @@ ZIRK_RESULT SystemCore::leaveUserCallback()
 
 ZIRK_RESULT SystemCore::clearUserCallback()
 {
-    const UserCallback ended = std::exchange(gUserCallback[mSystemIndex], NO_CALLBACK);
-    return ended == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
+    const UserCallback endedCallback = std::exchange(gUserCallback[mSystemIndex], NO_CALLBACK);
+    return endedCallback == MAY_WAIT ? leaveMainUpdateLock() : ZIRK_OK;
 }
 
 ZIRK_RESULT SystemCore::reportUserCallback(uint32_t type, void *mustNotWait)
@@ -380,9 +380,9 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
 // API lock, and only enters CRIT_DSP_USER.
 ZIRK_RESULT SystemCore::lockDSP()
 {
-    const bool withAPI = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;
+    const bool hasAPILock = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;
     if (enterCrit(CRIT_DSP_USER) == ZIRK_OK)
-        mDSPLockHasAPI |= withAPI;
+        mDSPLockHasAPI |= hasAPILock;
     return ZIRK_OK;
 }
 
@@ -391,7 +391,7 @@ ZIRK_RESULT SystemCore::unlockDSP()
     const LockOwner &owner = mLockOwner[CRIT_DSP_USER];
     if (!owner.isThisThread())
         return ZIRK_OK;
-    const bool withAPI = owner.mDepth == 1 && std::exchange(mDSPLockHasAPI, false);
+    const bool hasAPILock = owner.mDepth == 1 && std::exchange(mDSPLockHasAPI, false);
     leaveCrit(CRIT_DSP_USER);
-    return withAPI ? leaveMainUpdateLock() : ZIRK_OK;
+    return hasAPILock ? leaveMainUpdateLock() : ZIRK_OK;
 }

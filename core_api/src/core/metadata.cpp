@@ -80,11 +80,11 @@ void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 
 ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDATATYPE type)
 {
-    const uint64_t total = uint64_t(length) + terminatorBytes(type);
-    ZIRK_REQUIRE(total <= UINT32_MAX, ZIRK_ERR_NO_MEMORY);
-    if (type != mDataType || total != mLength || (length && std::memcmp(mData.get(), data, length) != 0))
+    const uint64_t bytesWithTerminator = uint64_t(length) + terminatorBytes(type);
+    ZIRK_REQUIRE(bytesWithTerminator <= UINT32_MAX, ZIRK_ERR_NO_MEMORY);
+    if (type != mDataType || bytesWithTerminator != mLength || (length && std::memcmp(mData.get(), data, length) != 0))
     {
-        OwnedArray<uint8_t> copy = makeArray<uint8_t>(total + 1);
+        OwnedArray<uint8_t> copy = makeArray<uint8_t>(bytesWithTerminator + 1);
         ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
         if (length)
             std::memcpy(copy.get(), data, length);
@@ -92,7 +92,7 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
     }
     const bool isReallyUTF8 = type == ZIRK_TAGDATATYPE_STRING && isUTF8(reinterpret_cast<const char *>(mData.get()));
     mDataType = isReallyUTF8 ? ZIRK_TAGDATATYPE_UTF8 : type;
-    mLength = uint32_t(total);
+    mLength = uint32_t(bytesWithTerminator);
     mUpdated = true;
     return ZIRK_OK;
 }
@@ -108,8 +108,8 @@ Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int in
     const uint64_t key = tagKeyOf(name);
     const Tag *first = mTagsByName.get(key);
     // If all tags with this key match, `index` can be added to the key. Otherwise, the matching tags must be counted.
-    const bool allMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
-    uint32_t keyOffset = allMatch ? uint32_t(std::exchange(index, 0)) : 0;
+    const bool allTagsMatch = first && !first->mHasOtherCase && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
+    uint32_t keyOffset = allTagsMatch ? uint32_t(std::exchange(index, 0)) : 0;
     for (; Tag *tag = mTagsByName.get(key + keyOffset); ++keyOffset)
         if ((!type || tag->mType == *type) && tag->hasName(name) && index-- == 0)
             return tag;
@@ -142,9 +142,9 @@ ZIRK_RESULT Metadata::append(Owned<Tag> tag)
 
 bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
 {
-    const bool isText = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
+    const bool hasNoCountLimit = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
     if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMaxBytes &&
-        (replaced || isText || mTags.count() < kMaxTags))
+        (replaced || hasNoCountLimit || mTags.count() < kMaxTags))
         return true;
     if (!std::exchange(mIsFull, true))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Metadata", "addTag", "Too many tags: those after the first %d are lost.\n",

@@ -45,16 +45,16 @@ public:
     // in the list, because then few calls are usually enough.
     template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
-        const Channel &own = mChannels[channel];
+        const Channel &startChannel = mChannels[channel];
         const auto visitAt = [&](int orderIndex)
         {
             if (orderIndex < 0 || orderIndex >= mCount || mOrder[orderIndex] == kRemoved)
                 return true;
             const Channel &other = mChannels[mOrder[orderIndex]];
-            return other.mKey > own.mKey || other.mSilent || visit(int(other.mPool));
+            return other.mKey > startChannel.mKey || other.mSilent || visit(int(other.mPool));
         };
         for (int distance = 1; distance < mCount; ++distance)
-            if (!visitAt(own.mOrderIndex - distance) || !visitAt(own.mOrderIndex + distance))
+            if (!visitAt(startChannel.mOrderIndex - distance) || !visitAt(startChannel.mOrderIndex + distance))
                 return;
     }
     // Sets from which DSPCodecPool the channel gets its source unit.
@@ -71,7 +71,7 @@ public:
     // Makes the next update pass visit all channels. Any thread may call this.
     void queueAllChannels() { mAllQueued = true; }
     // Returns whether queueAllChannels() was called since the last call of this function.
-    bool takeAllQueued() { return mAllQueued.exchange(false); }
+    bool takeQueueAllRequest() { return mAllQueued.exchange(false); }
 
     // Whether the channel is silent and must not get a real voice even when one is free. The host's settings decide
     // that.
@@ -92,23 +92,23 @@ public:
     class Iterator
     {
     public:
-        Iterator(const uint16_t *at, const uint16_t *end) : mAt(at), mEnd(end) { skip(); }
-        int operator*() const { return *mAt; }
+        Iterator(const uint16_t *position, const uint16_t *end) : mPosition(position), mEnd(end) { skipRemoved(); }
+        int operator*() const { return *mPosition; }
         Iterator &operator++()
         {
-            ++mAt;
-            skip();
+            ++mPosition;
+            skipRemoved();
             return *this;
         }
-        bool operator!=(const Iterator &other) const { return mAt != other.mAt; }
+        bool operator!=(const Iterator &other) const { return mPosition != other.mPosition; }
 
     private:
-        void skip()
+        void skipRemoved()
         {
-            while (mAt != mEnd && *mAt == kRemoved)
-                ++mAt;
+            while (mPosition != mEnd && *mPosition == kRemoved)
+                ++mPosition;
         }
-        const uint16_t *mAt, *mEnd;
+        const uint16_t *mPosition, *mEnd;
     };
     Iterator begin() const { return {mOrder.get(), mOrder.get() + mCount}; }
     Iterator end() const { return {mOrder.get() + mCount, mOrder.get() + mCount}; }

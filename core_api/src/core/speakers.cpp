@@ -184,14 +184,14 @@ bool SpeakerPositions::isActive(ZIRK_SPEAKER speaker) const
 void SpeakerPositions::sort()
 {
     mSortedCount = 0;
-    uint32_t switchedOff = 0;
+    uint32_t switchedOffMask = 0;
     const int slots = mMode == ZIRK_SPEAKERMODE_RAW ? 0 : std::min(mChannelCount, int(ZIRK_SPEAKER_MAX));
     for (SpeakerPosition &speaker : std::span(mSpeakers, size_t(slots)))
     {
         if (!speaker.active)
         {
             if (speaker.speaker < ZIRK_SPEAKER_TOP_FRONT_LEFT)
-                switchedOff |= 1u << speaker.speaker;
+                switchedOffMask |= 1u << speaker.speaker;
             continue;
         }
         setDirection(speaker, speaker.position.x, speaker.position.z);
@@ -202,7 +202,7 @@ void SpeakerPositions::sort()
             mSorted[insertIndex] = mSorted[insertIndex - 1];
         mSorted[insertIndex] = &speaker;
     }
-    mSwitchedOff = switchedOff;
+    mSwitchedOffMask = switchedOffMask;
     preparePairs();
 }
 

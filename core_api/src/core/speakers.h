@@ -80,7 +80,7 @@ public:
     ZIRK_RESULT getPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active) const;
     bool isActive(ZIRK_SPEAKER speaker) const;
     // A bit mask of the speakers at ear height that the host has switched off. Any thread may call this.
-    uint32_t switchedOff() const { return mSwitchedOff; }
+    uint32_t switchedOffMask() const { return mSwitchedOffMask; }
 
     // The speakers in clockwise order, without the low-frequency speaker and those that are switched off.
     std::span<const SpeakerPosition *const> sorted() const { return {mSorted, size_t(mSortedCount)}; }
@@ -96,7 +96,7 @@ private:
     ZIRK_SPEAKERMODE mMode = ZIRK_SPEAKERMODE_RAW;
     int mChannelCount = 0;
     int mSortedCount = 0;
-    Relaxed<uint32_t> mSwitchedOff;
+    Relaxed<uint32_t> mSwitchedOffMask;
     SpeakerPosition mSpeakers[ZIRK_SPEAKER_MAX] = {}; // index: the output channel
     SpeakerPosition *mSorted[ZIRK_SPEAKER_MAX] = {};  // see sorted()
 };

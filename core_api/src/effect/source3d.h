@@ -92,10 +92,10 @@ template <class GainAt> float weightedGain(std::span<const HeardSource> heard, G
 class ActiveSpeakers
 {
 public:
-    bool areUpToDate(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOff(); }
+    bool areUpToDate(const SystemCore &system) const { return mSwitchedOff == system.mSpeakers.switchedOffMask(); }
     ZIRK_RESULT update(const SystemCore &system, const Pan &layout, ZIRK_SPEAKERMODE mode)
     {
-        mSwitchedOff = system.mSpeakers.switchedOff();
+        mSwitchedOff = system.mSpeakers.switchedOffMask();
         const uint32_t allChannels = (1u << layout.channels()) - 1;
         const uint32_t active = speakerMaskToChannelMask(~mSwitchedOff, mode) & allChannels;
         mLayout = active == allChannels ? &layout : &mActiveLayout;

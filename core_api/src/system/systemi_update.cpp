@@ -124,7 +124,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     };
 
     mSleepingVoices->takeWokenVoices([](DSPEmulated &voice) { voice.mOwner->queueForUpdate(); });
-    const bool updatesAll = mPlaying.takeAllQueued() || mGeometryChanged;
+    const bool updatesAll = mPlaying.takeQueueAllRequest() || mGeometryChanged;
     const bool hasListenerMoved = anyListenerMoved(*this);
     const std::span channelsToUpdate =
         selectChannels([&](int channel) { return updatesAll || hasListenerMoved || mPlaying.isQueued(channel); });
