@@ -15,10 +15,10 @@
 #include <cmath>
 #include <numbers>
 
-constexpr int kMinSize = 128, kMaxSize = 16384;
+constexpr int kMinWindowSize = 128, kMaxWindowSize = 16384;
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
-    intParameter(ZIRK_DSP_FFT_SIZE, "Size", "", kMinSize, kMaxSize, 2048,
+    intParameter(ZIRK_DSP_FFT_SIZE, "Size", "", kMinWindowSize, kMaxWindowSize, 2048,
                  "FFT Window size. 128, 256, 512, 1024, 2048, 4096, 8192, 16384.  Default = "),
     intParameter(ZIRK_DSP_FFT_TYPE, "Type", "", 0, 5, 2,
                  "FFT window shape. 0 = rect, 1 = tri, 2 = hamming, 3 = hanning, 4 = blackman, 5 = blackman harris.  "
@@ -38,10 +38,11 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
     intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
-// Each window shape is a constant plus the given factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x), where x runs from
-// 0 to 1. The triangle has no such factors: Analysis::init() computes it.
-constexpr int kTriangle = 1; // index in kWindows
-constexpr double kWindows[][4] = {
+// The window shapes that ZIRK_DSP_FFT_TYPE can choose. A row {a, b, c, d} means a + b * cos(2 pi x) + c * cos(4 pi x) +
+// d * cos(6 pi x), where x runs from 0 to 1 across the window. The triangle can't be written like this, so its row is
+// empty, and Analysis::init() computes it.
+constexpr int kTriangle = 1; // index in kWindowShapes
+constexpr double kWindowShapes[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
 
 namespace
@@ -66,7 +67,7 @@ struct Analysis
             const double x = double(n) / size;
             double weight = shape == kTriangle ? 1 - std::abs(2 * x - 1) : 0;
             for (int i = 0; i < 4; ++i)
-                weight += kWindows[shape][i] * std::cos(2 * std::numbers::pi * i * x);
+                weight += kWindowShapes[shape][i] * std::cos(2 * std::numbers::pi * i * x);
             window[n] = float(weight);
             sum += weight;
             power += weight * weight;
@@ -83,12 +84,14 @@ struct Analysis
     OwnedArray<float> history; // a ring buffer for each channel
     uint32_t historyLength = 0;
     OwnedArray<float> samples; // the latest samples of one channel, oldest first
-    OwnedArray<float> window;
+    OwnedArray<float> window;  // the weight of each sample
     OwnedArray<ZIRK_COMPLEX> bins;
     OwnedArray<float> work; // scratch memory of the transform
+    // The sum of the weights, and the sum of their squares.
     float windowSum = 0, windowPower = 0;
 };
 
+// The spectrum that hosts read, with its memory.
 struct Spectrum : ZIRK_DSP_PARAMETER_FFT
 {
     ZIRK_RESULT allocateMagnitudes(int channels)
@@ -96,7 +99,7 @@ struct Spectrum : ZIRK_DSP_PARAMETER_FFT
         for (int i = 0; i < channels; ++i)
             if (!magnitudes[i])
             {
-                magnitudes[i] = makeArray<float>(kMaxSize / 2 + 1);
+                magnitudes[i] = makeArray<float>(kMaxWindowSize / 2 + 1);
                 ZIRK_REQUIRE(magnitudes[i], ZIRK_ERR_NO_MEMORY);
                 spectrum[i] = magnitudes[i].get();
             }
@@ -132,8 +135,8 @@ public:
     }
     ZIRK_RESULT onCreated()
     {
-        for (Spectrum &each : mSpectrum.copies())
-            ZIRK_TRY(each.allocateMagnitudes(usualChannels()));
+        for (Spectrum &spectrumCopy : mSpectrum.copies())
+            ZIRK_TRY(spectrumCopy.allocateMagnitudes(usualChannels()));
         mHasDefaults = true;
         return makeAnalysis(value<int>(ZIRK_DSP_FFT_SIZE), value<int>(ZIRK_DSP_FFT_TYPE));
     }
@@ -159,7 +162,7 @@ public:
         Spectrum &spectrum = mSpectrum.next();
         for (const OwnedArray<float> &magnitudes : spectrum.magnitudes)
             if (magnitudes)
-                std::fill_n(magnitudes.get(), kMaxSize / 2 + 1, 0.0f);
+                std::fill_n(magnitudes.get(), kMaxWindowSize / 2 + 1, 0.0f);
         spectrum.length = mAnalysis ? mAnalysis->size : 0;
         spectrum.numchannels = mChannels;
         mSpectrum.publish();
@@ -167,14 +170,14 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // The unit is idle as soon as its inputs are: it has no tail that others must wait for.
+    // The unit is idle as soon as its inputs are, because its output has no tail.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
             return ZIRK_OK;
         mHasPaused |= mRunTracker.countMissedBlocks(*this) > 0;
         if (inputsIdle && mAnalysis && std::exchange(mHasPaused, false))
-            restart(mChannels);
+            clearHistory(mChannels);
         if (!inputsIdle)
             mSilenceToMeasure = tailFrames(frames);
         else if (mSilenceToMeasure > 0 && mAnalysis)
@@ -200,12 +203,13 @@ private:
     // For how many frames a sound still affects the results after its end: until it has left the window, and the empty
     // window has been measured.
     uint32_t tailFrames(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
+    // Whether the mixer has not run the unit for so long that the last results are out of date.
     bool isStale() const { return mRunTracker.hasNotRunFor(*this, tailFrames(mSystem->mDSPBlockSize)); }
 
-    // Handles the first blocks after a pause. The window still holds the sound from before the pause. The measurement
-    // should continue if this sound continues, and start with an empty window if the sound ended during the pause. The
-    // input tells which is the case, but only after the fade-outs and ramps of the units before this one have ended:
-    // see settlingFrames().
+    // Handles the first blocks after a pause. The window still contains the sound from before the pause. If the input
+    // is not silent, this sound continues, and so does the measurement. If the input is silent, the sound ended during
+    // the pause, and the measurement starts with an empty window. At first, the input may still contain fade-outs and
+    // ramps of other units: see settlingFrames(). These frames don't count.
     ZIRK_RESULT resumeAfterPause(const float *in, uint32_t frames, int channels)
     {
         const uint32_t framesToSettle = settlingFrames(frames);
@@ -218,17 +222,17 @@ private:
         const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
         if (std::any_of(in + framesToSettle * channels, in + frames * channels, isHeard))
             return analyse(in, frames, channels);
-        restart(mChannels);
+        clearHistory(mChannels);
         return analyse(nullptr, frames, channels);
     }
 
-    // Adds a block to the history, and measures. `in` is null for silence.
+    // Adds a block to the history, and measures the window. `in` is null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
         const bool isImmediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
-        float energy = 0;
+        float bandEnergy = 0;
         if (mHasUnmeasuredBlock && !isImmediate)
-            ZIRK_TRY(measureWindow(energy));
+            ZIRK_TRY(measureWindow(bandEnergy));
         for (uint32_t processed = 0; processed < frames;)
         {
             const uint32_t chunk = std::min(frames - processed, mAnalysis->historyLength - mWritePosition);
@@ -238,18 +242,18 @@ private:
         }
         mHasUnmeasuredBlock = !isImmediate;
         if (isImmediate)
-            ZIRK_TRY(measureWindow(energy));
-        setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mAnalysis->windowPower * mAnalysis->size)));
+            ZIRK_TRY(measureWindow(bandEnergy));
+        setValue(ZIRK_DSP_FFT_RMS, std::sqrt(bandEnergy / (mAnalysis->windowPower * mAnalysis->size)));
         return ZIRK_OK;
     }
     // Returns a spectrum of the same size with all magnitudes at 0.
-    ZIRK_DSP_PARAMETER_FFT *silentCopy(const ZIRK_DSP_PARAMETER_FFT &sound)
+    ZIRK_DSP_PARAMETER_FFT *silentCopy(const ZIRK_DSP_PARAMETER_FFT &spectrum)
     {
-        static float zeros[kMaxSize / 2 + 1];
-        mSilence = sound;
-        for (float *&channel : mSilence.spectrum)
+        static float zeros[kMaxWindowSize / 2 + 1];
+        mSilentSpectrum = spectrum;
+        for (float *&channel : mSilentSpectrum.spectrum)
             channel = channel ? zeros : nullptr;
-        return &mSilence;
+        return &mSilentSpectrum;
     }
 
     ZIRK_RESULT makeAnalysis(int size, int shape)
@@ -281,47 +285,49 @@ private:
         return ZIRK_OK;
     }
 
-    // Measures the spectra of the latest window, and adds the energy in the band to `energy`.
-    ZIRK_RESULT measureWindow(float &energy)
+    // Measures the spectra of the latest window, and adds the energy in the band to `bandEnergy`.
+    ZIRK_RESULT measureWindow(float &bandEnergy)
     {
-        const int size = mAnalysis->size, middle = size / 2;
-        const uint32_t length = mAnalysis->historyLength;
+        const int size = mAnalysis->size, highestBin = size / 2;
+        const uint32_t historyFrames = mAnalysis->historyLength;
         const float binWidth = float(mSystem->mDSPSampleRate) / size;
-        const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
-                    stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
+        const float bandStart = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
+                    bandStop = std::max(bandStart, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
         Spectrum &spectrum = mSpectrum.next();
         ZIRK_TRY(spectrum.allocateMagnitudes(mChannels)); // allocates only if there are more channels than usual
-        const uint32_t oldest = (mWritePosition + length - size) % length;
+        const uint32_t oldest = (mWritePosition + historyFrames - size) % historyFrames;
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const samples = mAnalysis->samples.get();
-            const uint32_t framesToEnd = std::min<uint32_t>(size, length - oldest);
+            const uint32_t framesToEnd = std::min<uint32_t>(size, historyFrames - oldest);
             std::copy_n(history(channel) + oldest, framesToEnd, samples);
             std::copy_n(history(channel), size - framesToEnd, samples + framesToEnd);
             ZIRK_TRY(mAnalysis->fft->realForward(samples, mAnalysis->bins.get(), mAnalysis->window.get(), 1,
                                                  mAnalysis->work.get()));
 
             float *const magnitudes = spectrum.spectrum[channel];
-            float weightedSum = 0, magnitudeSum = 0;
-            for (int k = 0; k <= middle; ++k)
+            float weightedBinSum = 0, magnitudeSum = 0;
+            for (int binIndex = 0; binIndex <= highestBin; ++binIndex)
             {
-                const ZIRK_COMPLEX bin = mAnalysis->bins[k];
-                const float mirrorFactor = k == 0 || k == middle ? 1 : 2; // also counts the mirrored bin
+                const ZIRK_COMPLEX bin = mAnalysis->bins[binIndex];
+                const float mirrorFactor =
+                    binIndex == 0 || binIndex == highestBin ? 1 : 2; // 2 also counts the mirrored bin
                 const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * mirrorFactor;
-                const float magnitude = magnitudes[k] = amplitude / mAnalysis->windowSum;
-                if (k * binWidth >= stop || k * binWidth + binWidth <= start)
+                const float magnitude = magnitudes[binIndex] = amplitude / mAnalysis->windowSum;
+                if (binIndex * binWidth >= bandStop || binIndex * binWidth + binWidth <= bandStart)
                     continue;
-                // Above 0 Hz, the amplitude is the sum of two equal bins. Their energies add up to half of its square.
-                energy += amplitude * amplitude * (k == 0 ? 1 : 0.5f);
+                // Between the first and the highest bin, `amplitude` is the sum of two equal bins, whose energies add
+                // up to half of its square. The highest bin is not mirrored, so only half of its energy counts.
+                bandEnergy += amplitude * amplitude * (binIndex == 0 ? 1 : 0.5f);
                 if (magnitude > kMinMagnitude)
                 {
-                    weightedSum += k * magnitude;
+                    weightedBinSum += binIndex * magnitude;
                     magnitudeSum += magnitude;
                 }
             }
             if (channel == 0)
                 setValue(ZIRK_DSP_FFT_CENTROID,
-                         magnitudeSum > kMinMagnitude ? binWidth * weightedSum / magnitudeSum : 0);
+                         magnitudeSum > kMinMagnitude ? binWidth * weightedBinSum / magnitudeSum : 0);
         }
         spectrum.length = size;
         spectrum.numchannels = mChannels;
@@ -351,10 +357,11 @@ private:
             mAnalysis->history = std::move(history);
             mAnalysis->maxChannels = channels;
         }
-        restart(channels);
+        clearHistory(channels);
         return ZIRK_OK;
     }
-    void restart(int channels)
+    // Starts to measure `channels` channels, with silence in the window.
+    void clearHistory(int channels)
     {
         std::fill_n(mAnalysis->history.get(), size_t(mAnalysis->historyLength) * channels, 0.0f);
         mWritePosition = 0;
@@ -370,11 +377,11 @@ private:
     Owned<Analysis> mAnalysis;
     int mChannels = 0;                // the number of channels that are measured
     uint32_t mWritePosition = 0;      // where the next sample of each channel is written in the history
-    bool mHasUnmeasuredBlock = false; // the last block has not been measured yet
-    bool mHasPaused = false;          // the window still holds the sound from before a pause
+    bool mHasUnmeasuredBlock = false; // the last block in the history has not been measured yet
+    bool mHasPaused = false;          // the window still contains the sound from before a pause
 
     Published<Spectrum> mSpectrum;
-    ZIRK_DSP_PARAMETER_FFT mSilence = {};
+    ZIRK_DSP_PARAMETER_FFT mSilentSpectrum = {};
     uint32_t mSilenceToMeasure = 0; // frames of silence to measure until the window is empty
     RunTracker mRunTracker;
 };

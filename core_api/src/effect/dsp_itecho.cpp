@@ -87,20 +87,21 @@ public:
             mWet[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f);
             mFeedback[channel].rampTo(value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f);
             mLineGain[channel].rampTo(hasNewDelays() ? 0 : 1);
-            const auto delay = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
+            const auto delayFrames = uint32_t(mDelayMs[channel] * mSystem->mDSPSampleRate) / 1000;
             for (uint32_t i = channel; i < frames * channels; i += channels, line.advance())
             {
-                const float x = in[i], wet = mWet[channel].next(), lineGain = mLineGain[channel].next();
-                const float delayed = *line.frameAgo(delay) * lineGain;
-                *line.currentFrame() = mFeedback[channel].next() * delayed + x * lineGain;
-                out[i] = wet * delayed + (1 - wet) * x;
+                const float input = in[i], wet = mWet[channel].next(), lineGain = mLineGain[channel].next();
+                const float delayed = *line.frameAgo(delayFrames) * lineGain;
+                *line.currentFrame() = mFeedback[channel].next() * delayed + input * lineGain;
+                out[i] = wet * delayed + (1 - wet) * input;
             }
         }
         return ZIRK_OK;
     }
 
 private:
-    // When a delay changes, the old echoes fade out. Then the delay lines are cleared, and the input fades in.
+    // Whether the host has changed a delay. In this case, mLineGain first fades out the old echoes. When they are
+    // silent, applyNewDelays() clears the delay lines, and the input fades in.
     bool hasNewDelays() const
     {
         return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||

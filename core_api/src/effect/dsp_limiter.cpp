@@ -1,5 +1,6 @@
-// Limiter: no sample comes out above the ceiling, and quiet sound may be amplified towards it. The envelope jumps to
-// each peak and decays after it, for each channel by itself or for all together.
+// Limiter: no output sample is above the ceiling. Quiet sound can be amplified, up to the ceiling. The gain depends on
+// an envelope of the input, which jumps to each peak and decays after it. Each channel has its own envelope, or all
+// channels share one.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -32,18 +33,18 @@ public:
     void onSoundStart()
     {
         mHoldFrames = mMustCrossfadeOutput ? kRampSamples : 0;
-        const float decay = mMustCrossfadeOutput ? 1 : std::pow(decayPerFrame(), idleFrames());
-        for (float &peak : mPeak)
-            peak *= decay;
-        mGain.skipNextRamp();
+        const float decayFactor = mMustCrossfadeOutput ? 1 : std::pow(decayPerFrame(), idleFrames());
+        for (float &peak : mPeakEnvelope)
+            peak *= decayFactor;
+        mCurveRamp.skipNextRamp();
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float decay = decayPerFrame();
+        const float decayFactor = decayPerFrame();
         const uint32_t holdFrames = std::exchange(mHoldFrames, 0);
-        mGain.rampTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
-                      decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
+        mCurveRamp.rampTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
+                           decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
         const bool isLinked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
 
         forChannels(channels,
@@ -51,24 +52,25 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
-                            const float frameDecay = frame < holdFrames ? 1 : decay;
+                            const float frameDecayFactor = frame < holdFrames ? 1 : decayFactor;
                             for (int channel = 0; channel < (isLinked ? 1 : count); ++channel)
-                                mPeak[channel] *= frameDecay;
+                                mPeakEnvelope[channel] *= frameDecayFactor;
                             for (int channel = 0; channel < count; ++channel)
                             {
-                                float &peak = mPeak[isLinked ? 0 : channel];
+                                float &peak = mPeakEnvelope[isLinked ? 0 : channel];
                                 peak = std::max(peak, std::fabs(in[channel]));
-                                out[channel] = in[channel] * mGain.gainAt(peak);
+                                out[channel] = in[channel] * mCurveRamp.gainAt(peak);
                             }
-                            mGain.advance();
+                            mCurveRamp.advance();
                         }
                     });
         if (isLinked) // so that the envelopes continue if the channels are unlinked later
-            std::fill_n(mPeak + 1, channels - 1, mPeak[0]);
+            std::fill_n(mPeakEnvelope + 1, channels - 1, mPeakEnvelope[0]);
         return ZIRK_OK;
     }
 
 private:
+    // The gain for each value of the envelope.
     struct Curve
     {
         float ceiling = 0, maxGain = 0;
@@ -76,15 +78,16 @@ private:
         float gainAt(float peak) const { return std::min(ceiling / peak, maxGain); }
         bool operator==(const Curve &) const = default;
     };
+    // The factor by which the envelope decays in each frame.
     float decayPerFrame() const
     {
-        const float release = value<float>(ZIRK_DSP_LIMITER_RELEASE_TIME) * 0.001f;
-        return release / (1.0f / mSystem->mDSPSampleRate + release);
+        const float releaseSeconds = value<float>(ZIRK_DSP_LIMITER_RELEASE_TIME) * 0.001f;
+        return releaseSeconds / (1.0f / mSystem->mDSPSampleRate + releaseSeconds);
     }
 
-    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first is in use while the channels are linked
-    uint32_t mHoldFrames = 0;                 // number of frames in the next block in which the envelope does not decay
-    CurveRamp<Curve> mGain;
+    float mPeakEnvelope[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first one is in use while the channels are linked
+    uint32_t mHoldFrames = 0; // number of frames in the next block in which the envelope does not decay
+    CurveRamp<Curve> mCurveRamp;
 };
 
 constinit const BuiltInUnit kLimiterUnit = effectUnit<DSPLimiter>();

@@ -43,15 +43,16 @@ constexpr float kSilence = -80; // in LUFS or dB
 constexpr int kBlocksPerSecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
 constexpr float kAbsoluteGate = -70; // LUFS; quieter blocks don't count for the gated results
-// The histogram that hosts read: its first bin ends at -59 LUFS.
-constexpr int kBins = 66, kFirstBin = -59;
+// The histogram that hosts read. Its first bin ends at -59 LUFS, and each of the others is 1 LU wide.
+constexpr int kHistogramBins = 66, kFirstBinEnd = -59;
 
-float loudness(float power)
+// Returns the loudness in LUFS of a weighted mean power.
+float toLoudness(float power)
 {
     constexpr float kMinPower = 1e-8f;
     return 10 * std::log10(std::max(power, kMinPower)) - 0.691f;
 }
-float powerOf(float loudness)
+float toPower(float loudness)
 {
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
@@ -62,12 +63,13 @@ struct KWeighting
 {
     double b0, b1, b2, a1, a2;
 
-    // The high shelf of the standard, which stands for the effect of the head on the sound.
+    // The high shelf of the standard, which imitates the effect of the listener's head on the sound.
     static KWeighting headShelf(double rate)
     {
         const double gain = std::pow(10, 3.999843854 / 20);
         return design(rate, 1681.974451, 0.707175237, gain, std::pow(gain, 0.4996667742), 1);
     }
+    // The highpass of the standard.
     static KWeighting lowCut(double rate)
     {
         KWeighting filter = design(rate, 38.135470876, 0.5003270374, 1, 0, 0);
@@ -86,6 +88,7 @@ private:
     }
 };
 
+// The state of one KWeighting filter for one channel.
 struct FilterState
 {
     double w1 = 0, w2 = 0;
@@ -100,7 +103,9 @@ struct FilterState
     }
 };
 
-// The interpolator of BS.1770-4, Annex 2. It computes four output samples for each input sample, one in each lane.
+// The interpolator of BS.1770-4, Annex 2. It computes four output samples for each input sample, one in each lane of a
+// vector. kPhases contains the coefficients for the first two output samples. Those for the other two are the same in
+// reverse order.
 constexpr int kTaps = 12;
 constexpr float kPhases[2][kTaps] = {{14, 90, -161, 272, -487, 1125, 7964, -838, 390, -218, 122, -68},
                                      {-239, 240, -424, 730, -1364, 3810, 6388, -1641, 832, -477, 271, -155}};
@@ -123,27 +128,27 @@ class GatedPowers
 public:
     void clear()
     {
-        std::fill(std::begin(mSteps), std::end(mSteps), Powers{});
-        mAll = {};
+        std::fill(std::begin(mHistogram), std::end(mHistogram), Powers{});
+        mAllPowers = {};
     }
     // Returns whether the power is loud enough to count.
     bool insertIfLoud(float power)
     {
-        if (!(power >= powerOf(kAbsoluteGate)))
+        if (!(power >= toPower(kAbsoluteGate)))
             return false;
-        mAll += {1, power};
-        mSteps[stepOf(power)] += {1, power};
+        mAllPowers += {1, power};
+        mHistogram[stepOf(power)] += {1, power};
         return true;
     }
 
     // The mean of all powers above the relative gate, which is 10 LU below the overall mean.
-    float mean() const { return aboveGate(0.1f).mean(); }
+    float mean() const { return sumAboveGate(0.1f).mean(); }
     // A percentile of all powers above a gate that is 20 LU below the overall mean. `fraction` is 0.1 for the 10th
     // percentile.
     float percentile(float fraction) const
     {
-        const Powers *lowestStep = mSteps;
-        const uint64_t count = aboveGate(0.01f, &lowestStep).count;
+        const Powers *lowestStep = mHistogram;
+        const uint64_t count = sumAboveGate(0.01f, &lowestStep).count;
         if (count == 0)
             return 0;
         const auto powerAtRank = [lowestStep](uint64_t rank)
@@ -158,9 +163,10 @@ public:
         const float low = powerAtRank(lowerRank), high = powerAtRank(std::min(lowerRank + 1, count - 1));
         return low + (high - low) * float(rank - double(lowerRank));
     }
-    bool isEmpty() const { return mAll.count == 0; }
+    bool isEmpty() const { return mAllPowers.count == 0; }
 
 private:
+    // The number and the sum of several powers.
     struct Powers
     {
         uint64_t count = 0;
@@ -178,23 +184,23 @@ private:
 
     static int stepOf(float power)
     {
-        return std::clamp(int((loudness(power) - kAbsoluteGate) * kStepsPerLU), 0, kSteps - 1);
+        return std::clamp(int((toLoudness(power) - kAbsoluteGate) * kStepsPerLU), 0, kSteps - 1);
     }
     // The sum of all powers that are at least `ratioToMean` times the overall mean. `lowestStep` gets the lowest step
     // of the histogram that is part of the sum.
-    Powers aboveGate(float ratioToMean, const Powers **lowestStep = nullptr) const
+    Powers sumAboveGate(float ratioToMean, const Powers **lowestStep = nullptr) const
     {
-        const Powers *step = mSteps + stepOf(mAll.mean() * ratioToMean);
+        const Powers *step = mHistogram + stepOf(mAllPowers.mean() * ratioToMean);
         give(lowestStep, step);
-        return std::accumulate(step, std::end(mSteps), Powers{},
+        return std::accumulate(step, std::end(mHistogram), Powers{},
                                [](Powers sum, const Powers &each) { return sum += each; });
     }
 
-    Powers mSteps[kSteps];
-    Powers mAll;
+    Powers mHistogram[kSteps];
+    Powers mAllPowers;
 };
 
-constexpr Info kEmpty = {kSilence, kSilence, kSilence, kSilence, kSilence, {}, kSilence, kSilence};
+constexpr Info kEmptyInfo = {kSilence, kSilence, kSilence, kSilence, kSilence, {}, kSilence, kSilence};
 } // namespace
 
 class DSPLoudnessMeter final : public Effect<DSPLoudnessMeter, kParameters>
@@ -207,22 +213,23 @@ public:
         mHeadShelf = KWeighting::headShelf(mSystem->mDSPSampleRate);
         mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
         mSamplesPerBlock = mSystem->mDSPSampleRate / kBlocksPerSecond;
-        std::fill_n(mPublishedInfo.copies(), 3, kEmpty);
+        std::fill_n(mPublishedInfo.copies(), 3, kEmptyInfo);
         return ZIRK_OK;
     }
 
+    // Returns the state to store. Negative values don't change the state: they are requests to reset results.
     int limitValue(int, int newState)
     {
         if (newState >= 0)
             return newState;
         if (newState != RESET_TRUE_PEAK)
-            mResetIntegration = true;
+            mMustResetIntegration = true;
         if (newState != RESET_INTEGRATION)
-            mResetTruePeak = true;
+            mMustResetTruePeak = true;
         return value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
     }
     const char *intText(int, int state) const { return state ? "Analysing" : "Paused"; }
-    void onReset() { mMustRestart = mResetIntegration = mResetTruePeak = true; }
+    void onReset() { mMustClearSound = mMustResetIntegration = mMustResetTruePeak = true; }
 
     ZIRK_RESULT setData(int index, const void *data, uint32_t length)
     {
@@ -233,7 +240,7 @@ public:
         std::memcpy(weights, data, sizeof weights);
         for (float weight : weights)
             ZIRK_REQUIRE(std::isfinite(weight), ZIRK_ERR_BAD_FLOAT);
-        std::copy_n(weights, ZIRK_MAX_CHANNEL_WIDTH, mWeight);
+        std::copy_n(weights, ZIRK_MAX_CHANNEL_WIDTH, mChannelWeight);
         onReset();
         return ZIRK_OK;
     }
@@ -241,31 +248,33 @@ public:
     {
         if (index == ZIRK_DSP_LOUDNESS_METER_WEIGHTS)
         {
-            *data = mWeight;
-            *length = sizeof mWeight;
+            *data = mChannelWeight;
+            *length = sizeof mChannelWeight;
             return ZIRK_OK;
         }
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         Info &newest = mPublishedInfo.newest();
-        *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
+        *data = mMustResetIntegration ? const_cast<Info *>(&kEmptyInfo) : &newest;
         *length = sizeof newest;
-        if (mResetIntegration || !mRunTracker.hasNotRunFor(*this, mSystem->mDSPSampleRate / 4))
+        if (mMustResetIntegration || !mRunTracker.hasNotRunFor(*this, mSystem->mDSPSampleRate / 4))
             return ZIRK_OK;
+        // The mixer has not run the unit for a quarter of a second: the momentary and the short-term loudness are out
+        // of date.
         mInfoInPause = newest;
         mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kSilence;
         *data = &mInfoInPause;
         return ZIRK_OK;
     }
 
-    // The unit is idle as soon as its inputs are: it has no tail that others must wait for.
+    // The unit is idle as soon as its inputs are, because its output has no tail.
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t frames)
     {
         if (frames == 0) // no block follows this query
             return ZIRK_OK;
         applyRequests();
-        const uint32_t missed =
+        const uint32_t missedBlocks =
             std::min(mRunTracker.countMissedBlocks(*this), kShortTermBlocks * mSamplesPerBlock / frames + 1);
-        measureSilence(missed * frames + (inputsIdle ? frames : 0));
+        measureSilence(missedBlocks * frames + (inputsIdle ? frames : 0));
         if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
         publishInfo();
@@ -283,11 +292,11 @@ public:
         const bool isMeasuring = value<int>(ZIRK_DSP_LOUDNESS_METER_STATE);
         while (frames)
         {
-            const uint32_t partFrames = continueBlock(frames);
+            const uint32_t partFrames = fitIntoBlock(frames);
             for (int channel = 0; channel < std::min(channels, ZIRK_MAX_CHANNEL_WIDTH); ++channel)
             {
-                if (const float weight = mWeight[channel]; weight != 0)
-                    mBlock[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, partFrames, channels);
+                if (const float weight = mChannelWeight[channel]; weight != 0)
+                    mBlockEnergy[mCurrentBlock] += weight * weightedEnergy(channel, in + channel, partFrames, channels);
                 if (isMeasuring)
                     updateTruePeak(channel, in + channel, partFrames, channels);
             }
@@ -306,9 +315,9 @@ private:
         mPublishedInfo.next() = mInfo;
         mPublishedInfo.publish();
     }
-    // Returns how many of the given frames fit into the current block of 100 ms. If the block is full, first starts a
-    // new one.
-    uint32_t continueBlock(uint32_t frames)
+    // Returns how many of the next `frames` frames belong to the current block of 100 ms. If this block is full, ends
+    // it first, and starts a new one.
+    uint32_t fitIntoBlock(uint32_t frames)
     {
         if (mSamplesInBlock == mSamplesPerBlock)
             endBlock(value<int>(ZIRK_DSP_LOUDNESS_METER_STATE));
@@ -318,7 +327,7 @@ private:
     {
         while (frames > 0)
         {
-            const uint32_t partFrames = continueBlock(frames);
+            const uint32_t partFrames = fitIntoBlock(frames);
             mSamplesInBlock += partFrames;
             frames -= partFrames;
         }
@@ -326,24 +335,24 @@ private:
 
     void applyRequests()
     {
-        if (mMustRestart.exchange(false))
+        if (mMustClearSound.exchange(false))
         {
-            mInfo = kEmpty;
-            std::fill_n(mBlock, kShortTermBlocks, 0.0f);
+            mInfo = kEmptyInfo;
+            std::fill_n(mBlockEnergy, kShortTermBlocks, 0.0f);
             std::fill_n(mChannel, ZIRK_MAX_CHANNEL_WIDTH, Channel{});
             mCurrentBlock = 0;
         }
-        if (mResetIntegration.exchange(false))
+        if (mMustResetIntegration.exchange(false))
         {
-            mMomentary.clear();
-            mShortTerm.clear();
+            mMomentaryPowers.clear();
+            mShortTermPowers.clear();
             const float momentary = mInfo.momentaryloudness, shortTerm = mInfo.shorttermloudness;
-            mInfo = kEmpty;
+            mInfo = kEmptyInfo;
             mInfo.momentaryloudness = momentary;
             mInfo.shorttermloudness = shortTerm;
             mCompleteBlocks = 0;
         }
-        if (mResetTruePeak.exchange(false))
+        if (mMustResetTruePeak.exchange(false))
             mTruePeak = 0;
     }
 
@@ -364,13 +373,13 @@ private:
 
     void updateTruePeak(int index, const float *in, uint32_t frames, int stride)
     {
-        constexpr uint32_t kPart = 256, kHistorySamples = kTaps - 1;
-        float samples[kHistorySamples + kPart];
+        constexpr uint32_t kPartFrames = 256, kHistorySamples = kTaps - 1;
+        float samples[kHistorySamples + kPartFrames];
         float *const history = mChannel[index].history;
         Float4 peaks = {};
-        for (uint32_t processed = 0; processed < frames; processed += kPart)
+        for (uint32_t processed = 0; processed < frames; processed += kPartFrames)
         {
-            const uint32_t partFrames = std::min(frames - processed, kPart);
+            const uint32_t partFrames = std::min(frames - processed, kPartFrames);
             std::copy_n(history, kHistorySamples, samples);
             for (uint32_t i = 0; i < partFrames; ++i)
                 samples[kHistorySamples + i] = in[(processed + i) * stride];
@@ -388,39 +397,41 @@ private:
             mTruePeak = std::max(mTruePeak, peaks[i]);
     }
 
+    // The mean power of the last `blocks` blocks of 100 ms, including the current one.
     float meanPower(int blocks) const
     {
         float sum = 0;
         for (int i = 0; i < blocks; ++i)
-            sum += mBlock[(mCurrentBlock + kShortTermBlocks - i) % kShortTermBlocks];
+            sum += mBlockEnergy[(mCurrentBlock + kShortTermBlocks - i) % kShortTermBlocks];
         return sum / float(blocks * mSamplesPerBlock);
     }
 
+    // Updates the results at the end of a block of 100 ms, and starts the next block.
     void endBlock(bool isMeasuring)
     {
-        const float momentary = meanPower(kMomentaryBlocks), shortTerm = meanPower(kShortTermBlocks);
-        mInfo.momentaryloudness = loudness(momentary);
-        mInfo.shorttermloudness = loudness(shortTerm);
+        const float momentaryPower = meanPower(kMomentaryBlocks), shortTermPower = meanPower(kShortTermBlocks);
+        mInfo.momentaryloudness = toLoudness(momentaryPower);
+        mInfo.shorttermloudness = toLoudness(shortTermPower);
         if (isMeasuring && mCompleteBlocks >= kMomentaryBlocks)
         {
-            if (mMomentary.insertIfLoud(momentary))
-                countInHistogram(momentary);
-            if (!mMomentary.isEmpty())
-                mInfo.integratedloudness = loudness(mMomentary.mean());
+            if (mMomentaryPowers.insertIfLoud(momentaryPower))
+                countInHistogram(momentaryPower);
+            if (!mMomentaryPowers.isEmpty())
+                mInfo.integratedloudness = toLoudness(mMomentaryPowers.mean());
             mInfo.maxmomentaryloudness = std::max(mInfo.maxmomentaryloudness, mInfo.momentaryloudness);
         }
         if (isMeasuring && mCompleteBlocks >= kShortTermBlocks)
         {
-            mShortTerm.insertIfLoud(shortTerm);
-            if (!mShortTerm.isEmpty())
+            mShortTermPowers.insertIfLoud(shortTermPower);
+            if (!mShortTermPowers.isEmpty())
             {
-                mInfo.loudness10thpercentile = loudness(mShortTerm.percentile(0.1f));
-                mInfo.loudness95thpercentile = loudness(mShortTerm.percentile(0.95f));
+                mInfo.loudness10thpercentile = toLoudness(mShortTermPowers.percentile(0.1f));
+                mInfo.loudness95thpercentile = toLoudness(mShortTermPowers.percentile(0.95f));
             }
         }
         mSamplesInBlock = 0;
         mCurrentBlock = (mCurrentBlock + 1) % kShortTermBlocks;
-        mBlock[mCurrentBlock] = 0;
+        mBlockEnergy[mCurrentBlock] = 0;
         mCompleteBlocks = std::min(mCompleteBlocks + 1, kShortTermBlocks);
     }
 
@@ -428,8 +439,8 @@ private:
     // counts all quieter values. Values above the last bin are ignored.
     void countInHistogram(float power)
     {
-        const int bin = std::max(int(std::floor(loudness(power))) + 1 - kFirstBin, 0);
-        if (bin < kBins)
+        const int bin = std::max(int(std::floor(toLoudness(power))) + 1 - kFirstBinEnd, 0);
+        if (bin < kHistogramBins)
             mInfo.loudnesshistogram[bin]++;
     }
 
@@ -441,23 +452,24 @@ private:
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
     KWeighting mHeadShelf, mLowCut;
 
-    float mBlock[kShortTermBlocks] = {}; // ring buffer: weighted energy of the last blocks of 100 ms
-    int mCurrentBlock = 0;               // index of the block that is being filled
+    float mBlockEnergy[kShortTermBlocks] = {}; // ring buffer: weighted energy of the last blocks of 100 ms
+    int mCurrentBlock = 0;                     // index of the block that is being filled
     uint32_t mSamplesInBlock = 0;
     uint32_t mSamplesPerBlock = 0;
     int mCompleteBlocks = 0; // blocks measured since the last reset; at most kShortTermBlocks
     float mTruePeak = 0;
-    GatedPowers mMomentary, mShortTerm;
-    Info mInfo = kEmpty, mInfoInPause = kEmpty;
+    GatedPowers mMomentaryPowers, mShortTermPowers;
+    Info mInfo = kEmptyInfo, mInfoInPause = kEmptyInfo;
     Published<Info> mPublishedInfo;
     RunTracker mRunTracker;
 
-    // Requests of the host, which the mixer carries out in its next block.
-    std::atomic<bool> mMustRestart = true;
-    std::atomic<bool> mResetIntegration = true;
-    std::atomic<bool> mResetTruePeak = true;
-    Relaxed<float> mWeight[ZIRK_MAX_CHANNEL_WIDTH] = {1, 1, 1, 0, 1.41f, 1.41f, 1.41f, 1.41f};
-    static_assert(sizeof mWeight == ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)); // hosts read them as floats
+    // Requests of the host, which the mixer fulfils in its next block.
+    std::atomic<bool> mMustClearSound = true; // clear the sound in the filters and blocks
+    std::atomic<bool> mMustResetIntegration = true;
+    std::atomic<bool> mMustResetTruePeak = true;
+    // By default, the LFE doesn't count, and the surround channels count more than the front channels.
+    Relaxed<float> mChannelWeight[ZIRK_MAX_CHANNEL_WIDTH] = {1, 1, 1, 0, 1.41f, 1.41f, 1.41f, 1.41f};
+    static_assert(sizeof mChannelWeight == ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)); // hosts read them as floats
 };
 
 constinit const BuiltInUnit kLoudnessMeterUnit = effectUnit<DSPLoudnessMeter>();
