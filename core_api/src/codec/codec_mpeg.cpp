@@ -179,7 +179,7 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
         mIsSeekTableComplete = true;
     }
     else if (statedFrames)
-        frames = std::min(statedFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
+        frames = std::min(statedFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kMinBodyBytes) + 1);
     else
     {
         const uint32_t frameBytes = (mFirstHeader.frameBytes() + 1) & ~1u;

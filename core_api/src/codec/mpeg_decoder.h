@@ -19,7 +19,7 @@
 // values are processed at once.
 struct alignas(16) SubbandBlock
 {
-    static constexpr int kStride = 2 * kValuesPerSubband;
+    static constexpr int kStride = 2 * kValuesPerSubband; // length of a row in `values`
     float values[kSubbands][kStride];
 };
 
@@ -28,7 +28,7 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    // The most bytes of a frame's data that earlier frames may contain.
+    // Earlier frames contain at most this many bytes of a frame's data.
     static constexpr uint32_t kReservoirBytes = 511;
 
     // Empties the bit reservoir. Necessary after a seek, because the next frame needs other data than those in the
@@ -37,23 +37,28 @@ public:
 
     // Where the caller must write the frame, without its header, before decode() or skip().
     uint8_t *frameBody() { return mData + kReservoirBytes; }
-    // Decodes the frame in frameBody(). `stride` is the distance between two samples of the same channel in `out`,
-    // which may be null. Returns the number of samples in each channel. Damaged parts of a frame become silence.
+    // Decodes the frame in frameBody(). `stride` is the distance between two samples of the same channel in `out`. If
+    // `out` is null, the samples are dropped, but the next frame can be decoded correctly. Returns the number of
+    // samples in each channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
     // Skips a frame without decoding it, but keeps its data in the bit reservoir: later frames may need them.
     void skip(const MPEGHeader &header);
 
 private:
-    static constexpr int kHistory = 15; // earlier spectra that the synthesis needs
-    static constexpr int kSums = 64;    // cosine sums for each spectrum
+    static constexpr int kEarlierSpectra = 15;  // earlier spectra that the synthesis needs
+    static constexpr int kSumsPerSpectrum = 64; // cosine sums for each spectrum
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
     uint8_t *joinMainData(const MPEGHeader &header, uint32_t *bytes);
     void storeReservoir(const uint8_t *data, uint32_t bytes);
+    // Reads the scale factors and the frequency lines of one channel. False when they are damaged.
     bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule, int channel,
                      float *lines);
     void decodeJointStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
+    // The two steps after the frequency lines are decoded: transform() converts the lines of a channel to samples of
+    // its subbands, and synthesise() converts these to the samples in `out`. Both choose one of the functions below
+    // them: "WithLanes" with vectors of four floats, or "Wide" with vectors of eight floats.
     void transform(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesise(const SubbandBlock &block, int channels, int16_t *out, int stride);
     template <class Floats>
@@ -63,13 +68,13 @@ private:
     void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
-    // True when the processor has vectors of eight floats. Then the functions with "Wide" in their names are used.
     const bool mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
 
     const MPEGTables *mTables = &MPEGTables::get();
-    uint8_t mScaleFactors[2][39] = {};
+    uint8_t mScaleFactors[2][39] = {}; // for each channel and band; the second granule can use those of the first again
     float mOverlap[2][kSubbands * kValuesPerSubband] = {}; // second half of the last block, which overlaps the next one
-    float mSums[2][kHistory][kSums] = {};                  // for each channel, the cosine sums of the last spectra
-    uint32_t mReservoirBytes = 0;                          // bytes in the reservoir, which ends at frameBody()
-    uint8_t mData[kReservoirBytes + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
+    float mSums[2][kEarlierSpectra][kSumsPerSpectrum] = {}; // for each channel, the cosine sums of the last spectra
+    uint32_t mReservoirBytes = 0;                           // bytes in the reservoir, which ends at frameBody()
+    // The bit reservoir, and then the body of the frame.
+    uint8_t mData[kReservoirBytes + MPEGHeader::kMaxBodyBytes + BitReader::kSlack] = {};
 };

@@ -7,16 +7,17 @@
 #include <cstdint>
 #include <cstring>
 
+// The fields of a frame's header. The body of a frame is everything after its header.
 struct MPEGHeader
 {
-    static constexpr uint32_t kBytes = 4;
-    static constexpr uint32_t kSmallestBody = 16;
-    static constexpr uint32_t kLargestBody = 1792;
+    static constexpr uint32_t kBytes = 4; // size of a header
+    static constexpr uint32_t kMinBodyBytes = 16;
+    static constexpr uint32_t kMaxBodyBytes = 1792;
     enum Mode : uint8_t
     {
         STEREO,
-        JOINT_STEREO,
-        DUAL,
+        JOINT_STEREO, // the two channels share a part of their data: see `modeExtension`
+        DUAL,         // two independent mono signals, for example two languages
         MONO
     };
 
@@ -26,9 +27,11 @@ struct MPEGHeader
     bool read(const uint8_t *bytes, bool isBankData);
 
     bool isLowSampleRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
+    // The number of samples that the frame has for each channel.
     uint32_t samples() const { return layer == 3 && isLowSampleRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
-    // Layer III: size of the CRC and the side information, which are before the main data.
+    // In layer III, the body begins with the CRC and the side information, which describes the coded samples. The coded
+    // samples follow: they are called the main data. Returns how many bytes are before the main data.
     uint32_t sideBytes() const
     {
         const uint32_t side = isLowSampleRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
@@ -44,14 +47,17 @@ struct MPEGHeader
     uint8_t rateIndex = 0; // 0 to 8: 44100, 48000, 32000 Hz, their halves and their quarters
     uint8_t channels = 0;
     Mode mode = STEREO;
+    // For joint stereo. In layer II, selects the first subband that both channels share. In layer III, bit 0 means
+    // intensity stereo, and bit 1 means mid/side stereo.
     uint8_t modeExtension = 0;
     bool hasCRC = false;
-    int kbps = 0;
-    int frequency = 0;
+    int kbps = 0;      // bit rate
+    int frequency = 0; // sampling rate in Hz
     uint32_t bodyBytes = 0;
 };
 
-// Reads bits, the highest bit of each byte first. After the data, kSlack more bytes must be readable.
+// Reads bits, the highest bit of each byte first. After the data, kSlack more bytes must be readable, because the
+// reader always loads several bytes together.
 class BitReader
 {
 public:
@@ -76,26 +82,27 @@ public:
     void skip(int count) { mPosition += uint32_t(count); }
     void seek(uint32_t position) { mPosition = position; }
     uint32_t position() const { return mPosition; } // in bits
-    uint32_t end() const { return mEnd; }
+    uint32_t end() const { return mEnd; }           // in bits
     const uint8_t *data() const { return mData; }
 
 private:
     const uint8_t *mData;
-    uint32_t mEnd;
-    uint32_t mPosition = 0;
+    uint32_t mEnd;          // in bits
+    uint32_t mPosition = 0; // in bits; can be after the end
 };
 
-// A faster reader for many short codes: it loads several codes at once. The caller must not read a code that begins
-// after the end of the data.
+// Reads the Huffman codes of layer III. It is faster than a BitReader, because it loads the bits of several codes
+// together. The caller must not read a code that begins after the end of the data.
 class CodeReader
 {
 public:
+    // Begins at the position of `from`.
     explicit CodeReader(const BitReader &from) : mData(from.data()), mNext(mData + from.position() / 8)
     {
         refill();
         skip(from.position() % 8);
     }
-    // Loads more bits, so that mWord has at least 56.
+    // Loads more bits, so that at least the next 56 bits are in mWord.
     void refill()
     {
         uint64_t word;
@@ -104,17 +111,20 @@ public:
         mNext += (63 - mCount) / 8;
         mCount |= 56;
     }
+    // Returns the next bits. The first of them is the highest bit of the result.
     uint64_t peek() const { return mWord; }
     void skip(uint32_t count)
     {
         mWord <<= count;
         mCount -= count;
     }
-    uint32_t position() const { return uint32_t(mNext - mData) * 8 - mCount; }
+    uint32_t position() const { return uint32_t(mNext - mData) * 8 - mCount; } // in bits
 
 private:
     const uint8_t *mData;
-    const uint8_t *mNext;
+    const uint8_t *mNext; // the first byte that mCount doesn't include
     uint64_t mWord = 0;
-    uint32_t mCount = 0; // number of valid bits in mWord; refill() loads the other bits again
+    // How many bits of mWord are loaded. The bits after them can already be those of the next byte: refill() then sets
+    // them to the same values again.
+    uint32_t mCount = 0;
 };

@@ -17,9 +17,9 @@ struct Quantiser
 {
     uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t reciprocal = 0; // 65536 / levels + 1, to divide with a multiplication; 0 when a code holds one sample
-    uint8_t scaleParts = 0;  // says which thirds of the frame share a scale factor
-    float scale[3] = {};     // one for each third of the frame
+    uint32_t reciprocal = 0;  // 65536 / levels + 1, to divide with a multiplication; 0 when a code is a single sample
+    uint8_t scaleSharing = 0; // code that says which thirds of the frame have the same scale factor
+    float scale[3] = {};      // for each third of the frame: the scale factor / levels
 
     void setLevels(uint32_t count)
     {
@@ -29,7 +29,7 @@ struct Quantiser
         reciprocal = isGrouped ? 65536 / levels + 1 : 0;
     }
 
-    // Reads three samples, in half quantisation steps: integers from -(levels - 1) to levels - 1.
+    // Reads three samples: integers from -(levels - 1) to levels - 1. Two neighbouring levels differ by 2.
     void read(BitReader &bits, int32_t *samples) const
     {
         const int32_t middle = int32_t(levels) - 1;
@@ -75,22 +75,22 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
                 quantisers[subband][channel].setLevels(band->levels[bits.get(band->codeBits)]);
         }
     }
-    const auto forEachWithSamples = [&](auto work)
+    const auto forEachUsedQuantiser = [&](auto work)
     {
         for (int subband = 0; subband < subbands; ++subband)
             for (int channel = 0; channel < channels; ++channel)
                 if (quantisers[subband][channel].levels)
                     work(quantisers[subband][channel]);
     };
-    forEachWithSamples([&](Quantiser &quantiser) { quantiser.scaleParts = uint8_t(bits.get(2)); });
-    forEachWithSamples(
+    forEachUsedQuantiser([&](Quantiser &quantiser) { quantiser.scaleSharing = uint8_t(bits.get(2)); });
+    forEachUsedQuantiser(
         [&](Quantiser &quantiser)
         {
-            const auto next = [&] { return mTables->layer2Scales[bits.get(6)] / float(quantiser.levels); };
+            const auto readScale = [&] { return mTables->layer2ScaleFactors[bits.get(6)] / float(quantiser.levels); };
             float *const scale = quantiser.scale;
-            scale[0] = next();
-            scale[1] = quantiser.scaleParts == 0 || quantiser.scaleParts == 3 ? next() : scale[0];
-            scale[2] = quantiser.scaleParts <= 1 ? next() : scale[1];
+            scale[0] = readScale();
+            scale[1] = quantiser.scaleSharing == 0 || quantiser.scaleSharing == 3 ? readScale() : scale[0];
+            scale[2] = quantiser.scaleSharing <= 1 ? readScale() : scale[1];
         });
 
     SubbandBlock block = {};
@@ -105,15 +105,15 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
                 const Quantiser &quantiser = quantisers[subband][channel];
                 if (quantiser.levels && (channel == 0 || subband < firstSharedSubband))
                     quantiser.read(bits, samples);
-                float *const to = block.values[subband] + channel * kValuesPerSubband + firstSample;
+                float *const target = block.values[subband] + channel * kValuesPerSubband + firstSample;
                 for (int i = 0; i < 3; ++i)
-                    to[i] = quantiser.levels ? float(samples[i]) * quantiser.scale[group / 4] : 0;
+                    target[i] = quantiser.levels ? float(samples[i]) * quantiser.scale[group / 4] : 0;
             }
         }
         if (group % 6 == 5)
         {
             synthesise(block, channels, out, stride);
-            // The block has given as many frames as a spectrum has lines.
+            // synthesise() has written 18 * 32 frames. This is also the value of kSpectrumLines.
             out = out ? out + kSpectrumLines * stride : nullptr;
         }
     }

@@ -18,7 +18,7 @@ constexpr int kNoIntensity = 7; // instead of a position between the speakers: t
 void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables)
 {
     const int rateIndex = header.rateIndex;
-    const uint16_t *const longStarts = kLongBands[rateIndex];
+    const uint16_t *const longBandStarts = kLongBands[rateIndex];
     bits = reader.get(12);
     const uint32_t pairedLines = 2 * reader.get(9);
     isValid = pairedLines <= kSpectrumLines;
@@ -27,7 +27,7 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
     blockType = NORMAL;
     isMixed = false;
     std::fill_n(subblockGain, kShortWindows, uint8_t(0));
-    uint32_t ends[3] = {0, 0, kSpectrumLines};
+    uint32_t fullRegionEnds[3] = {0, 0, kSpectrumLines};
     if (reader.get(1)) // not a normal block
     {
         blockType = BlockType(reader.get(2));
@@ -38,9 +38,12 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
         table[2] = 0;
         for (uint8_t &gain : subblockGain)
             gain = uint8_t(reader.get(3));
-        ends[0] = blockType == SHORT && (!isMixed || rateIndex < 6) ? kShortWindows * kShortBands[rateIndex][3]
-                                                                    : longStarts[8];
-        ends[1] = kSpectrumLines;
+        // The frame doesn't say where the regions of such a block end: the first one ends at a fixed band, and the
+        // third one is empty.
+        fullRegionEnds[0] = blockType == SHORT && (!isMixed || rateIndex < 6)
+                                ? kShortWindows * kShortBands[rateIndex][3]
+                                : longBandStarts[8];
+        fullRegionEnds[1] = kSpectrumLines;
     }
     else
     {
@@ -48,11 +51,11 @@ void Layer3Granule::read(BitReader &reader, const MPEGHeader &header, const MPEG
             t = uint8_t(reader.get(5));
         const uint32_t firstEndBand = reader.get(4) + 1;
         const uint32_t secondEndBand = firstEndBand + reader.get(3) + 1;
-        ends[0] = longStarts[firstEndBand];
-        ends[1] = longStarts[std::min(secondEndBand, 22u)];
+        fullRegionEnds[0] = longBandStarts[firstEndBand];
+        fullRegionEnds[1] = longBandStarts[std::min(secondEndBand, 22u)];
     }
     for (int i = 0; i < 3; ++i)
-        regionEnd[i] = uint16_t(std::min(ends[i], std::min<uint32_t>(pairedLines, kSpectrumLines)));
+        regionEnd[i] = uint16_t(std::min(fullRegionEnds[i], std::min<uint32_t>(pairedLines, kSpectrumLines)));
     hasHighBandEmphasis = !header.isLowSampleRate() && reader.get(1);
     scaleFactorStep = reader.get(1) ? 4 : 2;
     quadrupleTable = uint8_t(reader.get(1));
@@ -67,10 +70,11 @@ static int numScaleFactors(const ScaleFactorBands &bands)
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
 }
 
-static void readFactors(BitReader &bits, int length, uint8_t *factor, uint8_t *end)
+// Reads the scale factors from `factor` to `end`.
+static void readFactors(BitReader &bits, int bitsPerFactor, uint8_t *factor, uint8_t *end)
 {
     for (; factor < end; ++factor)
-        *factor = uint8_t(bits.get(length));
+        *factor = uint8_t(bits.get(bitsPerFactor));
 }
 
 static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint8_t *factors)
@@ -86,34 +90,35 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
         readFactors(bits, lengths[1], factors + numLower, factors + numScaleFactors(*granule.bands));
         return;
     }
-    static constexpr uint8_t kGroups[5] = {0, 6, 11, 16, 21};
+    static constexpr uint8_t kGroupStarts[5] = {0, 6, 11, 16, 21};
     for (int group = 0; group < 4; ++group)
         if (!(granule.scaleFactorShared >> (3 - group) & 1))
-            readFactors(bits, lengths[group / 2], factors + kGroups[group], factors + kGroups[group + 1]);
+            readFactors(bits, lengths[group / 2], factors + kGroupStarts[group], factors + kGroupStarts[group + 1]);
 }
 
-// At low sampling rates, one number gives the bit lengths of four groups of scale factors. If `readsPositions`, the
-// groups have other sizes, and contain positions between the speakers instead: the right channel has them in intensity
-// stereo.
+// At low sampling rates, the scale factors form four groups, and scaleFactorCode gives the bit lengths of all groups.
+// In intensity stereo, the right channel has positions between the speakers instead of scale factors: `readsPositions`
+// is true. The groups then have other sizes.
 static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool readsPositions, uint8_t *factors)
 {
     struct Row
     {
         uint16_t end; // the row applies to codes below this number, from the `end` of the previous row on
+        // The code is a number with four digits, the bit lengths of the groups. Digit i is less than radix[i].
         uint8_t radix[4];
         uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
-    static constexpr Row kNormal[] = {
+    static constexpr Row kScaleFactorRows[] = {
         {400, {5, 5, 4, 4}, {{6, 5, 5, 5}, {9, 9, 9, 9}, {6, 9, 9, 9}}},
         {500, {5, 5, 4, 1}, {{6, 5, 7, 3}, {9, 9, 12, 6}, {6, 9, 12, 6}}},
         {512, {4, 3, 1, 1}, {{11, 10, 0, 0}, {18, 18, 0, 0}, {15, 18, 0, 0}}},
     };
-    static constexpr Row kPositions[] = {
+    static constexpr Row kPositionRows[] = {
         {180, {5, 6, 6, 1}, {{7, 7, 7, 0}, {12, 12, 12, 0}, {6, 15, 12, 0}}},
         {244, {4, 4, 4, 1}, {{6, 6, 6, 3}, {12, 9, 9, 6}, {6, 12, 9, 6}}},
         {256, {4, 3, 1, 1}, {{8, 8, 5, 0}, {15, 12, 9, 0}, {6, 18, 9, 0}}},
     };
-    const Row *row = readsPositions ? kPositions : kNormal;
+    const Row *row = readsPositions ? kPositionRows : kScaleFactorRows;
     uint32_t code = readsPositions ? granule.scaleFactorCode / 2 : granule.scaleFactorCode;
     const Row *const firstRow = row;
     while (code >= row->end)
@@ -200,7 +205,6 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
     return line;
 }
 
-// Reads the scale factors and lines of one channel. False when they are damaged.
 bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule,
                               int channel, float *lines)
 {
@@ -214,27 +218,28 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
     const int numFactors = numScaleFactors(bands);
     std::fill(factors + numFactors, factors + bands.count, uint8_t(0));
 
-    const int count = readLines(*mTables, bits, end, granule, lines);
-    if (count < 0)
+    const int lineCount = readLines(*mTables, bits, end, granule, lines);
+    if (lineCount < 0)
         return false;
-    std::fill(lines + count, lines + kSpectrumLines, 0.0f);
+    std::fill(lines + lineCount, lines + kSpectrumLines, 0.0f);
 
-    // The gain is 2 ^ (exponent / 4). Mid and side are stored with a gain of sqrt(2), which the 2 removes.
-    const int frameExponent = granule.globalGain - 210 - (isJoint && header.modeExtension & 2 ? 2 : 0);
+    // The gain is 2 ^ (exponent / 4). Mid and side are stored with a gain of sqrt(2). Subtracting 2 from the exponent
+    // removes this gain.
+    const int granuleExponent = granule.globalGain - 210 - (isJoint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
-    for (int band = 0; band < bands.count && line < count; ++band)
+    for (int band = 0; band < bands.count && line < lineCount; ++band)
     {
         const bool isLong = band < bands.numLong;
-        int exponent =
-            frameExponent - granule.scaleFactorStep *
-                                (factors[band] + (granule.hasHighBandEmphasis && isLong ? kHighBandEmphasis[band] : 0));
+        int exponent = granuleExponent -
+                       granule.scaleFactorStep *
+                           (factors[band] + (granule.hasHighBandEmphasis && isLong ? kHighBandEmphasis[band] : 0));
         if (!isLong)
             exponent -= 8 * granule.subblockGain[(band - bands.numLong) % kShortWindows];
         const float scale = mTables->gain(exponent);
         for (const int bandEnd = line + bands.width[band]; line < bandEnd; ++line)
             lines[line] *= scale;
     }
-    granule.activeLines = count;
+    granule.activeLines = lineCount;
     return true;
 }
 
@@ -267,9 +272,9 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
                                    : hasLinesAbove[(band - bands.numLong) % kShortWindows];
     }
 
-    const int active = std::max(granules[0].activeLines, granules[1].activeLines);
-    granules[0].activeLines = granules[1].activeLines = active;
-    for (int i = 0; i < active && isMidSide; ++i)
+    const int activeLines = std::max(granules[0].activeLines, granules[1].activeLines);
+    granules[0].activeLines = granules[1].activeLines = activeLines;
+    for (int i = 0; i < activeLines && isMidSide; ++i)
     {
         const float mid = left[i], side = right[i];
         left[i] = mid + side;
@@ -277,12 +282,12 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
     }
 
     line = 0;
-    for (int band = 0; band < bands.count && line < active && isIntensity; ++band)
+    for (int band = 0; band < bands.count && line < activeLines && isIntensity; ++band)
     {
         const int end = line + bands.width[band];
         // The last band has no position of its own: it uses the position of the band below.
-        const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows);
-        const int speakerPosition = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
+        const int bandBelow = band - (bands.numLong == bands.count ? 1 : kShortWindows);
+        const int speakerPosition = mScaleFactors[1][band < numScaleFactors(bands) ? band : bandBelow];
         if (!hasOwnLines[band] && speakerPosition != kNoIntensity &&
             (header.isLowSampleRate() || speakerPosition < kNoIntensity))
         {
@@ -296,7 +301,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
             }
             else
             {
-                leftGain = mTables->intensityLeft[speakerPosition];
+                leftGain = mTables->intensityLeftGains[speakerPosition];
                 rightGain = 1 - leftGain;
             }
             // readGranule() has lowered the gain of all bands for mid/side stereo. This band is not in mid/side stereo:
@@ -315,8 +320,9 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
 
 // --- Frames
 
-// Moves the bit reservoir, so that this frame's main data follow it directly. This overwrites the side information,
-// which is no longer needed.
+// Moves the bit reservoir, so that this frame's main data follow the reservoir directly. This overwrites the side
+// information, which is no longer needed. Returns the start of the reservoir. `bytes` gets the size of the reservoir
+// and the main data together.
 uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 {
     uint8_t *const data = frameBody() + header.sideBytes() - mReservoirBytes;
@@ -347,8 +353,8 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
     const int numGranules = header.isLowSampleRate() ? 1 : 2;
     BitReader side(frameBody(), header.bodyBytes);
     side.skip(header.hasCRC ? 16 : 0);
-    const uint32_t bytesInReservoir = side.get(header.isLowSampleRate() ? 8 : 9);
-    side.skip(header.isLowSampleRate() ? channels : channels == 1 ? 5 : 3);
+    const uint32_t neededReservoirBytes = side.get(header.isLowSampleRate() ? 8 : 9);
+    side.skip(header.isLowSampleRate() ? channels : channels == 1 ? 5 : 3); // private bits
     uint8_t sharedScaleFactors[2] = {};
     for (int channel = 0; channel < channels && !header.isLowSampleRate(); ++channel)
         sharedScaleFactors[channel] = uint8_t(side.get(4));
@@ -363,26 +369,27 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
     uint32_t dataBytes = 0;
     const uint8_t *const data = joinMainData(header, &dataBytes);
     BitReader bits(data, dataBytes);
-    int32_t position = 8 * (int32_t(mReservoirBytes) - int32_t(bytesInReservoir));
+    // In bits from `data`. Below 0 if the reservoir doesn't contain all the data that the frame needs, as after a seek.
+    int32_t granuleStart = 8 * (int32_t(mReservoirBytes) - int32_t(neededReservoirBytes));
     for (int i = 0; i < numGranules; ++i)
     {
         float lines[2][kSpectrumLines];
         for (int channel = 0; channel < channels; ++channel)
         {
             Layer3Granule &granule = granules[i][channel];
-            const int32_t end = position + int32_t(granule.bits);
-            bool isComplete = granule.isValid && position >= 0 && uint32_t(end) <= bits.end();
+            const int32_t granuleEnd = granuleStart + int32_t(granule.bits);
+            bool isComplete = granule.isValid && granuleStart >= 0 && uint32_t(granuleEnd) <= bits.end();
             if (isComplete)
             {
-                bits.seek(uint32_t(position));
-                isComplete = readGranule(bits, uint32_t(end), header, granule, channel, lines[channel]);
+                bits.seek(uint32_t(granuleStart));
+                isComplete = readGranule(bits, uint32_t(granuleEnd), header, granule, channel, lines[channel]);
             }
             if (!isComplete) // the granule is damaged, or begins in a frame that was not read
             {
                 std::fill_n(lines[channel], kSpectrumLines, 0.0f);
                 granule.activeLines = 0;
             }
-            position = end;
+            granuleStart = granuleEnd;
         }
         if (header.mode == MPEGHeader::JOINT_STEREO && header.modeExtension)
             decodeJointStereo(header, granules[i], lines);

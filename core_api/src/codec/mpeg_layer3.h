@@ -7,25 +7,27 @@ struct Layer3Granule
 {
     enum BlockType : uint8_t
     {
-        NORMAL,
-        START,
-        SHORT,
-        STOP
+        NORMAL, // a long block between long blocks
+        START,  // a long block before a short one
+        SHORT,  // three short windows, for sudden sounds
+        STOP    // a long block after a short one
     };
 
     void read(BitReader &reader, const MPEGHeader &header, const MPEGTables &tables);
 
-    bool isValid;          // if false, the side information is damaged, and the granule is silent
-    uint32_t bits;         // number of bits that the scale factors and lines have together
-    uint16_t regionEnd[3]; // lines are coded in pairs, in three regions; each region has its own Huffman table
-    uint8_t table[3];
-    uint8_t globalGain;
-    uint16_t scaleFactorCode;  // code for the number of bits in each scale factor
-    uint8_t scaleFactorShared; // if bit 3 - n is set, group n uses the scale factors of the first granule
-    uint8_t scaleFactorStep;   // 2 or 4: a scale factor n lowers the gain to 2 ^ (-n * step / 4)
+    bool isValid;             // if false, the side information is damaged, and the granule is silent
+    uint32_t bits;            // number of bits that the scale factors and lines have together
+    uint16_t regionEnd[3];    // the lines that are coded in pairs form three regions: the line at which each one ends
+    uint8_t table[3];         // for each region, the index of its Huffman table in MPEGTables::pairs
+    uint8_t globalGain;       // in steps of 2 ^ (1 / 4); 210 is a gain of 1
+    uint16_t scaleFactorCode; // code for the number of bits in each scale factor
+    // The bands form four groups. If bit 3 - n is set, group n has the same scale factors as in the frame's first
+    // granule, and they are not stored again.
+    uint8_t scaleFactorShared;
+    uint8_t scaleFactorStep; // 2 or 4: a scale factor of n multiplies the gain by 2 ^ (-n * scaleFactorStep / 4)
     BlockType blockType;
-    bool isMixed;             // the lowest two subbands have normal blocks
-    uint8_t subblockGain[3];  // for each window of a short block: n lowers its gain to 2 ^ (-2 * n)
+    bool isMixed;             // in a short block, the lowest two subbands have a long block
+    uint8_t subblockGain[3];  // for each window of a short block: a value of n multiplies its gain by 2 ^ (-2 * n)
     bool hasHighBandEmphasis; // adds kHighBandEmphasis to the scale factors
     uint8_t quadrupleTable;   // index of the Huffman table for groups of four lines
     const ScaleFactorBands *bands;

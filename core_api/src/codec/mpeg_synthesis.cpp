@@ -1,7 +1,7 @@
 // The synthesis filter: converts 32 subbands to samples. A spectrum is one value from each subband. First, 64 cosine
 // sums are calculated from each spectrum. Then the sums of 16 successive spectra are multiplied by a window and added,
-// which gives 32 samples. The first step works on four or eight spectra at once, one in each vector lane, the second
-// step on four or eight samples.
+// which gives 32 samples. The first step works on four or eight spectra at the same time, one in each vector lane. The
+// second step works on four or eight samples at the same time.
 #include "codec/mpeg_decoder.h"
 #include "runtime/lanes.h"
 #include "wide.h"
@@ -35,7 +35,8 @@ template <int N, class Floats> static inline void cosineSums(const Floats *in, F
 }
 
 // Calculates sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63. All these sums are
-// among the 32 results of cosineSums(). Some have the opposite sign, which the window corrects.
+// among the 32 results of cosineSums(). Some have the opposite sign, which the window corrects. Each vector lane has
+// one spectrum, and stores its 64 sums in one of the `rows`.
 template <class Floats>
 static inline void calculateCosineSums(const SubbandBlock &block, int firstSpectrum, const float *halfSecants,
                                        float *const *rows)
@@ -46,6 +47,7 @@ static inline void calculateCosineSums(const SubbandBlock &block, int firstSpect
         spectrum[subband] = loadLanes<Floats>(block.values[subband] + firstSpectrum);
     cosineSums<kSubbands>(spectrum, sums, halfSecants);
     sums[kSubbands] = Floats{};
+    // Stores four results as sum[i] to sum[i + 3]. They begin at sums[firstSum], and `step` is 1 or -1.
     const auto storeSums = [&](int i, int firstSum, int step)
     {
         Floats four[4] = {sums[firstSum], sums[firstSum + step], sums[firstSum + 2 * step], sums[firstSum + 3 * step]};
@@ -62,7 +64,7 @@ static inline void calculateCosineSums(const SubbandBlock &block, int firstSpect
     }
 }
 
-template <class Floats> static inline Floats toSampleRange(const Floats &total)
+template <class Floats> static inline Floats clampToSampleRange(const Floats &total)
 {
     const Floats highest = Floats{} + 32767, lowest = Floats{} - 32768;
     Floats sum = total;
@@ -75,19 +77,20 @@ inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int chan
 {
     constexpr int kLanes = sizeof(Floats) / sizeof(float);
     using Ints = Lanes<int32_t, kLanes>;
-    constexpr int kRows = kHistory + kValuesPerSubband;
-    alignas(16) float sums[2][kRows][kSums];
-    alignas(16) float unused[kSums]; // receives the results of unused lanes
+    constexpr int kRows = kEarlierSpectra + kValuesPerSubband;
+    alignas(16) float sums[2][kRows][kSumsPerSpectrum];
+    alignas(16) float unused[kSumsPerSpectrum]; // receives the results of unused lanes
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(sums[channel], mSums[channel], sizeof(mSums[channel]));
-    for (int next = 0; next < channels * kValuesPerSubband; next += kLanes)
+    for (int nextSpectrum = 0; nextSpectrum < channels * kValuesPerSubband; nextSpectrum += kLanes)
     {
-        const int firstSpectrum = std::min(next, SubbandBlock::kStride - kLanes);
+        const int firstSpectrum = std::min(nextSpectrum, SubbandBlock::kStride - kLanes);
         float *rows[kLanes];
         for (int i = 0; i < kLanes; ++i)
         {
             const int channel = (firstSpectrum + i) / kValuesPerSubband;
-            rows[i] = channel < channels ? sums[channel][kHistory + (firstSpectrum + i) % kValuesPerSubband] : unused;
+            rows[i] =
+                channel < channels ? sums[channel][kEarlierSpectra + (firstSpectrum + i) % kValuesPerSubband] : unused;
         }
         calculateCosineSums<Floats>(block, firstSpectrum, mTables->halfSecants, rows);
     }
@@ -96,30 +99,32 @@ inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int chan
     if (!out)
         return;
 
-    const auto sample = [&](int channel, int spectrum, int i)
+    // Each spectrum gives 32 samples for each channel. Returns those from sample `i` on, one in each lane.
+    const auto calculateSamples = [&](int channel, int spectrum, int i)
     {
         Floats sum = {};
         for (int m = 0; m < 16; m += 2)
         {
-            const float *const row = sums[channel][kHistory + spectrum - m] + i;
+            const float *const row = sums[channel][kEarlierSpectra + spectrum - m] + i;
             const float *const window = mTables->window + m * 32 + i;
             sum += loadLanes<Floats>(row) * loadLanes<Floats>(window) +
-                   loadLanes<Floats>(row - kSums + 32) * loadLanes<Floats>(window + 32);
+                   loadLanes<Floats>(row - kSumsPerSpectrum + 32) * loadLanes<Floats>(window + 32);
         }
-        return __builtin_convertvector(toSampleRange(sum), Ints);
+        return __builtin_convertvector(clampToSampleRange(sum), Ints);
     };
     for (int spectrum = 0; spectrum < kValuesPerSubband; ++spectrum)
         for (int i = 0; i < kSubbands; i += kLanes, out += kLanes * stride)
         {
             if (channels == 2 && stride == 2)
             {
-                const Ints both = (sample(0, spectrum, i) & 0xFFFF) | (sample(1, spectrum, i) << 16);
-                std::memcpy(out, &both, sizeof(both));
+                const Ints leftAndRight =
+                    (calculateSamples(0, spectrum, i) & 0xFFFF) | (calculateSamples(1, spectrum, i) << 16);
+                std::memcpy(out, &leftAndRight, sizeof(leftAndRight));
                 continue;
             }
             for (int channel = 0; channel < channels; ++channel)
             {
-                const Ints samples = sample(channel, spectrum, i);
+                const Ints samples = calculateSamples(channel, spectrum, i);
                 for (int lane = 0; lane < kLanes; ++lane)
                     out[lane * stride + channel] = int16_t(samples[lane]);
             }

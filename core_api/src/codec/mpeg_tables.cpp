@@ -4,8 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-// --- Layer II: the numbers of quantisation levels from which a frame selects, for groups of subbands. The tables with
-// "Narrow" in their names are for low bit rates.
+// --- Layer II: the numbers of quantisation levels from which a frame selects, for groups of subbands. At normal bit
+// rates, the "Wide" tables are used: kWideLow for the lowest subbands, kWideTop for the highest ones. The tables with
+// "Narrow" in their names are for low bit rates, and those with "LowRate" for low sampling rates.
 
 static constexpr uint16_t kWideLow[] = {0,   3,    7,    15,   31,   63,    127,   255,
                                         511, 1023, 2047, 4095, 8191, 16383, 32767, 65535};
@@ -17,6 +18,7 @@ static constexpr uint16_t kWideMiddle[] = {0, 3, 5, 7, 9, 15, 31, 65535};
 
 const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel)
 {
+    // The number in each name is the number of subbands.
     static constexpr Layer2Allocation kWide27 = {
         27, {{3, 4, kWideLow}, {11, 4, kWideHigh}, {23, 3, kWideMiddle}, {27, 2, kWideTop}}};
     static constexpr Layer2Allocation kWide30 = {
@@ -235,12 +237,13 @@ const MPEGTables &MPEGTables::get()
 
 MPEGTables::MPEGTables()
 {
-    buildPairs();
+    buildPairTables();
     const uint16_t *code = kHuffmanCodes + kPairSetStart[kNumPairSets];
+    // A code of n bits fills all entries whose index begins with these bits: 64 / 2 ^ n of them.
     for (uint8_t(&table)[64] : quadruples)
-        for (int next = 0; next < 64; ++code)
+        for (int filled = 0; filled < 64; ++code)
             for (int i = 64 >> (*code >> 8); i > 0; --i)
-                table[next++] = uint8_t((*code >> 8) << 4 | (*code & 15));
+                table[filled++] = uint8_t((*code >> 8) << 4 | (*code & 15));
 
     for (int i = 0; i <= kLargestValue; ++i)
         powers[i] = float(std::pow(double(i), 4.0 / 3.0));
@@ -249,102 +252,106 @@ MPEGTables::MPEGTables()
 
     for (int rate = 0; rate < 9; ++rate)
     {
-        const auto addLong = [&](ScaleFactorBands &bands, int count)
+        const auto addLongBands = [&](ScaleFactorBands &bands, int count)
         {
             for (int i = 0; i < count; ++i)
                 bands.width[bands.count++] = uint8_t(kLongBands[rate][i + 1] - kLongBands[rate][i]);
             bands.numLong = uint8_t(count);
         };
-        const auto addShort = [&](ScaleFactorBands &bands, int firstBand)
+        const auto addShortBands = [&](ScaleFactorBands &bands, int firstBand)
         {
             for (int i = firstBand; i < 13; ++i)
                 for (int window = 0; window < 3; ++window)
                     bands.width[bands.count++] = uint8_t(kShortBands[rate][i + 1] - kShortBands[rate][i]);
         };
         longBands[rate] = shortBands[rate] = mixedBands[rate] = {};
-        addLong(longBands[rate], 22);
-        addShort(shortBands[rate], 0);
-        addLong(mixedBands[rate], rate < 3 ? 8 : 6);
-        addShort(mixedBands[rate], 3);
+        addLongBands(longBands[rate], 22);
+        addShortBands(shortBands[rate], 0);
+        addLongBands(mixedBands[rate], rate < 3 ? 8 : 6);
+        addShortBands(mixedBands[rate], 3);
     }
 
     for (int i = 0; i < 7; ++i)
-        intensityLeft[i] = float(std::sin(std::numbers::pi / 12 * i) /
-                                 (std::sin(std::numbers::pi / 12 * i) + std::cos(std::numbers::pi / 12 * i)));
+        intensityLeftGains[i] = float(std::sin(std::numbers::pi / 12 * i) /
+                                      (std::sin(std::numbers::pi / 12 * i) + std::cos(std::numbers::pi / 12 * i)));
     for (int i = 0; i < 63; ++i)
-        layer2Scales[i] = float(std::exp2(1 - i / 3.0));
-    layer2Scales[63] = 0;
+        layer2ScaleFactors[i] = float(std::exp2(1 - i / 3.0));
+    layer2ScaleFactors[63] = 0;
     buildTransforms();
 
     for (int i = 0; i < 512; ++i)
     {
         const int mirrored = i <= 256 ? i : 512 - i;
         const bool hasSameSign = i <= 256 || i % 64 == 0;
-        const float d = float(kSynthesisWindow[mirrored]) / 65536 * (hasSameSign ? 1 : -1);
-        window[i] = (i % 64 <= 16 ? d : -d) * 32767;
+        const float sample = float(kSynthesisWindow[mirrored]) / 65536 * (hasSameSign ? 1 : -1);
+        window[i] = (i % 64 <= 16 ? sample : -sample) * 32767;
     }
 }
 
-// Builds the windows. Before the window, the 36 samples of a block are 18 cosine sums in this order: y[9] to y[17],
-// -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. transform() calculates y[j] * 2 cos((2j + 1) pi / 72), so the
-// windows are divided by this factor.
+// Builds the tables for MPEGDecoder::transform. Before the window is applied, the 36 samples of a block are 18 cosine
+// sums in this order: y[9] to y[17], -y[17] to -y[9], -y[8] to -y[0], -y[0] to -y[8]. transform() calculates y[j] * 2
+// cos((2j + 1) pi / 72), so the windows are divided by this factor.
 void MPEGTables::buildTransforms()
 {
     constexpr double pi = std::numbers::pi;
+    // The slopes with which the windows of long and short blocks rise. They fall in the same way.
     const auto longSlope = [](int i) { return std::sin(pi / 36 * (i + 0.5)); };
     const auto shortSlope = [](int i) { return std::sin(pi / 12 * (i + 0.5)); };
     const auto missingFactor = [](int sum) { return 2 * std::cos(pi / 72 * (2 * sum + 1)); };
     for (int i = 0; i < kValuesPerSubband; ++i)
     {
-        const int back = kValuesPerSubband - 1 - i;
-        const double start = i < 6 ? 1 : i < 12 ? shortSlope(11 - i) : 0; // slope of the second half
-        const double stop = back < 6 ? 1 : back < 12 ? shortSlope(11 - back) : 0;
-        const double first[4] = {longSlope(i), longSlope(i), 0, stop};
-        const double second[4] = {longSlope(back), start, 0, longSlope(back)};
+        const int fromEnd = kValuesPerSubband - 1 - i;
+        // The long blocks beside a short block: START falls like a short window, STOP rises like one.
+        const double shortEnd = i < 6 ? 1 : i < 12 ? shortSlope(11 - i) : 0;
+        const double shortStart = fromEnd < 6 ? 1 : fromEnd < 12 ? shortSlope(11 - fromEnd) : 0;
+        // For each block type: the windows at sample i of the first half and of the second half.
+        const double firstWindows[4] = {longSlope(i), longSlope(i), 0, shortStart};
+        const double secondWindows[4] = {longSlope(fromEnd), shortEnd, 0, longSlope(fromEnd)};
         for (int type = 0; type < 4; ++type)
         {
             firstHalf[type][i] =
-                float(i < 9 ? first[type] / missingFactor(9 + i) : -first[type] / missingFactor(26 - i));
-            secondHalf[type][i] = float(-second[type] / (i < 9 ? missingFactor(8 - i) : missingFactor(i - 9)));
+                float(i < 9 ? firstWindows[type] / missingFactor(9 + i) : -firstWindows[type] / missingFactor(26 - i));
+            secondHalf[type][i] = float(-secondWindows[type] / (i < 9 ? missingFactor(8 - i) : missingFactor(i - 9)));
         }
     }
     for (int i = 0; i < 12; ++i)
         for (int k = 0; k < 6; ++k)
-            shortBlock[i][k] = float(std::cos(pi / 24 * (2 * i + 7) * (2 * k + 1)) * shortSlope(i));
+            shortTransform[i][k] = float(std::cos(pi / 24 * (2 * i + 7) * (2 * k + 1)) * shortSlope(i));
     for (int j = 0; j < 9; ++j)
-        oddScale[j] = float(1 / (2 * std::cos(pi / 36 * (2 * j + 1))));
+        oddSumScales[j] = float(1 / (2 * std::cos(pi / 36 * (2 * j + 1))));
     float *secant = halfSecants;
     for (int n = 32; n >= 2; n /= 2)
         for (int k = 0; k < n / 2; ++k)
             *secant++ = float(1 / (2 * std::cos(pi / (2 * n) * (2 * k + 1))));
 }
 
-void MPEGTables::buildPairs()
+// Builds the Huffman tables for pairs of values: see `pairs`.
+void MPEGTables::buildPairTables()
 {
-    constexpr int kLongest = 19;
+    constexpr int kLongestCodeBits = 19;
     uint16_t *table = mPairEntries;
     const uint16_t *sets[kNumPairSets];
     for (int set = 0; set < kNumPairSets; ++set)
     {
         sets[set] = table;
         uint32_t size = 1 << kFirstBits;
-        uint32_t position = 0; // the bits of the code, followed by zeros up to kLongest bits
+        uint32_t position = 0; // the bits of the code, followed by zeros up to kLongestCodeBits bits
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)
         {
-            const uint32_t firstIndex = position >> (kLongest - kFirstBits);
+            const uint32_t firstIndex = position >> (kLongestCodeBits - kFirstBits);
             const int length = *code >> 8;
             if (length <= kFirstBits)
             {
                 std::fill_n(table + firstIndex, 1 << (kFirstBits - length), *code++);
-                position += 1u << (kLongest - length);
+                position += 1u << (kLongestCodeBits - length);
                 continue;
             }
             // A second table for all codes that begin with the same kFirstBits bits.
-            const uint32_t groupEnd = (firstIndex + 1) << (kLongest - kFirstBits);
+            const uint32_t groupEnd = (firstIndex + 1) << (kLongestCodeBits - kFirstBits);
             const uint16_t *groupEndCode = code;
             int longest = 0;
-            for (; position < groupEnd; position += 1u << (kLongest - (*groupEndCode++ >> 8)))
+            for (; position < groupEnd; position += 1u << (kLongestCodeBits - (*groupEndCode++ >> 8)))
                 longest = std::max(longest, *groupEndCode >> 8);
             table[firstIndex] = uint16_t(kNeedsSecondTable | (longest - kFirstBits) << 11 | size / 2);
             uint16_t *to = table + size;

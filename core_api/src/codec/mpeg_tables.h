@@ -9,15 +9,17 @@ constexpr int kSpectrumLines = kSubbands * kValuesPerSubband;
 
 // --- Layer II: the numbers of quantisation levels that the samples of a subband can have
 
+// Neighbouring subbands that can have the same numbers of quantisation levels.
 struct Layer2Band
 {
     uint8_t end;            // the entry applies to the subbands below this number
     uint8_t codeBits;       // length of the code that selects an entry of `levels`
     const uint16_t *levels; // numbers of quantisation levels; 0: no samples
 };
+// The subbands of a frame. Which of these records applies follows from the sampling rate and the bit rate.
 struct Layer2Allocation
 {
-    uint8_t subbands; // subbands that a frame contains
+    uint8_t subbands; // number of subbands that a frame contains
     Layer2Band bands[4];
 };
 const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
@@ -29,9 +31,9 @@ const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
 // long bands.
 struct ScaleFactorBands
 {
-    uint8_t count;
-    uint8_t numLong;
-    uint8_t width[39];
+    uint8_t count;     // number of all bands
+    uint8_t numLong;   // number of long bands, which are the first ones
+    uint8_t width[39]; // number of lines in each band
 };
 
 struct MPEGTables
@@ -64,21 +66,23 @@ struct MPEGTables
     float gains[kLargestGain - kSmallestGain + 1];
     float gain(int exponent) const { return gains[exponent - kSmallestGain]; }
 
-    float intensityLeft[7]; // gain of the left channel for each position; the right channel has 1 minus this gain
+    // For intensity stereo: the gain of the left channel for each position between the speakers. The gain of the right
+    // channel is 1 minus this gain.
+    float intensityLeftGains[7];
 
     ScaleFactorBands longBands[9]; // index: MPEGHeader::rateIndex, also in the next two
     ScaleFactorBands shortBands[9];
     ScaleFactorBands mixedBands[9];
 
-    float layer2Scales[64];
+    float layer2ScaleFactors[64]; // gain for each code of a scale factor
 
     // For MPEGDecoder::transform, for each block type: the two halves of the window. They include constant factors of
-    // the transform, which its cosine sums omit. Short blocks use shortBlock instead: the whole transform of one short
-    // window.
+    // the transform, which its cosine sums omit. Short blocks use shortTransform instead: the whole transform of one
+    // short window.
     float firstHalf[4][kValuesPerSubband];
     float secondHalf[4][kValuesPerSubband];
-    float shortBlock[12][6];
-    float oddScale[9]; // factors for the cosine sums of the odd lines
+    float shortTransform[12][6];
+    float oddSumScales[9]; // factors for the cosine sums of the odd lines
 
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
     // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine
@@ -87,12 +91,12 @@ struct MPEGTables
 
 private:
     MPEGTables();
-    void buildPairs();
+    void buildPairTables();
     void buildTransforms();
 
     uint16_t mPairEntries[9792]; // the entries of all pair codes, one table after the other
 };
 
-extern const uint16_t kLongBands[9][23]; // by rate index: the first line of each band, and the end
-extern const uint8_t kShortBands[9][14]; // like kLongBands, but for one window of a short block
-extern const uint8_t kHighBandEmphasis[22];
+extern const uint16_t kLongBands[9][23];    // by rate index: the first line of each band, and the end
+extern const uint8_t kShortBands[9][14];    // like kLongBands, but for one window of a short block
+extern const uint8_t kHighBandEmphasis[22]; // for each long band: see Layer3Granule::hasHighBandEmphasis

@@ -1,5 +1,5 @@
 // The inverse transform of layer III: converts 576 frequency lines to 18 samples for each of 32 subbands. Four or eight
-// subbands are transformed at once, one in each vector lane.
+// subbands are transformed at the same time, one in each vector lane.
 #include "codec/mpeg_decoder.h"
 #include "codec/mpeg_layer3.h"
 #include "runtime/lanes.h"
@@ -34,7 +34,7 @@ template <class Floats> inline void nineSums(const Floats *in, Floats *out)
 
 // The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72). The windows include a factor
 // that this function omits.
-template <class Floats> inline void longSums(const float *oddScale, const Floats *x, Floats *y)
+template <class Floats> inline void longSums(const float *oddSumScales, const Floats *x, Floats *y)
 {
     Floats even[9], odd[9], evenSums[9], oddSums[9];
     even[0] = x[0];
@@ -50,23 +50,26 @@ template <class Floats> inline void longSums(const float *oddScale, const Floats
     nineSums(odd, oddSums);
     for (int j = 0; j < 9; ++j)
     {
-        const Floats o = oddSums[j] * oddScale[j];
+        const Floats o = oddSums[j] * oddSumScales[j];
         y[j] = evenSums[j] + o;
         y[17 - j] = evenSums[j] - o;
     }
 }
 
+// The 36 samples that the transform gives for a block of 18 lines. The first half is added to the second half of the
+// previous block.
 template <class Floats> struct Block
 {
     Floats firstHalf[kValuesPerSubband];
     Floats secondHalf[kValuesPerSubband];
 };
 
+// Transforms a long block with the lines `x`. Its type selects the window.
 template <class Floats>
 inline void transformLong(const MPEGTables &tables, const Floats *x, int type, Block<Floats> &block)
 {
     Floats y[kValuesPerSubband];
-    longSums(tables.oddScale, x, y);
+    longSums(tables.oddSumScales, x, y);
     for (int i = 0; i < 9; ++i)
     {
         block.firstHalf[i] = y[9 + i] * tables.firstHalf[type][i];
@@ -76,14 +79,15 @@ inline void transformLong(const MPEGTables &tables, const Floats *x, int type, B
     }
 }
 
-// Transforms a short block: three windows of 12 samples, which begin at 6, 12 and 18. Their lines are interleaved.
+// Transforms a short block: three windows of 12 samples, which begin at the samples 6, 12 and 18 of the block. In `x`,
+// the lines of the windows are interleaved.
 template <class Floats> void transformShort(const MPEGTables &tables, const Floats *x, Block<Floats> &block)
 {
     Floats sums[2 * kValuesPerSubband] = {};
     for (int window = 0; window < 3; ++window)
         for (int i = 0; i < 12; ++i)
             for (int k = 0; k < 6; ++k)
-                sums[6 + 6 * window + i] += x[3 * k + window] * tables.shortBlock[i][k];
+                sums[6 + 6 * window + i] += x[3 * k + window] * tables.shortTransform[i][k];
     std::copy_n(sums, kValuesPerSubband, block.firstHalf);
     std::copy_n(sums + kValuesPerSubband, kValuesPerSubband, block.secondHalf);
 }
@@ -92,7 +96,7 @@ template <class Floats> void transformShort(const MPEGTables &tables, const Floa
 // transformShort(). Returns the new number of active lines.
 int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lines)
 {
-    float ordered[kSpectrumLines];
+    float interleaved[kSpectrumLines];
     int start = 0;
     for (int band = 0; band < bands.numLong; ++band)
         start += bands.width[band];
@@ -102,10 +106,10 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
         const int width = bands.width[band];
         for (int window = 0; window < 3; ++window)
             for (int i = 0; i < width; ++i)
-                ordered[start + 3 * i + window] = lines[start + window * width + i];
+                interleaved[start + 3 * i + window] = lines[start + window * width + i];
         start += 3 * width;
     }
-    std::copy(ordered + shortStart, ordered + start, lines + shortStart);
+    std::copy(interleaved + shortStart, interleaved + start, lines + shortStart);
     return std::max(start, activeLines);
 }
 
@@ -113,19 +117,19 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
 // two subbands: it mixes the eight lines below the border with the eight lines above it.
 void reduceAliases(float *border)
 {
-    struct Pair
+    struct Rotation
     {
         float cosine, sine;
     };
-    static constexpr Pair kPairs[8] = {{0.857492926f, -0.514495755f},  {0.881741997f, -0.471731969f},
-                                       {0.949628649f, -0.313377454f},  {0.983314592f, -0.181913200f},
-                                       {0.995517816f, -0.0945741925f}, {0.999160558f, -0.0409655829f},
-                                       {0.999899195f, -0.0141985686f}, {0.999993155f, -0.00369997467f}};
+    static constexpr Rotation kRotations[8] = {{0.857492926f, -0.514495755f},  {0.881741997f, -0.471731969f},
+                                               {0.949628649f, -0.313377454f},  {0.983314592f, -0.181913200f},
+                                               {0.995517816f, -0.0945741925f}, {0.999160558f, -0.0409655829f},
+                                               {0.999899195f, -0.0141985686f}, {0.999993155f, -0.00369997467f}};
     for (int i = 0; i < 8; ++i)
     {
         const float below = border[-1 - i], above = border[i];
-        border[-1 - i] = below * kPairs[i].cosine - above * kPairs[i].sine;
-        border[i] = above * kPairs[i].cosine + below * kPairs[i].sine;
+        border[-1 - i] = below * kRotations[i].cosine - above * kRotations[i].sine;
+        border[i] = above * kRotations[i].cosine + below * kRotations[i].sine;
     }
 }
 } // namespace
@@ -138,69 +142,70 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
     int subbands = (activeLines + kValuesPerSubband - 1) / kValuesPerSubband;
-    const int borders = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
-    for (int border = 1; border <= borders; ++border)
+    // The borders between neighbouring long blocks. A mixed block has one: between its two lowest subbands.
+    const int borderCount = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
+    for (int border = 1; border <= borderCount; ++border)
         reduceAliases(lines + border * kValuesPerSubband);
-    subbands = std::max(subbands, std::min(borders + 1, kSubbands));
+    subbands = std::max(subbands, std::min(borderCount + 1, kSubbands));
 
-    constexpr int kGroup = sizeof(Floats) / sizeof(float);
+    constexpr int kLanes = sizeof(Floats) / sizeof(float);
     Floats oddSigns; // reverses the frequencies in the odd subbands
-    for (int i = 0; i < kGroup; ++i)
+    for (int i = 0; i < kLanes; ++i)
         oddSigns[i] = i % 2 ? -1 : 1;
-    for (int firstSubband = 0; firstSubband < kSubbands; firstSubband += kGroup)
+    for (int firstSubband = 0; firstSubband < kSubbands; firstSubband += kLanes)
     {
         Floats x[kValuesPerSubband];
         float *const overlap = mOverlap[channel] + firstSubband * kValuesPerSubband;
-        // Lines are loaded in groups of four, which begin at these indices. The last two groups overlap, because 18 is
-        // not a multiple of four.
-        constexpr int kStarts[] = {0, 4, 8, 12, 14};
-        Block<Floats> current;
+        // The lines are loaded, and the samples are stored, in groups of four that begin at these indices. The last two
+        // groups overlap, because 18 is not a multiple of four.
+        constexpr int kGroupStarts[] = {0, 4, 8, 12, 14};
+        Block<Floats> currentBlock;
         if (firstSubband < subbands)
         {
-            for (int start : kStarts)
+            for (int start : kGroupStarts)
             {
                 for (int i = 0; i < 4; ++i)
                 {
-                    const float *const from = lines + (firstSubband + i) * kValuesPerSubband + start;
-                    x[start + i] = loadHalves<Floats>(from, from + 4 * kValuesPerSubband);
+                    const float *const source = lines + (firstSubband + i) * kValuesPerSubband + start;
+                    x[start + i] = loadHalves<Floats>(source, source + 4 * kValuesPerSubband);
                 }
                 transposeLanes(x + start);
             }
             if (isShort)
-                transformShort(*mTables, x, current);
+                transformShort(*mTables, x, currentBlock);
             else
-                transformLong(*mTables, x, granule.blockType, current);
+                transformLong(*mTables, x, granule.blockType, currentBlock);
             if (firstSubband == 0 && granule.isMixed) // the lowest two subbands have normal long blocks
             {
-                Block<Floats> normal;
-                transformLong(*mTables, x, 0, normal);
+                Block<Floats> longBlock;
+                transformLong(*mTables, x, 0, longBlock);
                 for (int i = 0; i < kValuesPerSubband; ++i)
                     for (int subband = 0; subband < 2; ++subband)
                     {
-                        current.firstHalf[i][subband] = normal.firstHalf[i][subband];
-                        current.secondHalf[i][subband] = normal.secondHalf[i][subband];
+                        currentBlock.firstHalf[i][subband] = longBlock.firstHalf[i][subband];
+                        currentBlock.secondHalf[i][subband] = longBlock.secondHalf[i][subband];
                     }
             }
         }
         else
-            current = {};
+            currentBlock = {};
         Floats timeSamples[kValuesPerSubband];
         for (int i = 0; i < kValuesPerSubband; ++i)
         {
-            timeSamples[i] = current.firstHalf[i] + loadLanes<Floats>(overlap + kGroup * i);
+            timeSamples[i] = currentBlock.firstHalf[i] + loadLanes<Floats>(overlap + kLanes * i);
             if (i % 2) // the odd subbands have their frequencies in reverse order
                 timeSamples[i] *= oddSigns;
-            storeLanes(overlap + kGroup * i, current.secondHalf[i]);
+            storeLanes(overlap + kLanes * i, currentBlock.secondHalf[i]);
         }
-        for (int start : kStarts)
+        for (int start : kGroupStarts)
         {
             Floats four[4] = {timeSamples[start], timeSamples[start + 1], timeSamples[start + 2],
                               timeSamples[start + 3]};
             transposeLanes(four);
             for (int i = 0; i < 4; ++i)
             {
-                float *const to = block.values[firstSubband + i] + channel * kValuesPerSubband + start;
-                storeHalves(to, to + 4 * SubbandBlock::kStride, four[i]);
+                float *const target = block.values[firstSubband + i] + channel * kValuesPerSubband + start;
+                storeHalves(target, target + 4 * SubbandBlock::kStride, four[i]);
             }
         }
     }
