@@ -220,8 +220,8 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
                 mMixMatrixUser.release(mSystem->mDSPLevelsPool);
                 return mSystem->post(RemoveMatrixCmd{this, mVolumeUser, ramp});
             });
-    const auto inRange = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
-    ZIRK_REQUIRE(inRange(outchannels) && inRange(inchannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    const auto isValidCount = [](int channels) { return channels >= 1 && channels <= ZIRK_MAX_CHANNEL_WIDTH; };
+    ZIRK_REQUIRE(isValidCount(outchannels) && isValidCount(inchannels) && rowStride >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outchannels, inchannels, rowStride), ZIRK_ERR_BAD_FLOAT);
     if (queued)
         return postMatrix(matrix, outchannels, inchannels, rowStride, ramp);
@@ -232,14 +232,14 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
 }
 
 // Whether `kept`, the present matrix, equals the given one. Then there is no need to set it.
-static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int rowStride)
+static bool isSameMatrix(const MixMatrix &current, const float *matrix, int outchannels, int inchannels, int rowStride)
 {
-    if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
+    if (!current.mData || current.numout() != outchannels || current.numin() != std::max(inchannels, outchannels))
         return false;
     const int stride = rowStride ? rowStride : inchannels;
-    for (int out = 0; out < kept.numout(); ++out)
-        for (int in = 0; in < kept.numin(); ++in)
-            if (kept.at(out, in) != (in < inchannels ? matrix[out * stride + in] : 0.0f))
+    for (int out = 0; out < current.numout(); ++out)
+        for (int in = 0; in < current.numin(); ++in)
+            if (current.at(out, in) != (in < inchannels ? matrix[out * stride + in] : 0.0f))
                 return false;
     return true;
 }
@@ -249,13 +249,14 @@ static bool isSameMatrix(const MixMatrix &kept, const float *matrix, int outchan
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                        uint32_t ramp)
 {
-    MixMatrix &user = mMixMatrixUser;
-    bool isUnchanged = false, fits = false;
+    MixMatrix &userMatrix = mMixMatrixUser;
+    bool isUnchanged = false, userMatrixFits = false;
     ZIRK_TRY(withQueueLocked(
         [&]
         {
-            isUnchanged = isSameMatrix(user, matrix, outchannels, inchannels, rowStride);
-            fits = user.mData && std::max(inchannels, outchannels) == user.numin() && outchannels == user.numout();
+            isUnchanged = isSameMatrix(userMatrix, matrix, outchannels, inchannels, rowStride);
+            userMatrixFits = userMatrix.mData && std::max(inchannels, outchannels) == userMatrix.numin() &&
+                             outchannels == userMatrix.numout();
             return ZIRK_OK;
         }));
     if (isUnchanged)
@@ -263,20 +264,20 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
-    GainBlock gains(pool), userGains(pool);
-    ZIRK_TRY(gains.alloc(outchannels, columns));
-    MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
-    ZIRK_TRY(copy.set(matrix, outchannels, inchannels, rowStride));
-    if (!fits)
+    GainBlock mixerGains(pool), userGains(pool);
+    ZIRK_TRY(mixerGains.alloc(outchannels, columns));
+    MixMatrix mixerMatrix{int16_t(columns), int16_t(outchannels), mixerGains.get()};
+    ZIRK_TRY(mixerMatrix.set(matrix, outchannels, inchannels, rowStride));
+    if (!userMatrixFits)
         ZIRK_TRY(userGains.alloc(outchannels, columns));
     return withQueueLocked(
         [&]
         {
-            if (!fits)
-                user = {int16_t(columns), int16_t(outchannels), userGains.exchange(user.mData)};
-            ZIRK_TRY(user.set(matrix, outchannels, inchannels, rowStride));
-            ZIRK_TRY(mSystem->post(SetMatrixCmd{this, gains.get(), int16_t(columns), int16_t(outchannels), ramp}));
-            gains.exchange(nullptr);
+            if (!userMatrixFits)
+                userMatrix = {int16_t(columns), int16_t(outchannels), userGains.exchange(userMatrix.mData)};
+            ZIRK_TRY(userMatrix.set(matrix, outchannels, inchannels, rowStride));
+            ZIRK_TRY(mSystem->post(SetMatrixCmd{this, mixerGains.get(), int16_t(columns), int16_t(outchannels), ramp}));
+            mixerGains.exchange(nullptr);
             return ZIRK_OK;
         });
 }
@@ -300,17 +301,17 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
         return ZIRK_OK;
     }
     const int columns = std::max(inchannels, outchannels);
-    const auto fits = [&](const MixMatrix &kept)
-    { return kept.mData && kept.numout() == outchannels && kept.numin() == columns; };
-    const bool hasOtherSize = !fits(mMixMatrix);
+    const auto hasNeededSize = [&](const MixMatrix &allocated)
+    { return allocated.mData && allocated.numout() == outchannels && allocated.numin() == columns; };
+    const bool changesSize = !hasNeededSize(mMixMatrix);
     storeMatrixAsRampStart();
-    if (!fits(mMixMatrix))
+    if (!hasNeededSize(mMixMatrix))
         ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
     ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, rowStride));
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (hasOtherSize) // unlike a queued change, this has no ramp from the old matrix: the sound fades in
+    else if (changesSize) // unlike a queued change, this has no ramp from the old matrix: the sound fades in
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -414,14 +415,15 @@ void DSPConnectionI::unlink()
         mRampCount = std::exchange(mPendingRamp, 0);
     else if (!mRampCount)
         snapToTarget();
-    uint32_t ramp = mRampCount || mEnvelopeVolume != mEnvelopeTarget ? std::max(mRampCount, mEnvelopeRampCount) : 0;
-    if (ramp)
+    uint32_t rampFrames =
+        mRampCount || mEnvelopeVolume != mEnvelopeTarget ? std::max(mRampCount, mEnvelopeRampCount) : 0;
+    if (rampFrames)
     {
-        ramp = std::min(ramp, length);
-        mixAndRamp(outbuffer, inbuffer, isRaw, outchannels, inchannels, ramp, overwrite);
-        inbuffer += uint64_t(ramp) * inchannels;
-        outbuffer += uint64_t(ramp) * outchannels;
-        length -= ramp;
+        rampFrames = std::min(rampFrames, length);
+        mixAndRamp(outbuffer, inbuffer, isRaw, outchannels, inchannels, rampFrames, overwrite);
+        inbuffer += uint64_t(rampFrames) * inchannels;
+        outbuffer += uint64_t(rampFrames) * outchannels;
+        length -= rampFrames;
     }
     if (!mHasNewMatrix)
         mMixedInputChannels = int16_t(inchannels);
@@ -501,14 +503,14 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
     const int ownChannels = outChannels(sourceFrames.mNumChannels);
     LastFrames result;
     result.mNumChannels = channels ? channels : ownChannels;
-    const bool isRampFree = result.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
-    if (isRampFree && !mMixMatrix.mData) // the most frequent case
+    const bool canUseMatrixDirectly = result.mNumChannels == ownChannels && !mHasNewMatrix && !mRampCount;
+    if (canUseMatrixDirectly && !mMixMatrix.mData) // the most frequent case
     {
         result = sourceFrames;
         result.scale(mVolumePrevious * mEnvelopeVolume);
         return result;
     }
-    if (isRampFree && result.frames() > 1 && sourceFrames.frames() > 1)
+    if (canUseMatrixDirectly && result.frames() > 1 && sourceFrames.frames() > 1)
     {
         const int columns = std::min(sourceFrames.mNumChannels, mMixMatrix.numin());
         const float *row = mMixMatrix.mData;
@@ -574,17 +576,17 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
 // Mixes with gains that ramp: after each frame, `steps` is added to `gains`, and `envelopeStep` to `envelope`. Returns
 // the envelope after the last frame. The envelope is a double: in a long fade, the rounding errors of a float would add
 // up, and be heard as a jump at the start of the next block.
-using RampFunction = double (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
-                                const float *steps, double envelope, double envelopeStep, bool overwrite);
+using RampingMix = double (*)(const float *in, float *out, uint32_t frames, int outchannels, int inchannels,
+                              float *gains, const float *steps, double envelope, double envelopeStep, bool overwrite);
 
-static double rampAny(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains, const float *steps,
-                      double envelope, double envelopeStep, bool overwrite)
+static double mixRampingAny(const float *in, float *out, uint32_t frames, int outchannels, int inchannels, float *gains,
+                            const float *steps, double envelope, double envelopeStep, bool overwrite)
 {
-    for (uint32_t frame = 0; frame < frames; ++frame, in += ins, out += outs, envelope += envelopeStep)
-        for (int row = 0; row < outs; ++row)
+    for (uint32_t frame = 0; frame < frames; ++frame, in += inchannels, out += outchannels, envelope += envelopeStep)
+        for (int row = 0; row < outchannels; ++row)
         {
             float sum = 0.0f;
-            for (int i = row * kKernelStride, column = 0; column < ins; ++column, ++i)
+            for (int i = row * kKernelStride, column = 0; column < inchannels; ++column, ++i)
             {
                 sum += gains[i] * in[column];
                 gains[i] += steps[i];
@@ -596,8 +598,8 @@ static double rampAny(const float *in, float *out, uint32_t frames, int outs, in
 
 // Like rampAny(), for the usual numbers of channels: keeps all gains in registers.
 template <int Outs, int Ins>
-static double rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
-                        double envelope, double envelopeStep, bool overwrite)
+static double mixRampingFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
+                              double envelope, double envelopeStep, bool overwrite)
 {
     float gain[Ins][Outs], step[Ins][Outs];
     for (int column = 0; column < Ins; ++column)
@@ -624,24 +626,24 @@ static double rampFixed(const float *in, float *out, uint32_t frames, int, int, 
     return envelope;
 }
 
-static RampFunction chooseRamp(int outchannels, int inchannels)
+static RampingMix chooseRampingMix(int outchannels, int inchannels)
 {
     switch (outchannels * 100 + inchannels)
     {
     case 201:
-        return rampFixed<2, 1>;
+        return mixRampingFixed<2, 1>;
     case 202:
-        return rampFixed<2, 2>;
+        return mixRampingFixed<2, 2>;
     case 601:
-        return rampFixed<6, 1>;
+        return mixRampingFixed<6, 1>;
     case 602:
-        return rampFixed<6, 2>;
+        return mixRampingFixed<6, 2>;
     case 801:
-        return rampFixed<8, 1>;
+        return mixRampingFixed<8, 1>;
     case 802:
-        return rampFixed<8, 2>;
+        return mixRampingFixed<8, 2>;
     default:
-        return rampAny;
+        return mixRampingAny;
     }
 }
 
@@ -659,8 +661,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
             steps[i] = (steps[i] - gains[i]) / float(mRampCount);
     }
 
-    const auto ramp = chooseRamp(outchannels, inchannels);
-    const uint32_t levelRampFrames = mRampCount;
+    const auto mixRamping = chooseRampingMix(outchannels, inchannels);
+    const uint32_t levelRampFramesBefore = mRampCount;
     const bool isEnvelopeRamping = mEnvelopeRampCount;
     double envelope = mEnvelopeVolume;
     const double envelopeStep = isEnvelopeRamping ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
@@ -668,8 +670,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
     {
         uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
         frames = std::min(frames, mEnvelopeRampCount ? mEnvelopeRampCount : frames);
-        envelope = ramp(inbuffer, outbuffer, frames, outchannels, inchannels, gains, steps, envelope,
-                        mEnvelopeRampCount ? envelopeStep : 0.0, overwrite);
+        envelope = mixRamping(inbuffer, outbuffer, frames, outchannels, inchannels, gains, steps, envelope,
+                              mEnvelopeRampCount ? envelopeStep : 0.0, overwrite);
         inbuffer += uint64_t(frames) * inchannels;
         outbuffer += uint64_t(frames) * outchannels;
         length -= frames;
@@ -682,12 +684,12 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
     }
     mEnvelopeVolume = float(envelope);
 
-    if (levelRampFrames && !mRampCount)
+    if (levelRampFramesBefore && !mRampCount)
         snapToTarget();
     else if (mHasNewMatrix)
         storeGainsAsRampStart(gains, outchannels, inchannels);
-    else if (levelRampFrames)
-        mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFrames);
+    else if (levelRampFramesBefore)
+        mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRampFramesBefore);
 }
 
 // Called when a ramp between matrices is not finished at the end of the block. Stores `gains`, the gains that the ramp
