@@ -36,8 +36,8 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return findObjectOf(handle, connection, scope);
 }
 
-// Calls `use` while it holds the lock that the mixer needs to execute commands. So no queued command can free the
-// connection while a host thread uses it.
+// Calls `use` under the lock that the mixer needs to execute commands. So no queued command can free the connection
+// while `use` runs.
 template <class Use> ZIRK_RESULT DSPConnectionI::withQueueLocked(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
@@ -55,8 +55,8 @@ ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
     return getUnitAt(&DSPConnectionI::mOutputUnit, output);
 }
 
-// Executes all queued commands first, so that the caller sees his own earlier changes. One of these commands may free
-// this connection.
+// Gets the unit at one end of the connection: `end` is mInputUnit or mOutputUnit. Executes all queued commands first,
+// so that the caller sees his own earlier changes. One of these commands may free this connection.
 ZIRK_RESULT DSPConnectionI::getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
     unit = nullptr;
@@ -172,7 +172,7 @@ void DSPConnectionI::snapToTarget()
     const bool keepsRamp = ((mMixTick + 1 == tick || resumesWith(unit)) && !isAfterSilence) || mFromSilence;
     if (!keepsRamp)
     {
-        // If a sound was paused while its level was 0, it resumes in its middle. It has to ramp up from silence, or it
+        // A sound that was paused while its level was 0 does not resume at its start. Without a ramp from silence, it
         // would click.
         const bool mustRampUp = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!mustRampUp)
@@ -190,8 +190,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. It has one row for each output channel, and one column for each input channel. It gets at least as many
-// columns as rows, so that the input may have more channels later.
+// --- Matrix. A matrix has one row for each output channel, and one column for each input channel. It is allocated with
+// at least as many columns as rows, so that the input may have more channels later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp, bool queued)
@@ -231,7 +231,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Whether `kept`, the present matrix, equals the given one. Then there is no need to set it.
+// Does the matrix `current` already have the gains of `matrix`?
 static bool isSameMatrix(const MixMatrix &current, const float *matrix, int outchannels, int inchannels, int rowStride)
 {
     if (!current.mData || current.numout() != outchannels || current.numin() != std::max(inchannels, outchannels))
@@ -244,8 +244,8 @@ static bool isSameMatrix(const MixMatrix &current, const float *matrix, int outc
     return true;
 }
 
-// Posts the change to the mixer. Allocates the memory before it takes the lock, since the mixer may have to wait for
-// the lock.
+// Posts the new matrix to the mixer, and copies it to mMixMatrixUser for the getter. The memory for both is allocated
+// before the function takes the lock, since the mixer may have to wait for the lock.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                        uint32_t ramp)
 {
@@ -311,7 +311,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (changesSize) // unlike a queued change, this has no ramp from the old matrix: the sound fades in
+    else if (changesSize) // the sound fades in from silence; only a queued change ramps from the old matrix
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -466,10 +466,13 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Called when the input had `inputsBefore` channels and now has `inchannels`. Changes the gains so that they first
-// convert the new input to `inputsBefore` channels. Exception: if the input was mono, its signal now arrives on left
-// and right, at 0.707 each. Then the new input is converted to stereo, and left and right both get the gain of the old
-// mono channel, times 0.707. This keeps the level.
+// Called when the input had `inputsBefore` channels and now has `inchannels`. `gains` expect the old number of
+// channels. The function changes them for the new input: they then have the same effect as a conversion of the input to
+// `inputsBefore` channels, followed by the old gains.
+//
+// There is one exception: if the input was mono, its signal now arrives on left and right, at 0.707 each. Then the new
+// input is converted to stereo, and left and right both get the gain of the old mono channel, times 0.707. This keeps
+// the level.
 static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
 {
     const bool wasMono = inputsBefore == 1 && !isRaw;
@@ -531,6 +534,7 @@ void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels,
     return result;
 }
 
+// Does each input channel only go to the output channel with the same number?
 static bool isDiagonal(const float *kernelMatrix, int channels)
 {
     for (int out = 0; out < channels; ++out)
@@ -540,6 +544,7 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
     return true;
 }
 
+// Returns the index in gMixKernels of the fastest function for these channel counts and gains.
 [[gnu::hot]] int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const
 {
     if (outchannels == 1)
@@ -596,7 +601,7 @@ static double mixRampingAny(const float *in, float *out, uint32_t frames, int ou
     return envelope;
 }
 
-// Like rampAny(), for the usual numbers of channels: keeps all gains in registers.
+// Like mixRampingAny(), for the usual numbers of channels: keeps all gains in registers.
 template <int Outs, int Ins>
 static double mixRampingFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
                               double envelope, double envelopeStep, bool overwrite)
@@ -647,6 +652,7 @@ static RampingMix chooseRampingMix(int outchannels, int inchannels)
     }
 }
 
+// Like mix(), for frames in which the level, the matrix or the envelope ramps.
 void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool isRaw, int outchannels, int inchannels,
                                 uint32_t length, bool overwrite)
 {

@@ -13,7 +13,7 @@
 enum DSPConnectionFlag : uint32_t
 {
     CONNECTION_SIDECHAIN = 0x1,    // feeds the sidechain of its output unit
-    CONNECTION_SEND = 0x4,         // a send: the mixer does not run its source because of it
+    CONNECTION_SEND = 0x4,         // a send: the mixer does not run a source that only feeds sends
     CONNECTION_PREALLOCATED = 0x8, // created by the host before use; in no graph yet
     CONNECTION_TREE = 0x10,        // a branch of the tree: see DSPI::addBranch
     CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
@@ -50,7 +50,7 @@ public:
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float &volume);
     // `rowStride` is the distance between two rows of the matrix; 0: inchannels. A null matrix restores the default
-    // gains.
+    // gains. `ramp` and `queued`: as in MixChange.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp,
                              bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int rowStride)
@@ -89,20 +89,23 @@ public:
         if (mMixTick == kNever && !mFromSilence)
             snapToTarget();
     }
+    // Would a sound that starts now start at level 0, without a ramp?
     bool startsAtZero()
     {
         snapIfUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
     // Call this before a block is mixed through the connection. `unit` belongs to the unit whose output the connection
-    // carries, or to the fader that owns the connection. Ends the ramp if the sound of this block starts after silence,
-    // since a ramp would soften the start of the sound. It starts after silence if the connection carried no sound in
-    // the unit's previous block, or if `isAfterSilence` is set.
+    // carries, or to the fader that owns the connection. If a new sound starts in this block, the function ends the
+    // ramp, which would soften the start of the sound. A sound counts as new if the connection carried no sound in the
+    // unit's previous block, or if `isAfterSilence` is set.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Whether this is the unit's first block after its clock was stopped, and the connection carried its sound in the
     // last block before the stop.
     bool resumesWith(const DSPClock &unit) const { return unit.isResuming() && mMixTick == unit.mPreviousTick; }
+    // Did the connection carry a sound in the block `tick`?
     bool wasMixedIn(uint32_t tick) const { return mMixTick == tick; }
+    // The next sound then counts as new: see beginBlock().
     void clearSoundHistory() { mMixTick = kNever; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
@@ -127,6 +130,7 @@ public:
     // outChannels().
     LastFrames applyGains(const LastFrames &sourceFrames, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
+    // Sets the envelope, a gain in addition to the level. It ramps from `volume` to `target` within `ramp` samples.
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
 
@@ -151,21 +155,21 @@ public:
     uint32_t mPendingRamp = 0;    // length in samples of a ramp that has not started yet; 0: none
     uint32_t mRampCount = 0;      // remaining samples of the running ramp; 0: none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
-    uint32_t mMixTick = kNever; // the last block in which the connection carried a sound
-    uint32_t mMutedFrames = 0;  // number of frames that the next mix() calls leave out, after the clock was stopped
-    bool mFromSilence = false;  // the next ramp starts at 0
-    bool mHasNewMatrix = false; // a ramp leads from mMixMatrixBefore to mMixMatrix
+    uint32_t mMixTick = kNever;      // the last block in which the connection carried a sound
+    uint32_t mMutedFrames = 0;       // number of frames for which the next mix() calls output silence: see DSPI::Entry
+    bool mFromSilence = false;       // the next ramp starts at 0
+    bool mHasNewMatrix = false;      // a ramp leads from mMixMatrixBefore to mMixMatrix
     int16_t mMixedInputChannels = 0; // channel counts of the last mix; 0 when unknown
     int16_t mMixedOutputChannels = 0;
-    float mEnvelopeVolume = 1.0f;
-    float mEnvelopeTarget = 1.0f;
-    uint32_t mEnvelopeRampCount = 0;
-    MixMatrix mMixMatrix;       // target gains, without the level; empty: the default gains
-    MixMatrix mMixMatrixBefore; // while mHasNewMatrix is set: the gains at which the ramp starts or continues
+    float mEnvelopeVolume = 1.0f;    // current value of the envelope: see setEnvelope()
+    float mEnvelopeTarget = 1.0f;    // its value at the end of its ramp
+    uint32_t mEnvelopeRampCount = 0; // remaining samples of its ramp
+    MixMatrix mMixMatrix;            // target gains, without the level; empty: the default gains
+    MixMatrix mMixMatrixBefore;      // while mHasNewMatrix is set: the gains at which the ramp starts or continues
 
     // The values that the host has set last, for the getters. Guarded by the API lock.
     float mVolumeUser = 1.0f;
-    uint32_t mRampUser = 0;
+    uint32_t mRampUser = 0; // length in samples of the ramp to mVolumeUser
     MixMatrix mMixMatrixUser;
     void *mUserData = nullptr;
 
@@ -173,6 +177,7 @@ private:
     template <class Use> ZIRK_RESULT withQueueLocked(Use use);
     ZIRK_RESULT getUnitAt(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
+    // Sets the matrix without a command: see MixChange::isQueued. setMatrixInternal() executes the command.
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int rowStride, uint32_t ramp);
     void storeMatrixAsRampStart();
     void storeGainsAsRampStart(const float *gains, int outchannels, int inchannels);
