@@ -69,7 +69,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     {
         int currentIndex = 0;
         ZIRK_TRY(getDSPIndex(dsp, &currentIndex));
-        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the position that the fader has once this unit is taken out
+        // The unit gets the fader's position. If the unit was above the fader, the fader first moves up by one.
+        if (index == ZIRK_CHANNELCONTROL_DSP_FADER)
         {
             ZIRK_TRY(getDSPIndex(mFader, &index));
             index -= currentIndex < index;
@@ -254,7 +255,7 @@ ZIRK_RESULT ChannelControlI::updateObjectPannerLevel(DSPI &dsp)
 
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
-    double chainGain = 1;
+    double chainGain = 1;                       // will be mOverallGain
     double postFaderSend = 0, preFaderSend = 0; // see mPostFaderSendGain
     double ratio = 1;                           // see mFadeRatio
     const auto applyFader = [&]

@@ -107,8 +107,8 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
-    // The mixer skips sleeping voices, which are virtual and have started. On the new clock, their start may lie ahead
-    // again, so the mixer must look at them.
+    // The mixer skips sleeping voices, and assumes that they have started. On the new clock, the start of a voice may
+    // lie ahead again. So wake all of them.
     for (ChannelI *channel : mChannels)
         if (channel->mVirtualDSP.isAsleep())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
@@ -130,7 +130,7 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     if (result == ZIRK_OK)
     {
         mReleased = true;
-        mHandle = 0; // shows the callers that a callback has released the group
+        mHandle = 0; // update3D() compares the handle, to notice that a callback has released the group
     }
     else
         gSystemObjects<ChannelGroupI>.add(this, mSystem);
@@ -144,7 +144,8 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        // The mixer can't stop the channels in its next block, because they leave the group now.
+        // The end of the group's delay window has passed, so the mixer would stop the channels in its next block. But
+        // they leave the group now: stop them here.
         if (hasPlannedEndPassed())
             ZIRK_TRY(stop());
         // Unpauses the whole group before its channels are moved. If they were unpaused one by one, they would steal
@@ -302,7 +303,8 @@ void ChannelGroupI::enableSubsampleStart()
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
-    if (!(mFlags & kGroupPaused)) // each channel that is unpaused below is compared with the importance of the others
+    // Each channel that is unpaused gets a voice only if it is important enough. So update the importance of all first.
+    if (!(mFlags & kGroupPaused))
         ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.updateImportance(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
@@ -318,8 +320,8 @@ void ChannelGroupI::markPaused(bool parentPaused)
         child->markPaused(paused);
 }
 
-// Marks this group and all groups below as suspended if this group's clock is stopped, or if its delay window is not
-// open. The channels inside then need no voices.
+// Marks this group and all groups below as suspended if this group's clock is stopped, or if the group is outside its
+// delay window. The channels of suspended groups need no voices.
 void ChannelGroupI::markSuspended(bool parentSuspended)
 {
     const bool suspended = parentSuspended || mFlags & kGroupClockStopped || isOutsideDelayWindow();
@@ -378,7 +380,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel(atFader * spatialGain + mPreFaderSendGain);
     }
-    if (!(mFlags & kControlMuted)) // a pause doesn't change the send levels: otherwise they would fade in after it
+    if (!(mFlags & kControlMuted)) // a pause doesn't change the send levels: otherwise they would fade in afterwards
     {
         // Without occlusion: sendLevel() applies mReverbGainOfGroups instead.
         const double coneAndRolloff = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
@@ -439,7 +441,7 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
     ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSystem->mSpeakerMode, channels, 0, matrix, &columns, frontLeft,
                                              frontRight, center, lfe, surroundLeft, surroundRight, backLeft,
                                              backRight));
-    if (columns == 0) // speaker levels are not defined for so many channels
+    if (columns == 0) // in ZIRK_SPEAKERMODE_RAW, the engine doesn't know where the speakers are
         return ZIRK_OK;
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
@@ -527,7 +529,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // the reverb unit doesn't exist, and its connections were freed with it
         return ZIRK_OK;
     }
-    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // the host may have disconnected it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // the host may have disconnected the send
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set

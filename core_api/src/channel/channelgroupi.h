@@ -5,9 +5,9 @@
 #include "container/array.h"
 #include "runtime/live_objects.h"
 
-// Tags of the two lists that each group has.
-struct InParent; // its child groups
-struct InGroup;  // its channels
+// Each group has two lists.
+struct InParent; // tag of the list of its child groups
+struct InGroup;  // tag of the list of its channels
 
 // An internal mode bit, which hosts never see. Set by the event runtime for a group in which nothing is heard: updates
 // then don't ask the group's units for their gains.
@@ -91,8 +91,8 @@ public:
     // The level for reverb sends. Unlike mAudibility, it contains the current volume of a fade, not the highest volume
     // that the fade reaches from now on. And a pause doesn't set it to 0.
     float mSendLevel = 1;
-    float mDirectGainOfGroups = 1; // the gains that occlusion leaves
-    float mReverbGainOfGroups = 1;
+    float mDirectGainOfGroups = 1; // only the occlusion of the direct paths, as a gain
+    float mReverbGainOfGroups = 1; // only the occlusion of the reverb sends, as a gain
     // The level of the groups that a channel's reverb send must apply.
     float sendLevel() const { return mSendLevel * mReverbGainOfGroups; }
     bool is3D() const override { return mMode & ZIRK_3D; }
@@ -105,22 +105,29 @@ public:
     bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerBlockNumber; }
 
 private:
+    // Sets the clocks of this group and of all groups below.
     void setClock(const DSPClock &clock);
+    // Set or clear kGroupPaused or kGroupSuspended, here and in all groups below. The parameter says whether the parent
+    // has this flag.
     void markPaused(bool parentPaused);
     void markSuspended(bool parentSuspended);
     void leaveUpdateListIfDone();
     // Whether the group, or one below, has a channel whose isNew() equals `isNew`. If `isNew` is false, paused channels
     // don't count.
     bool hasChannelThatIsNew(bool isNew) const;
+    // Pauses or unpauses all channels below, after kGroupPaused has changed.
     ZIRK_RESULT pauseChannels() const;
+    // Computes mDirectGainOfGroups and mReverbGainOfGroups, here and in all groups below.
     ZIRK_RESULT updateOcclusionGains();
     ZIRK_RESULT applyFormat();
     ZIRK_RESULT getPanInputs(int *channels) override;
     void updateReturnGains();
+    // Sets the level of the group's own send to one reverb instance.
     ZIRK_RESULT updateReverbLevel(int instance);
     // Empties the group, and takes it out of the tree.
     ZIRK_RESULT dissolve(bool recursive);
     ZIRK_RESULT releaseFader();
+    // Adds the handles of all channels of this group and of the groups below.
     ZIRK_RESULT collectChannels(DynamicArray<uint64_t> &handles) const;
     template <class Action> ZIRK_RESULT forEachChannelBelow(Action action) const;
 
@@ -144,6 +151,6 @@ private:
         InUse(const InUse &) = delete;
         ChannelGroupI *const group;
     };
-    int mInUse = 0;
-    bool mReleased = false;
+    int mInUse = 0;         // number of InUse objects that exist for this group
+    bool mReleased = false; // the group was released; the last InUse frees the object
 };
