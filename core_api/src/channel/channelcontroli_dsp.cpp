@@ -78,8 +78,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
         ZIRK_TRY(setDSPIndex(dsp, index));
         return queueForUpdate();
     }
-    OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
-    ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
+    OwnedArray<DSPI *> newList = makeArray<DSPI *>(mNumDSPs + 1);
+    ZIRK_REQUIRE(newList, ZIRK_ERR_NO_MEMORY);
 
     SystemCrit premixLock(mSystem, CRIT_DSP_PREMIX);
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // so that the mixer makes all changes in the same block
@@ -87,8 +87,8 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));
     for (int i = 0; i < mNumDSPs; ++i)
-        list[i < index ? i : i + 1] = unitAt(i);
-    list[index] = dsp;
+        newList[i < index ? i : i + 1] = unitAt(i);
+    newList[index] = dsp;
 
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
@@ -102,12 +102,12 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
         ++mNumGainModifiers;
 
-    std::swap(mDSPList, list); // the old list is freed after the locks are released, so that the mixer waits less
+    std::swap(mDSPList, newList); // the old list is freed after the locks are released, so that the mixer waits less
     ++mNumDSPs;
-    DSPI *head = index == 0 ? dsp : nullptr;
-    DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
-    if (head || tail)
-        ZIRK_TRY(setChainEnds(head, tail));
+    DSPI *newHead = index == 0 ? dsp : nullptr;
+    DSPI *newTail = index == mNumDSPs - 1 ? dsp : nullptr;
+    if (newHead || newTail)
+        ZIRK_TRY(setChainEnds(newHead, newTail));
     if (dsp->mRegistration.mType == ZIRK_DSP_TYPE_OBJECTPAN)
         ZIRK_TRY(updateObjectPannerLevel(*dsp));
     return queueForUpdate();
@@ -130,8 +130,8 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     ZIRK_REQUIRE(getDSPIndex(dsp, &index) == ZIRK_OK, ZIRK_ERR_DSP_UNIT_MISSING);
 
     const int lastIndex = mNumDSPs - 1;
-    DSPI *head = index == 0 ? unitAt(1) : nullptr;
-    DSPI *tail = index == lastIndex ? unitAt(lastIndex - 1) : nullptr;
+    DSPI *newHead = index == 0 ? unitAt(1) : nullptr;
+    DSPI *newTail = index == lastIndex ? unitAt(lastIndex - 1) : nullptr;
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     dsp->mJob.set(DSP_IN_CHAIN, false);
     dsp->mOwner = nullptr;
@@ -144,8 +144,8 @@ ZIRK_RESULT ChannelControlI::removeDSP(DSPI *dsp)
     // Removes the entry in place: the array is not reallocated, so this can't fail.
     std::copy(mDSPList.get() + index + 1, mDSPList.get() + mNumDSPs, mDSPList.get() + index);
     --mNumDSPs;
-    if (head || tail)
-        ZIRK_TRY(setChainEnds(head, tail));
+    if (newHead || newTail)
+        ZIRK_TRY(setChainEnds(newHead, newTail));
     lock.leave();
     if (mNumDSPs == 1)
         mDSPList = nullptr;
@@ -180,9 +180,9 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
         std::rotate(list + currentIndex, list + currentIndex + 1, list + index + 1);
     else
         std::rotate(list + index, list + currentIndex, list + currentIndex + 1);
-    DSPI *head = list[0] != mDSPHead ? list[0] : nullptr;
-    DSPI *tail = list[mNumDSPs - 1] != mDSPTail ? list[mNumDSPs - 1] : nullptr;
-    return head || tail ? setChainEnds(head, tail) : ZIRK_OK;
+    DSPI *newHead = list[0] != mDSPHead ? list[0] : nullptr;
+    DSPI *newTail = list[mNumDSPs - 1] != mDSPTail ? list[mNumDSPs - 1] : nullptr;
+    return newHead || newTail ? setChainEnds(newHead, newTail) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
@@ -199,12 +199,12 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     if (mFader)
         ZIRK_TRY(mFader->setQueuedValue(&head->mJob)); // fades run on the head's clock
 
-    // The delay window and the pitch belong to whichever unit is the head: move them to the new one.
-    uint64_t start = 0;
-    uint64_t end = 0;
+    // The delay window and the pitch are always set on the head. So move them from the old head to the new one.
+    uint64_t delayStart = 0;
+    uint64_t delayEnd = 0;
     bool stopAtEnd = false;
-    ZIRK_TRY(oldHead->getDelay(&start, &end, &stopAtEnd));
-    ZIRK_TRY(head->setDelay(start, end, stopAtEnd));
+    ZIRK_TRY(oldHead->getDelay(&delayStart, &delayEnd, &stopAtEnd));
+    ZIRK_TRY(head->setDelay(delayStart, delayEnd, stopAtEnd));
     ZIRK_TRY(oldHead->setDelay(0, 0, false));
     head->mJob.set(DSP_SUBSAMPLE_START, oldHead->mJob.is(DSP_SUBSAMPLE_START));
     oldHead->mJob.set(DSP_SUBSAMPLE_START, false);
@@ -257,7 +257,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double chainGain = 1;                       // will be mOverallGain
     double postFaderSend = 0, preFaderSend = 0; // see mPostFaderSendGain
-    double ratio = 1;                           // see mFadeRatio
+    double volumeRatio = 1;                     // see mFadeRatio
     const auto applyFader = [&]
     {
         // A fade counts with its loudest volume that is still to come, so that a sound keeps its voice while it fades
@@ -265,7 +265,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         const uint64_t clock = std::max(mDelayStart, parentClock());
         const double loudestFade = mFader ? mFader->highestVolumeFrom(clock) : 1;
         if (mFader && loudestFade > 0)
-            ratio = mFader->volumeAt(clock) / loudestFade;
+            volumeRatio = mFader->volumeAt(clock) / loudestFade;
         chainGain *= loudestFade * mVolume;
         // The loop below runs from the head to the tail, against the signal: the sends summed up so far are post-fader.
         postFaderSend = std::exchange(preFaderSend, 0) * loudestFade * mVolume;
@@ -295,7 +295,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 
     const float gain = finiteLevel(chainGain);
     const float postFader = finiteLevel(postFaderSend), preFader = finiteLevel(preFaderSend);
-    const float fadeRatio = finiteLevel(ratio);
+    const float fadeRatio = finiteLevel(volumeRatio);
     if (gain != mOverallGain || postFader != mPostFaderSendGain || preFader != mPreFaderSendGain ||
         fadeRatio != mFadeRatio || force)
     {

@@ -83,12 +83,12 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             SystemCrit clocksLock(mSystem, CRIT_CLOCKS);
             child->mChannelGroupParent = this;
         }
-        DSPConnectionI *added = nullptr;
-        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added));
+        DSPConnectionI *newConnection = nullptr;
+        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &newConnection));
         if (child->mPort && !child->mPortPassThrough)
-            ZIRK_TRY(added->setMix(0.0f)); // the child is only heard on its port
+            ZIRK_TRY(newConnection->setMix(0.0f)); // the child is only heard on its output port
         if (connection)
-            *connection = added;
+            *connection = newConnection;
         if (propagateClock)
             child->setClock(mDSPTail->mJob);
     }
@@ -174,10 +174,10 @@ ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL *&channel)
 {
     channel = nullptr;
     ZIRK_REQUIRE(index >= 0 && index < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
-    auto next = mChannels.begin();
+    auto channelAtIndex = mChannels.begin();
     for (; index > 0; --index)
-        ++next;
-    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(next->mHandle));
+        ++channelAtIndex;
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(channelAtIndex->mHandle));
     return ZIRK_OK;
 }
 
@@ -376,9 +376,9 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
         const double spatialGain = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directGain();
-        const double atFader = mPostFaderSendGain + mOverallGain * (parent ? parent->mAudibility : 1);
+        const double audibilityAfterFader = mPostFaderSendGain + mOverallGain * (parent ? parent->mAudibility : 1);
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
-        audibility = finiteLevel(atFader * spatialGain + mPreFaderSendGain);
+        audibility = finiteLevel(audibilityAfterFader * spatialGain + mPreFaderSendGain);
     }
     if (!(mFlags & kControlMuted)) // a pause doesn't change the send levels: otherwise they would fade in afterwards
     {
