@@ -638,7 +638,7 @@ private:
     ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT applyDeclick(uint32_t length, uint32_t tick);
     ZIRK_RESULT widenInputForDeclick(int channels, uint32_t length, uint32_t tick);
-    ZIRK_RESULT endOnExactSample(uint32_t tick);
+    ZIRK_RESULT cancelFadeOutOfEndedSound(uint32_t tick);
     ZIRK_RESULT resetMidSound();
     void clearChainHistory();
     ZIRK_RESULT inheritLastOutput(uint32_t lastTick);
@@ -646,7 +646,7 @@ private:
     // --- Prevents clicks when a sound continues with another number of channels.
     bool changesLayout(int channels, uint32_t tick) const;
     bool continuesInOtherChannels(uint32_t tick) const;
-    ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
+    ZIRK_RESULT rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const;
     ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
                                  uint32_t length);
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);

@@ -51,12 +51,14 @@ void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t lastTick)
 }
 
 // Lets a new input that is already playing fade in: subtracts its last frames from the declick frames. `source` is the
-// unit whose last frames were heard through another connection.
+// unit whose last frames were heard through another connection. The frames are converted to `channels` channels; 0: the
+// connection decides.
 ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
     return addDeclickFrames(connection.applyGains(source.mLastOutput, channels), previousTick(tick), -1);
 }
 
+// Adds the declick frames to the unit's input, where they fade out.
 ZIRK_RESULT DSPI::applyDeclick(uint32_t length, uint32_t tick)
 {
     if (mDeclickFrames.mTick != previousTick(tick) || mDeclickFrames.isSilent()) // the frames are too old, or silent
@@ -110,11 +112,11 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     if (!resumes && !entersMidSound)
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
-    const bool somethingFadesOut = unit.hasDeclickAfter(unit.previousTick(tick));
+    const bool unitHasDeclick = unit.hasDeclickAfter(unit.previousTick(tick));
     const float levelRatio = entersMidSound ? unit.levelRatioBeforeMove(connection, *this, tick) : 1;
 
-    // In the first block after the clock was stopped, the ramps and fade-outs of the time before it finish first,
-    // unheard. So a fade-in starts after them.
+    // In the first block after its clock was stopped, the unit first finishes the ramps and fade-outs that were running
+    // at the stop. They must not be heard, so a fade-in starts after them.
     // Only the units in the chain of a return get the return's first block.
     if (resumes && !connection.isInChain() && hasReturnInChain())
         return {.kind = Entry::FADE_IN, .silentFrames = length + kRampSamples};
@@ -128,7 +130,7 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     // The host has added a connection, and cut none. Declick frames only cancel what can be predicted from a few
     // frames, which is mostly the bass. This is enough while an old input fades out at the same time. Here none does,
     // and the treble would start abruptly.
-    if (!connection.isBranch() && !somethingFadesOut)
+    if (!connection.isBranch() && !unitHasDeclick)
         return {.kind = Entry::FADE_IN};
     if (levelRatio < 1)
         return {.kind = Entry::CROSSFADE_AND_RISE, .levelRatio = levelRatio};
@@ -287,10 +289,10 @@ ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 // Was the unit's output in block `lastTick` only the tail of an effect, after the sound below had ended?
 bool DSPI::hadOnlyTail(uint32_t lastTick) const
 {
-    const auto isHeard = [lastTick](const DSPI *unit)
+    const auto wasAudibleAtEnd = [lastTick](const DSPI *unit)
     { return unit->mLastOutput.mTick == lastTick && !unit->mLastOutput.endsSilent(); };
     const DSPI *unit = this;
-    while (unit && isHeard(unit))
+    while (unit && wasAudibleAtEnd(unit))
         unit = unitBelowInChain(unit);
     return unit && unit != this;
 }
@@ -299,7 +301,7 @@ bool DSPI::hadOnlyTail(uint32_t lastTick) const
 // But if the unit was connected to another one since then, its last output will fade out in the unit that it fed
 // before. So the same fade-out is subtracted in the unit that it feeds now. The two cancel each other where both paths
 // meet in the mix.
-ZIRK_RESULT DSPI::endOnExactSample(uint32_t tick)
+ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedOutBefore(*unit, tick) &&
@@ -309,9 +311,9 @@ ZIRK_RESULT DSPI::endOnExactSample(uint32_t tick)
     return ZIRK_OK;
 }
 
-// Like endOnExactSample(), for an input that has moved to this unit and does not run any more. What fades out at the
-// old place is the output of the unit that was the head of the input's chain at that time. If the sound was softer
-// there, the fade-out is not cancelled.
+// Like cancelFadeOutOfEndedSound(), for an input that has moved to this unit and does not run any more. What fades out
+// at the old place is the output of the unit that was the head of the input's chain at that time. If the sound was
+// softer there, the fade-out is not cancelled.
 ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *formerHead = connection.mInputUnit;
@@ -361,7 +363,8 @@ uint32_t DSPI::settlingFrames(uint32_t length) const
 
 // --- Sounds that continue in other channels.
 
-// Faders and delays smooth the change themselves, and sends do not change their input.
+// Does a unit of this type need no smoothing when its number of channels changes? Faders and delays smooth the change
+// themselves, and sends do not change their input.
 static bool smoothsLayoutChanges(int type)
 {
     constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
@@ -382,44 +385,45 @@ static bool smoothsLayoutChanges(int type)
     return !mOutputBuffer.isEmpty() && changesLayout(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
 }
 
-static bool isAboveFader(const DSPI *unit)
+// Is the unit the fader of its chain, or above that fader?
+static bool isAtOrAboveFader(const DSPI *unit)
 {
     while (unit && !unit->isChannelOrGroupFader())
         unit = unitBelowInChain(unit);
     return unit;
 }
 
-// At the start of the buffer, ramps from a mix to the unchanged signal. The mix converts the first `from` channels to
-// `to` channels. A mono signal is converted to or from the front pair. But if the unit is above the fader of its chain,
-// and the bus is mono, all channels count equally.
-ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
+// At the start of the buffer, ramps from a mix of its channels to the unchanged signal. The mix converts the first
+// `mixInputs` channels to `mixOutputs` channels. A mono signal is converted to or from the front pair. But if the unit
+// is above the fader of its chain, and the bus is mono, all channels count equally.
+ZIRK_RESULT DSPI::rampFromMix(DSPBufferHandle &buffer, int mixInputs, int mixOutputs, uint32_t length) const
 {
     float gains[kKernelSize] = {};
     const bool isRaw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    if (const int widerCount = std::max(from, to); std::min(from, to) == 1 && !isRaw)
+    if (const int widerCount = std::max(mixInputs, mixOutputs); std::min(mixInputs, mixOutputs) == 1 && !isRaw)
     {
-        const bool endsInMonoBus = isAboveFader(this) && busChannels() == 1;
+        const bool endsInMonoBus = isAtOrAboveFader(this) && busChannels() == 1;
         float monoGains[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(monoGains, false, 1, endsInMonoBus ? widerCount : 2, 1));
         for (int channel = 0; channel < widerCount; ++channel)
-            gains[to == 1 ? channel : channel * kKernelStride] = monoGains[channel];
+            gains[mixOutputs == 1 ? channel : channel * kKernelStride] = monoGains[channel];
     }
     else
-        ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, to, from, 1));
+        ZIRK_TRY(buildDefaultMixMatrix(gains, isRaw, mixOutputs, mixInputs, 1));
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
-    const uint32_t ramp = std::min(length, kRampSamples);
+    const uint32_t rampFrames = std::min(length, kRampSamples);
     float *samples = buffer.get();
-    for (uint32_t framesLeft = ramp; framesLeft > 0; --framesLeft, samples += channels)
+    for (uint32_t framesLeft = rampFrames; framesLeft > 0; --framesLeft, samples += channels)
     {
         float frame[ZIRK_MAX_CHANNEL_WIDTH];
         std::copy_n(samples, channels, frame);
         for (int out = 0; out < channels; ++out)
         {
-            float before = 0;
+            float mixed = 0;
             for (int in = 0; in < channels; ++in)
-                before += gains[out * kKernelStride + in] * frame[in];
-            samples[out] += (before - frame[out]) * float(framesLeft) / float(ramp);
+                mixed += gains[out * kKernelStride + in] * frame[in];
+            samples[out] += (mixed - frame[out]) * float(framesLeft) / float(rampFrames);
         }
     }
     return ZIRK_OK;
@@ -437,12 +441,12 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
     if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (hasOtherChannels && connection.isBranch()) ||
         !endedAudiblyBefore(tick))
         return ZIRK_OK;
-    LastFrames firstFrames = mLastOutput;
+    LastFrames newFrames = mLastOutput; // what the last frames would have been with the new number of channels
     if (hasOtherChannels)
-        firstFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
+        newFrames.extrapolateBackwards(output.get(), output.mNumChannels, length);
     const uint32_t lastTick = unit.previousTick(tick);
     ZIRK_TRY(unit.addDeclickFrames(connection.applyGains(mLastOutput, channelsBefore), lastTick));
-    return unit.addDeclickFrames(connection.applyGains(firstFrames, connection.mMixedOutputChannels), lastTick, -1);
+    return unit.addDeclickFrames(connection.applyGains(newFrames, connection.mMixedOutputChannels), lastTick, -1);
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
@@ -452,8 +456,8 @@ ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *he
     mMustCrossfadeOutput = false;
     const DSPBufferHandle &output = mOutputBuffer;
     const uint32_t lastTick = previousTick(tick);
-    const bool wasHeard = headDeclickFrames && mLastOutput.mTick == lastTick;
-    if (wasHeard)
+    const bool wasHeardAsHead = headDeclickFrames && mLastOutput.mTick == lastTick;
+    if (wasHeardAsHead)
         ZIRK_TRY(headDeclickFrames->add(*mSystem, mLastOutput, lastTick));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
@@ -462,5 +466,5 @@ ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *he
         clearSoundHistory();
     else
         mLastOutput.extrapolateBackwards(output.get(), output.mNumChannels, length);
-    return wasHeard && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, lastTick, -1) : ZIRK_OK;
+    return wasHeardAsHead && !output.isEmpty() ? headDeclickFrames->add(*mSystem, mLastOutput, lastTick, -1) : ZIRK_OK;
 }

@@ -32,12 +32,13 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     float *mSamples;
 };
 
-// ZIRK_SPEAKERMODE_DEFAULT stands for the usual speaker mode with this number of channels.
-static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
+// Do two formats have the same channels in the same order? ZIRK_SPEAKERMODE_DEFAULT stands for the usual speaker mode
+// with this number of channels.
+static bool isSameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
 {
-    const auto complete = [channels](ZIRK_SPEAKERMODE given)
-    { return given == ZIRK_SPEAKERMODE_DEFAULT ? speakerModeFromChannels(channels) : given; };
-    return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
+    const auto resolveDefault = [channels](ZIRK_SPEAKERMODE givenMode)
+    { return givenMode == ZIRK_SPEAKERMODE_DEFAULT ? speakerModeFromChannels(channels) : givenMode; };
+    return channels == otherChannels && (mode == otherMode || resolveDefault(mode) == resolveDefault(otherMode));
 }
 
 // How the output of a unit is written to the input buffer of the next unit.
@@ -48,35 +49,41 @@ enum class DSPI::MixMode : uint8_t
     ADD
 };
 
+// A linear ramp of the wet and dry levels (see setWetDryMix). One of the three levels is selected by a pointer to its
+// field, such as &WetDry::mDry.
 struct DSPI::LevelRamp
 {
-    bool hasDry() const { return from.mDry != 0.0f || to.mDry != 0.0f; }
+    // Does the ramp add any of the unprocessed signal to the output?
+    bool hasDry() const { return start.mDry != 0.0f || end.mDry != 0.0f; }
     // Does this level stay at 1?
-    bool isUnity(float WetDry::*level) const { return from.*level == 1.0f && to.*level == 1.0f; }
+    bool isUnity(float WetDry::*level) const { return start.*level == 1.0f && end.*level == 1.0f; }
+    // Multiplies the samples by this level.
     void apply(float WetDry::*level, float *samples, int channels, uint32_t length) const
     {
-        scaleTo(samples, channels, length, from.*level, to.*level, frames);
+        scaleTo(samples, channels, length, start.*level, end.*level, frames);
     }
 
-    WetDry from, to;
-    uint32_t frames; // number of frames until `to` is reached, perhaps in a later block
+    WetDry start, end; // the levels at the start and at the end of the ramp
+    uint32_t frames;   // length of the ramp; it may end in a later block
 };
 
 // Does the unit process each channel independently? Reverbs don't, and for a host's unit nobody knows.
-static bool processesChannelsSeparately(const DSPRegistration &unit)
+static bool processesChannelsSeparately(const DSPRegistration &registration)
 {
-    return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+    return registration.mConstruct && registration.mType != ZIRK_DSP_TYPE_SFXREVERB &&
+           registration.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
 // Releases a unit's input if it is two or more blocks old, because the unit has not run since. An input from the last
 // block is still valid: it may come from a send whose source runs after the unit. An input from another graph, whose
 // block numbers may be higher, is released as well.
-static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
+static void releaseOldInput(DSPBufferHandle &input, uint32_t tick)
 {
-    if (!buffer.isEmpty() && tick - buffer.mTick >= 2)
-        buffer.release();
+    if (!input.isEmpty() && tick - input.mTick >= 2)
+        input.release();
 }
 
+// Stores the time that the unit has taken for the block `tick`. Its inputs must have run before.
 static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
 {
     unit.mCPUExclusive = microseconds;
@@ -99,6 +106,7 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
+        // A later unit, without most of its last two fields, which are large and often not needed.
         jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrames) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
         ZIRK_RESULT processResult = ZIRK_OK;
@@ -125,12 +133,12 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
 // In the next output of read(), the last output of the old head fades out, and that of the new head fades in.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
-    const DSPI *const before = std::exchange(mHead, head);
+    const DSPI *const oldHead = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
-    const uint32_t lastTick = before->mJob.mTick;
-    if (before->mLastOutput.mTick == lastTick) // otherwise its sound had already ended
-        ZIRK_TRY(mDeclickFrames.add(*mSystem, before->mLastOutput, lastTick));
+    const uint32_t lastTick = oldHead->mJob.mTick;
+    if (oldHead->mLastOutput.mTick == lastTick) // otherwise its sound had already ended
+        ZIRK_TRY(mDeclickFrames.add(*mSystem, oldHead->mLastOutput, lastTick));
     return head->mLastOutput.mTick == lastTick ? mDeclickFrames.add(*mSystem, head->mLastOutput, lastTick, -1)
                                                : ZIRK_OK;
 }
@@ -138,12 +146,12 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
-    const auto memoryOwner = setMemoryOwner();
-    // Does the sound of the unit's last output end here, and need a fade-out? There are three such cases: the unit was
-    // reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
+    const auto memoryOwner = setMemoryOwner(); // until the end of this function
+    // Must the unit's last output fade out, because it does not continue in this block? There are three such cases: the
+    // unit was reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
     // hasReturnInChain); or its delay window (from the start to the end that setDelay sets) has ended when only the
-    // tail of an effect was left.
-    const bool lastOutputEnds =
+    // tail of an effect was still heard.
+    const bool mustFadeOutLastOutput =
         (isResuming() && (!mHasRun || hasReturnInChain())) || (!mJob.mBlockLength && hadOnlyTail(previousTick(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     // Another graph has already run the unit in this block.
@@ -156,7 +164,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
             mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processResult);
     }
-    if (lastOutputEnds) [[unlikely]] // the units that the chain feeds fade it out
+    if (mustFadeOutLastOutput) [[unlikely]] // the units that the chain feeds do this
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
@@ -195,66 +203,66 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processResult)
 {
-    dropStale(mOutputBuffer, tick);
-    dropStale(mSidechainBuffer, tick);
+    releaseOldInput(mOutputBuffer, tick);
+    releaseOldInput(mSidechainBuffer, tick);
     if (mJob.mMayMissInput || mHasDeclickFrames || mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         ZIRK_TRY(smoothGraphChanges(length, tick));
     if (!mOutputBuffer.isEmpty())
         mInputTick = tick;
-    const bool isBypassSettled = mIsBypassed && !mWetDryRamp;
-    const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
-    const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
-    Format format;
-    const ZIRK_RESULT answer = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
-                                           inputsIdle, isBypassSettled, &format);
+    const bool isBypassSettled = mIsBypassed && !mWetDryRamp; // bypassed, and the crossfade to the input has ended
+    const bool isInputMuted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
+    const bool inputsIdle = isInputMuted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
+    Format format; // of the unit's output
+    const ZIRK_RESULT queryResult = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode},
+                                                mJob.mBlockLength, inputsIdle, isBypassSettled, &format);
 
     // A copy, since the host may switch meters on or off during the block.
     const int meters = mMeters.load(std::memory_order_relaxed);
-    BlockLevels input;
+    BlockLevels inputLevels;
     if (meters) [[unlikely]]
-        meterInput(length, meters, &input);
+        meterInput(length, meters, &inputLevels);
     bool isUnchanged = isBypassSettled; // the output equals the input, so one measurement is enough for both meters
-    if (answer == ZIRK_OK)
+    if (queryResult == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processResult));
         dropLongSilence(length, inputsIdle);
     }
     else if (!isBypassSettled)
-        ZIRK_TRY(passThrough(length, answer == ZIRK_ERR_DSP_SILENCE, &isUnchanged));
+        ZIRK_TRY(passThrough(length, queryResult == ZIRK_ERR_DSP_SILENCE, &isUnchanged));
     if (mJob.mBlockLength < length)
     {
         ZIRK_TRY(clearOutsideWindow(length));
         isUnchanged = false;
     }
     if (meters) [[unlikely]]
-        meterOutput(length, meters, input, isUnchanged);
+        meterOutput(length, meters, inputLevels, isUnchanged);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
 
 // --- Bypass, wet and dry.
 
-// Called when the host has changed the bypass. A unit that gets bypassed crossfades to its input, and then does not
-// process any more. When the bypass ends, the unit crossfades back. It is reset before, since its state comes from an
-// older sound. If the sound starts in this very block, there is no crossfade.
+// Called when the host has changed the bypass, and in the first block of the unit. A unit that gets bypassed crossfades
+// to its input, and then does not process any more. When the bypass ends, the unit crossfades back. It is reset before,
+// because its state comes from an older sound. If the sound starts in this very block, there is no crossfade.
 void DSPI::updateBypass()
 {
-    // The host may have set new levels during the bypass.
-    const bool wasBypassSettled = mIsBypassed && mWetDryCurrent.mPostWet == 0;
+    // Had the bypass faded out the unit's own output? The dry level may still be ramping.
+    const bool wasFadedOut = mIsBypassed && mWetDryCurrent.mPostWet == 0;
     const uint32_t lastTick = previousTick(mJob.mTick);
-    const bool soundStarts =
+    const bool isSoundStart =
         !mOutputBuffer.isEmpty() && mInputTick != lastTick && (mLastOutput.mTick != lastTick || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // no sound was heard with other levels, so no ramp is needed
         return snapLevelsToTarget();
-    if (soundStarts)
+    if (isSoundStart)
         snapLevelsToTarget();
-    else if (wasBypassSettled)
+    else if (wasFadedOut)
         startMidSound();
     else
         mWetDryRamp = kRampSamples;
     const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
-    if (wasBypassSettled && description && description->reset && !isGenerator() &&
+    if (wasFadedOut && description && description->reset && !isGenerator() &&
         mRegistration.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
 }
@@ -280,20 +288,21 @@ void DSPI::snapLevelsToTarget()
     mWetDryRamp = 0;
 }
 
-// Advances the ramp of the levels by `frames` frames, and returns that ramp.
+// Advances the ramp of the wet and dry levels by `frames` frames. Returns the ramp for these frames.
 [[gnu::hot]] DSPI::LevelRamp DSPI::advanceLevels(uint32_t frames)
 {
-    const WetDry to = targetLevels();
-    const LevelRamp ramp = {mWetDryCurrent, to, mWetDryRamp ? mWetDryRamp : kRampSamples};
+    const WetDry target = targetLevels();
+    const LevelRamp ramp = {mWetDryCurrent, target, mWetDryRamp ? mWetDryRamp : kRampSamples};
     if (frames >= mWetDryRamp)
     {
         snapLevelsToTarget();
         return ramp;
     }
-    const auto move = [&](float &level, float end) { level += (end - level) * float(frames) / float(mWetDryRamp); };
-    move(mWetDryCurrent.mPreWet, to.mPreWet);
-    move(mWetDryCurrent.mPostWet, to.mPostWet);
-    move(mWetDryCurrent.mDry, to.mDry);
+    const auto advanceLevel = [&](float &level, float targetLevel)
+    { level += (targetLevel - level) * float(frames) / float(mWetDryRamp); };
+    advanceLevel(mWetDryCurrent.mPreWet, target.mPreWet);
+    advanceLevel(mWetDryCurrent.mPostWet, target.mPostWet);
+    advanceLevel(mWetDryCurrent.mDry, target.mDry);
     mWetDryRamp -= frames;
     return ramp;
 }
@@ -312,9 +321,9 @@ void DSPI::snapLevelsToTarget()
         mSilentFrames = 0;
         return;
     }
-    const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
+    const auto isAudible = [](float sample) { return std::fabs(sample) > kSilentGain; };
     const float *const samples = mOutputBuffer.get();
-    if (samples && std::any_of(samples, samples + uint64_t(length) * mOutputBuffer.mNumChannels, isHeard))
+    if (samples && std::any_of(samples, samples + uint64_t(length) * mOutputBuffer.mNumChannels, isAudible))
         mSilentFrames = 0;
     else if (mSilentFrames < kMaxSilenceSeconds * uint32_t(mSystem->mDSPSampleRate))
         mSilentFrames += length;
@@ -375,7 +384,8 @@ DSPI::Format DSPI::fixedFormat() const
         return fixed;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    // Always the mixer's format: if it changed with the sounds, effects would lose their state.
+    // An input that is mixed from several units always has the mixer's format. If the format depended on the sounds
+    // that are playing, it would change often, and effects would lose their state each time.
     if (inputs > 1 || mJob.is(DSP_BUS))
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -466,19 +476,21 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Calls the unit to process `frames` frames. If the unit reports silence, `output` stays empty, unless `isNeeded` is
-// set.
+// Calls the unit to process `frames` frames. If the unit reports silence, `output` stays empty, or is filled with zeros
+// if `isOutputNeeded` is set.
 [[gnu::hot]] ZIRK_RESULT DSPI::callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format,
-                                           bool isNeeded, DSPBufferHandle *output, ZIRK_RESULT *processResult)
+                                           bool isOutputNeeded, DSPBufferHandle *output, ZIRK_RESULT *processResult)
 {
     // The buffer must be large enough: a read callback may write as many channels as its input has, even if the host
     // has just set another format. The read callback of a host's unit may write any number of channels, and reports the
     // number only afterwards. So it gets a buffer for the largest number of channels.
     const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
-    const bool reads = description && description->read;
-    float *const widest = reads && !mRegistration.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
-    const int maxChannels = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
-    if (!widest)
+    const bool hasReadCallback = description && description->read;
+    float *const widestBuffer =
+        hasReadCallback && !mRegistration.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
+    const int maxChannels =
+        std::max({format.channels, hasReadCallback ? inputChannels : 0, mSystem->mDSPBufferChannels});
+    if (!widestBuffer)
         ZIRK_TRY(output->alloc(mSystem, tick, maxChannels, format.mode, false));
     if (!mRegistration.mConstruct) // a host's unit may write to its input buffer, which other units may share
     {
@@ -488,22 +500,22 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     }
     ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
                       mOutputBuffer.get());
-    ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output->get());
+    ProcessBuffers out(1, format.channels, format.mode, widestBuffer ? widestBuffer : output->get());
     *processResult = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
 
     const bool isSilent = *processResult == ZIRK_ERR_DSP_SILENCE || *processResult == ZIRK_ERR_FILE_EOF;
-    if (isSilent && !isNeeded)
+    if (isSilent && !isOutputNeeded)
     {
         output->release();
         return ZIRK_OK;
     }
     const bool isValidCount =
-        reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : maxChannels);
+        hasReadCallback && out.mChannels > 0 && out.mChannels <= (widestBuffer ? ZIRK_MAX_CHANNEL_WIDTH : maxChannels);
     const int channels = isValidCount ? out.mChannels : format.channels;
-    if (widest)
+    if (widestBuffer)
     {
         ZIRK_TRY(output->alloc(mSystem, tick, channels, format.mode, false));
-        std::copy_n(widest, uint64_t(frames) * channels, output->get());
+        std::copy_n(widestBuffer, uint64_t(frames) * channels, output->get());
     }
     output->mNumChannels = channels;
     if (*processResult != ZIRK_OK) // the callback may have written only a part
@@ -513,17 +525,19 @@ void DSPI::requestBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Adds the unprocessed input to `output`, at the dry level.
+// Adds the unprocessed input to `output`, at the dry level. A temporary connection does this, because connections can
+// also convert the number of channels.
 ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames,
                          DSPBufferHandle *output)
 {
     DSPConnectionI connection(mSystem);
-    connection.mVolume = connection.mVolumePrevious = levels.from.mDry;
-    connection.setMixInternal(levels.frames, false, levels.to.mDry);
+    connection.mVolume = connection.mVolumePrevious = levels.start.mDry;
+    connection.setMixInternal(levels.frames, false, levels.end.mDry);
     const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     return connection.mix(output->get(), input.get(), isRaw, output->mNumChannels, input.mNumChannels, frames, false);
 }
 
+// Is the last one of `frames` frames inaudible?
 static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 {
     const float *const end = buffer.get() + uint64_t(frames) * buffer.mNumChannels;
@@ -569,7 +583,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         mLastOutputChannels = output.mNumChannels;
     }
     mOutputBuffer.take(output);
-    if (levels.from.mPostWet == 0.0f && levels.to.mPostWet == 0.0f && !levels.hasDry())
+    if (levels.start.mPostWet == 0.0f && levels.end.mPostWet == 0.0f && !levels.hasDry())
         mOutputBuffer.release();
     return ZIRK_OK;
 }
@@ -583,16 +597,17 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 {
     // The read callback of a host's unit reports its number of output channels only after processing.
     const bool isOutputCountKnown = mRegistration.mConstruct || mProcess != processByRead;
-    const bool keepsLayout =
+    // Does the output have the same channels as the input?
+    const bool keepsInputLayout =
         isOutputCountKnown && channels == format.channels && mRegistration.mType != ZIRK_DSP_TYPE_CHANNELMIX;
     // A host's unit whose input has ended silent: a new sound may start now, and needs no ramp from the old layout.
-    const bool soundStarts = !isGenerator() && !mRegistration.mConstruct &&
-                             std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
-    if (keepsLayout && !soundStarts && changesLayout(channels, tick)) [[unlikely]]
+    const bool mayStartNewSound = !isGenerator() && !mRegistration.mConstruct &&
+                                  std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
+    if (keepsInputLayout && !mayStartNewSound && changesLayout(channels, tick)) [[unlikely]]
     {
         *channelsBefore = mLastOutput.mNumChannels;
         // The ramp begins with the input as it sounds when it is mixed to the old number of channels.
-        return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
+        return rampFromMix(mOutputBuffer, channels, *channelsBefore, length);
     }
     if (isOutputCountKnown)
         mMustCrossfadeOutput |= startsInOtherChannels(format.channels);
@@ -603,7 +618,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 ZIRK_RESULT DSPI::smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
     // The ramp begins with a mix of the old channels to all channels.
-    ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
+    ZIRK_TRY(rampFromMix(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     // 0 means unknown: the output is smooth already, and the connections must not crossfade it again.
     for (DSPConnectionI *connection : mOutputs)
@@ -636,18 +651,19 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 {
     mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
     mStartsMidSound = false; // this is the unit's first block since it started
-    const auto [from, to, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
-    const bool unity = from == WetDry{} && to == WetDry{};
-    if (unity || mOutputBuffer.isEmpty())
+    const auto [start, end, rampFrames] = advanceLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
+    const bool hasDefaultLevels = start == WetDry{} && end == WetDry{}; // these don't change the signal
+    if (hasDefaultLevels || mOutputBuffer.isEmpty())
     {
         if (silent)
             mOutputBuffer.release();
         *isUnchanged = !silent;
         return ZIRK_OK;
     }
-    const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
+    const auto totalGain = [silent](const WetDry &levels)
+    { return levels.mDry + (silent ? 0.0f : levels.mPostWet * levels.mPreWet); };
     ZIRK_TRY(mOutputBuffer.unshare());
-    scaleTo(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to), rampFrames);
+    scaleTo(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, totalGain(start), totalGain(end), rampFrames);
     mLastOutputChannels = mOutputBuffer.mNumChannels;
     return ZIRK_OK;
 }
@@ -678,7 +694,7 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mMustCrossfadeOutput || continuesInOtherChannels(tick)) [[unlikely]]
         ZIRK_TRY(crossfadeOutput(length, tick, headOutput ? &jobs.mDeclickFrames : nullptr));
     if (mOutputBuffer.isEmpty())
-        return endOnExactSample(tick); // a sound that ended with the last block must not fade out
+        return cancelFadeOutOfEndedSound(tick); // a sound that ended with the last block must not fade out
 
     DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, because the unit may feed itself
     output.take(mOutputBuffer);
@@ -715,23 +731,25 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
 {
     const DSPConnectionI &connection = *mOutputs.first();
     const DSPI &unit = *connection.mOutputUnit;
-    const DSPBufferHandle &mixed = unit.mOutputBuffer;
-    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() &&
+    const DSPBufferHandle &input = unit.mOutputBuffer;
+    return unit.mJob.mTick == tick && input.mTick == tick && !input.isEmpty() && connection.isUnity() &&
            !isResuming() && !entersMidSound(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixedOutputChannels == mixed.mNumChannels &&
-           levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels;
+           connection.mMixedOutputChannels == input.mNumChannels &&
+           levels.outChannels(input.mNumChannels) == input.mNumChannels;
 }
 
+// Applies the gains from deferLevels() while the output is added to the input of the next unit. Call this only if
+// canAddToMix() returns true.
 [[gnu::hot]] ZIRK_RESULT DSPI::addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     DSPConnectionI &connection = *mOutputs.first();
-    DSPBufferHandle &mixed = connection.mOutputUnit->mOutputBuffer;
+    DSPBufferHandle &input = connection.mOutputUnit->mOutputBuffer;
     const int channels = mOutputBuffer.mNumChannels;
     connection.beginBlock(tick, mJob);
-    ZIRK_TRY(mixed.unshare());
+    ZIRK_TRY(input.unshare());
     mLastOutput.set(mOutputBuffer.get(), channels, length);
-    const bool isRaw = mixed.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(levels.mix(mixed.get(), mOutputBuffer.get(), isRaw, mixed.mNumChannels, channels, length, false));
+    const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(levels.mix(input.get(), mOutputBuffer.get(), isRaw, input.mNumChannels, channels, length, false));
     mLastOutput = levels.applyGains(mLastOutput);
     mLastOutput.mTick = tick;
     mOutputBuffer.release();
@@ -756,16 +774,17 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     DSPI &unit = *connection.mOutputUnit;
     const uint32_t tick = unit.mJob.mTick;
     DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
-    dropStale(input, tick);
+    releaseOldInput(input, tick);
     const bool wasHeard = connection.wasMixedIn(unit.previousTick(tick));
+    // How the sound starts in this connection, if it was not heard there in the last block.
     const Entry entry = wasHeard && !isResuming() ? Entry{} : chooseEntry(connection, length, tick);
     if (entry.kind != Entry::DIRECT) [[unlikely]]
         entry.startRamp(connection, tick);
     connection.beginBlock(tick, mJob);
 
     const Window window = soundWindow(length);
-    MixMode mode = MixMode::ADD;
-    ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
+    MixMode mixMode = MixMode::ADD;
+    ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mixMode));
     const int channelsBefore = std::exchange(connection.mMixedOutputChannels, int16_t(input.mNumChannels));
     const bool hasOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
     if (entry.isCrossfade()) [[unlikely]]
@@ -773,7 +792,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     else if (wasHeard && hasOtherLayout) [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
-    if (mode == MixMode::SHARE)
+    if (mixMode == MixMode::SHARE)
     {
         connection.mMixedInputChannels = int16_t(output.mNumChannels);
         return ZIRK_OK;
@@ -781,7 +800,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const bool isRaw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     return connection.mix(input.get() + uint64_t(window.offset) * input.mNumChannels,
                           output.get() + uint64_t(window.offset) * output.mNumChannels, isRaw, input.mNumChannels,
-                          output.mNumChannels, window.frames, mode == MixMode::OVERWRITE);
+                          output.mNumChannels, window.frames, mixMode == MixMode::OVERWRITE);
 }
 
 // Prepares `input`, the input buffer of the unit that the connection feeds. The first output that is mixed into the
@@ -796,7 +815,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         return input->unshare();
     const uint32_t tick = connection.mOutputUnit->mJob.mTick;
     const Format format = inputFormatAt(connection, output, speakermode);
-    if (connection.isUnity() && sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
+    if (connection.isUnity() && isSameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
     {
         *mode = MixMode::SHARE;
         input->share(output);
