@@ -8,13 +8,14 @@
 
 using BuiltInUnit = DSPRegistration; // the registration of a built-in unit type
 
+// For DSPRegistration::mConstruct.
 template <class Unit> DSPI *constructUnit(void *memory)
 {
     return new (memory) Unit;
 }
 
-// Answers the mixer's question, before each block, whether a unit with a tail has to run: it runs until `tailFrames`
-// frames after its input has ended.
+// Decides for the mixer, before each block of `frames` frames, whether a unit with a tail must run. When `tailFrames`
+// frames have passed after the end of its input, returns ZIRK_ERR_DSP_SILENCE: the mixer skips the unit.
 inline ZIRK_RESULT runUntilTailEnds(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tailFrames)
 {
     if (!inputsIdle)

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMemoryTypeConnections = 0x200000;
+constexpr uint32_t kMemoryTypeConnections = 0x200000; // a ZIRK_MEMORY_TYPE, for the host's memory callbacks
 
 // The header of a block. Its connections follow it in memory.
 struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Block : ListNode<Block>
@@ -15,8 +15,8 @@ struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Bl
 
     DSPConnectionI *at(int index) { return reinterpret_cast<DSPConnectionI *>(this + 1) + index; }
 
-    int mCount;
-    int mUsedCount = 0;
+    int mCount;         // number of connections
+    int mUsedCount = 0; // number of those that are in use
 };
 
 ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int growSize)

@@ -16,10 +16,10 @@ public:
     ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
     ZIRK_RESULT close();
 
-    // The call takes CRIT_DSP_QUEUE if `takesLock` is set. Pass false if the caller holds this lock, or no other thread
-    // can use the graph.
+    // Enters CRIT_DSP_QUEUE if `takesLock` is true. Pass false if the caller holds this lock, or if no other thread can
+    // use the graph.
     ZIRK_RESULT alloc(DSPConnectionI **connection, bool takesLock);
-    // ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
+    // Returns ZIRK_ERR_BAD_HANDLE for a connection that is not in use, or not from this pool.
     ZIRK_RESULT free(DSPConnectionI *connection, bool takesLock);
 
     ZIRK_RESULT getUsedCount(int *count) const;
@@ -28,19 +28,19 @@ public:
 private:
     struct Block;
 
-    ZIRK_RESULT grow();
+    ZIRK_RESULT grow(); // allocates one more block
     void freeBlock(Block *block);
-    // The block that holds the connection; null if the connection is not from this pool.
+    // Returns the block that contains the connection; null if the connection is not from this pool.
     Block *findBlock(const DSPConnectionI *connection) const;
 
     SystemCore *mSystem = nullptr;
-    int mFirstBlockSize = 0;
-    int mGrowSize = 0;
+    int mFirstBlockSize = 0; // number of connections
+    int mGrowSize = 0;       // number of connections
 
     IntrusiveList<Block> mBlocks;
-    // List of free connections. It can use the links of a unit's input list, since a free connection belongs to no
-    // unit.
+    // The free connections. They are linked like the inputs of a unit, which is possible because a free connection is
+    // not an input of any unit.
     IntrusiveList<DSPConnectionI, InputConnections> mFree;
-    int mTotalCount = 0;
-    int mUsedCount = 0;
+    int mTotalCount = 0; // number of connections in all blocks
+    int mUsedCount = 0;  // number of those that are in use
 };

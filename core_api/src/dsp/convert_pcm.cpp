@@ -22,6 +22,8 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
                        ZIRK_SOUND_FORMAT sourceFormat, uint32_t count, int destinationStride, int sourceStride,
                        bool clip, float scale)
 {
+    // Calls `convert` for each sample, with the value that Source reads, and writes the result in the format
+    // Destination.
     const auto convertAll = [&]<class Destination, class Source>(auto convert)
     {
         if (destinationStride == 1 && sourceStride == 1) // compilers can vectorise this loop
@@ -70,8 +72,10 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
     };
     const bool is7Point1 = channels == 8 || channels == 12; // 12 channels are 7.1 and four height channels
     if (order == ZIRK_CHANNELORDER_WAV && is7Point1)
+        // Exchanges the back pair and the surround pair.
         forEachFrame([](float *frame) { std::swap_ranges(frame + 4, frame + 6, frame + 6); });
     else if (order == ZIRK_CHANNELORDER_CENTER_LAST && (channels == 6 || is7Point1))
+        // Exchanges the surround pair with centre and low frequency.
         forEachFrame([](float *frame) { std::swap_ranges(frame + 2, frame + 4, frame + 4); });
     else if (order == kOrderCentreSecond && channels == 6)
         forEachFrame(

@@ -11,6 +11,7 @@
 
 namespace
 {
+// Front left and right, centre, low frequency, surround left and right, back left and right.
 enum Speaker : uint8_t
 {
     FL,
@@ -23,6 +24,7 @@ enum Speaker : uint8_t
     BR
 };
 
+// The gain from the channel of one speaker to the channel of another.
 struct Gain
 {
     Speaker out;
@@ -35,6 +37,7 @@ using Gains = std::span<const Gain>;
 // bit that is set.
 constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
+// A mono signal is in the channel FL.
 constexpr Gain kFromMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
 constexpr Gain kSameSpeakers[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
                                   {SL, SL, 1}, {SR, SR, 1}, {BL, BL, 1}, {BR, BR, 1}};
@@ -84,10 +87,10 @@ constexpr struct
     int speakerBelow;
 } kHeights[] = {{8, 0}, {9, 1}, {10, 6}, {11, 7}};
 
-// Returns the channel of a speaker, or -1 if there is none.
-int channelOf(Speaker speaker, int channels)
+// Returns the channel of a speaker in a layout with `channelCount` channels; -1 if the layout has no such speaker.
+int channelOf(Speaker speaker, int channelCount)
 {
-    const unsigned present = kSpeakerMasks[channels];
+    const unsigned present = kSpeakerMasks[channelCount];
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 
@@ -95,6 +98,7 @@ int channelOf(Speaker speaker, int channels)
 // louder.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
+    // The index is the number of channels that are mixed.
     constexpr float kGainForCount[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
     const int channels = std::min(inChannels, 8);
     const int lowFrequency = channelOf(LFE, channels);
@@ -121,6 +125,7 @@ using Routes = std::span<const Route>;
 constexpr int kSideLevel = 8;        // index in `levels`: front, centre and surround of one side, combined to one level
 constexpr int kFrontPlusCentre = 10; // index in `levels`: the sum of front and centre
 
+// The names tell the number of input channels, and the outputs. "Surround" means both 5.1 and 7.1.
 constexpr Route kSideLevelToFront[] = {{FL, FL, kSideLevel, 1}};
 constexpr Route k4ToFront[] = {{FL, FL, FL, 1}, {FL, SL, SL, 0.5f}};
 constexpr Route k8ToMono[] = {{FL, FL, FL, 1}, {FL, C, C, 1}, {FL, LFE, LFE, 1}, {FL, SL, SL, 1}, {FL, BL, BL, 1}};
@@ -145,7 +150,7 @@ constexpr Route k8To5Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1},       {LFE, LFE,
                                  {SL, SL, SL, 1}, {FL, BL, BL, 0.5f}, {SL, BL, BL, 0.5f}};
 constexpr Route k8To7Point1[] = {{FL, FL, FL, 1}, {C, C, C, 1}, {LFE, LFE, LFE, 1}, {SL, SL, SL, 1}, {BL, BL, BL, 1}};
 
-// The entries are for 1, 2, 4, 6 and 8 input channels: see routeIndex().
+// The routes to each speaker mode. The entries are for 1, 2, 4, 6 and 8 input channels: see routeIndex().
 constexpr Routes kToMono[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToMono, k8ToMono};
 constexpr Routes kToStereo[] = {kSideLevelToFront, kSideLevelToFront, k4ToFront, k8ToStereo, k8ToStereo};
 constexpr Routes kToQuad[] = {k1ToQuad, k2ToQuad, k4ToQuad, k8ToQuad, k8ToQuad};
@@ -154,10 +159,11 @@ constexpr Routes kTo7Point1[] = {k1ToSurround, k2ToSurround, k4To7Point1, k6ToSu
 
 struct OutputRoutes
 {
-    int rows;
-    const Routes *routes;
+    int rows;             // number of output channels, which are the rows of the matrix
+    const Routes *routes; // one of the tables above
 };
 
+// Returns 0 rows for a mode without speakers.
 OutputRoutes routesTo(int speakerMode)
 {
     switch (speakerMode)
@@ -189,7 +195,8 @@ int routeIndex(int inChannels)
     return inChannels <= 2 ? inChannels - 1 : inChannels == 4 ? 2 : inChannels <= 6 ? 3 : 4;
 }
 
-// Returns the same speaker, or the same level, of the other side; a centre speaker stays.
+// Returns the speaker on the other side, or the index of the level of the other side. C and LFE have no other side, and
+// are returned unchanged.
 int mirrored(int speakerOrLevel)
 {
     return speakerOrLevel == C || speakerOrLevel == LFE ? speakerOrLevel : speakerOrLevel ^ 1;
@@ -246,14 +253,16 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     if (!output.rows || inchannels < 1)
         return ZIRK_OK;
     const int cells = output.rows * inchannels;
-    const auto fillRow = [&](int row, int from, int step, float gain)
+    // Sets the gain of every `step`-th input from `firstInput` on.
+    const auto fillRow = [&](int row, int firstInput, int step, float gain)
     {
-        for (int in = from; in < inchannels; in += step)
+        for (int in = firstInput; in < inchannels; in += step)
             matrix[row * inchannels + in] = gain;
     };
 
     if (output.rows > 1 && channelorder == kOrderAllMono)
     {
+        // Plays all channels in the centre, or equally on both front speakers if there is no centre speaker.
         std::fill_n(matrix, cells, 0.0f);
         if (output.rows > 4)
             fillRow(C, 0, 1, levels[C]);

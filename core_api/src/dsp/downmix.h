@@ -7,6 +7,7 @@ class DownMix
 public:
     explicit DownMix(SystemCore *system) : mConnection(system) {}
 
+    // `bufferSize` and `rate` are only logged.
     ZIRK_RESULT init(uint32_t bufferSize, int rate, ZIRK_SPEAKERMODE inputMode, int inputChannels,
                      ZIRK_SPEAKERMODE outputMode, int outputChannels);
     ZIRK_RESULT process(const float *in, float *out, uint32_t frames);

@@ -16,8 +16,8 @@ public:
     DSPBufferHandle(const DSPBufferHandle &) = delete;
     DSPBufferHandle &operator=(const DSPBufferHandle &) = delete;
 
-    // Takes a buffer from the pool, with room for one mixer block of interleaved frames. Its samples are undefined
-    // unless `clear` is set.
+    // Takes a buffer from the pool, with room for one mixer block of interleaved frames. The samples are 0 if `clear`
+    // is set, otherwise undefined. `tick` is the number of the current mixer block.
     ZIRK_RESULT alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear);
     void release()
     {
@@ -38,7 +38,7 @@ public:
         copyFormat(from);
         from.release();
     }
-    // Refers to the same buffer as `other`.
+    // Makes this handle refer to the same buffer as `other`.
     void share(const DSPBufferHandle &other);
 
     bool isEmpty() const { return !mData; }
@@ -46,7 +46,8 @@ public:
     float *get() const { return mData ? mData->mBuffer : nullptr; }
     // Call before writing to the buffer: if other handles refer to it, this handle gets a copy of its own.
     ZIRK_RESULT unshare();
-    // Converts `length` frames to another channel count with the default gains.
+    // Converts `length` frames to another channel count, with the default gains. If `mode` or the mode of this buffer
+    // is ZIRK_SPEAKERMODE_RAW, each channel is only copied to the channel with the same number.
     ZIRK_RESULT convert(int channels, ZIRK_SPEAKERMODE mode, uint32_t length);
 
     int mNumChannels = 0;
@@ -63,6 +64,6 @@ private:
         mTick = other.mTick;
     }
 
-    DSPBuffer *mData = nullptr;
+    DSPBuffer *mData = nullptr; // null when the handle is empty
     SystemCore *mSystem = nullptr;
 };
