@@ -19,12 +19,12 @@ struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Bl
     int mUsedCount = 0; // number of those that are in use
 };
 
-ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int growSize)
+ZIRK_RESULT ConnectionPool::init(SystemCore *system, int firstBlockSize, int laterBlockSize)
 {
-    ZIRK_REQUIRE(firstBlockSize >= 0 && growSize >= 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(firstBlockSize >= 0 && laterBlockSize >= 0, ZIRK_ERR_BAD_ARGUMENT);
     mSystem = system;
     mFirstBlockSize = firstBlockSize;
-    mGrowSize = growSize;
+    mLaterBlockSize = laterBlockSize;
     return ZIRK_OK;
 }
 
@@ -38,7 +38,7 @@ ZIRK_RESULT ConnectionPool::close()
 
 ZIRK_RESULT ConnectionPool::grow()
 {
-    const int count = mBlocks.isEmpty() ? mFirstBlockSize : mGrowSize;
+    const int count = mBlocks.isEmpty() ? mFirstBlockSize : mLaterBlockSize;
     ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_MEMORY);
     const uint64_t bytes = sizeof(Block) + sizeof(DSPConnectionI) * uint64_t(count);
     void *memory = MemPool::global().allocAligned(bytes, alignof(Block), kMemoryTypeConnections);
@@ -82,11 +82,11 @@ ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool takesLock)
     SystemCrit scope(mSystem, CRIT_DSP_QUEUE, takesLock);
     if (mFree.isEmpty())
         ZIRK_TRY(grow());
-    DSPConnectionI *taken = mFree.first();
-    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.add(taken, mSystem), ZIRK_ERR_NO_MEMORY);
-    mFree.unlink(taken);
-    *connection = new (taken) DSPConnectionI(mSystem);
-    ++findBlock(taken)->mUsedCount;
+    DSPConnectionI *newConnection = mFree.first();
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.add(newConnection, mSystem), ZIRK_ERR_NO_MEMORY);
+    mFree.unlink(newConnection);
+    *connection = new (newConnection) DSPConnectionI(mSystem);
+    ++findBlock(newConnection)->mUsedCount;
     ++mUsedCount;
     return ZIRK_OK;
 }

@@ -13,7 +13,7 @@ public:
     ~ConnectionPool() { close(); }
 
     // Sets the number of connections in the first block and in each later one.
-    ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int growSize);
+    ZIRK_RESULT init(SystemCore *system, int firstBlockSize, int laterBlockSize);
     ZIRK_RESULT close();
 
     // Enters CRIT_DSP_QUEUE if `takesLock` is true. Pass false if the caller holds this lock, or if no other thread can
@@ -35,7 +35,7 @@ private:
 
     SystemCore *mSystem = nullptr;
     int mFirstBlockSize = 0; // number of connections
-    int mGrowSize = 0;       // number of connections
+    int mLaterBlockSize = 0; // number of connections
 
     IntrusiveList<Block> mBlocks;
     // The free connections. They are linked like the inputs of a unit, which is possible because a free connection is

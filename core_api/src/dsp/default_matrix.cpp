@@ -221,9 +221,9 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChanne
 
     // Twelve channels are 7.1 with heights. The height channels are mixed like the channels of the speakers below them.
     // All other counts above eight are treated as pairs of a left and a right channel.
-    const bool arePairs = inChannels > 8 && inChannels != 12;
+    const bool areStereoPairs = inChannels > 8 && inChannels != 12;
     const int out = std::min(outChannels, 8);
-    const int in = arePairs ? 2 : std::min(inChannels, 8);
+    const int in = areStereoPairs ? 2 : std::min(inChannels, 8);
     for (const Gain &entry : kDefaultGains[out - 2][in - 1])
     {
         const int row = channelOf(entry.out, out);
@@ -231,8 +231,8 @@ ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool isRaw, int outChanne
         if (row < 0 || column < 0)
             continue;
         float *const gains = kernelMatrix + row * kKernelStride;
-        for (int channel = column; channel < (arePairs ? std::min(inChannels, ZIRK_MAX_CHANNEL_WIDTH) : column + 1);
-             channel += 2)
+        for (int channel = column;
+             channel < (areStereoPairs ? std::min(inChannels, ZIRK_MAX_CHANNEL_WIDTH) : column + 1); channel += 2)
             gains[channel] = entry.gain * gain;
     }
     if (inChannels == 12)
@@ -272,8 +272,8 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         *columns = inchannels;
         return ZIRK_OK;
     }
-    const bool arePairs = inchannels > 8 && inchannels != 12;
-    if (output.rows > 1 && (channelorder == kOrderAllStereo || arePairs))
+    const bool areStereoPairs = inchannels > 8 && inchannels != 12;
+    if (output.rows > 1 && (channelorder == kOrderAllStereo || areStereoPairs))
     {
         std::fill_n(matrix, cells, 0.0f);
         fillRow(0, 0, 2, levels[FL]);
