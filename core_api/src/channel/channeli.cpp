@@ -409,7 +409,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasPlayEnded(playNumber) || pausedMeanwhile) // by the host, in a callback of the 3D update
+            if (hasPlayEnded(playNumber) || pausedMeanwhile) // a callback of the 3D update has done this
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -507,7 +507,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
     const uint32_t playNumber = mPlayCount;
-    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // follows the new group's pause; may invoke callbacks
+    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // applies the pause of the new group; may invoke callbacks
     if (hasPlayEnded(playNumber))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));

@@ -183,20 +183,21 @@ private:
     // Returns the slot's handle that has this number: see handleNumberOf() in channeli.cpp.
     uintptr_t handleOf(uint64_t handleNumber) const;
     void resetToDefaults();
-    void bindVoice(ChannelReal *voice);
+    void bindVoice(ChannelReal *voice); // the first step of playSound() and playDSP()
     // Removes the delay window, all units but the fader, and the host's mix matrix.
     void clearChain();
     // Moves the channel to the list of another group; null only removes the channel from its present group's list. The
     // connections in the mixer's graph don't change.
     void joinGroup(ChannelGroupI *group);
-    ZIRK_RESULT prepareChain(ChannelGroupI *group);
+    ZIRK_RESULT prepareChain(ChannelGroupI *group); // the second step: connects the chain to the group
     ZIRK_RESULT connectTo(ChannelGroupI &group);
+    // The last step: starts the voice, paused. `frequency` is in Hz, `position` in frames.
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // Called after callbacks, in which the host may stop the channel or start the next play. `playNumber` is the value
     // that mPlayCount had before the callbacks.
     bool hasPlayEnded(uint32_t playNumber) const { return mPlayCount != playNumber || isStopped(); }
 
-    struct TimeConverter;
+    struct TimeConverter; // between the host's time units and samples
     TimeConverter timeConverter() const;
     // The play position in the sound: the next sample, and the direction.
     struct Playhead
@@ -205,6 +206,7 @@ private:
         bool backwards = false;
         bool operator==(const Playhead &) const = default;
     };
+    // Adds the indices of the sync points between two playheads to `passed`.
     void findSyncPoints(Playhead from, Playhead to, DynamicArray<int> &passed) const;
     bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT getPanInputs(int *channels) override;
@@ -219,7 +221,7 @@ private:
     ZIRK_RESULT claimVoice();   // makes the channel's voice real now
     // Whether the channel has a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
-    ZIRK_RESULT reportVirtual(bool isVirtual);
+    ZIRK_RESULT reportVirtual(bool isVirtual); // tells the host's callback that the channel became virtual or real
     // If the group's levels have changed, copies them and sets the reverb sends.
     ZIRK_RESULT applyGroupLevels();
     // The channel's own clock at the start of the next block: 0 before its first sample. While a virtual voice sleeps
@@ -244,7 +246,7 @@ private:
     bool isHeardIndirectly() const; // through a reverb, a send or a sidechain, though no speaker plays it directly
     bool feedsReverb() const;
 
-    uint32_t mIndex = 0;
+    uint32_t mIndex = 0;                   // of the slot, in SystemCore::mChannel
     uint64_t mNumberBeforeFirstHandle = 0; // the slot's first handle has the number after this one: see handleNumberOf
     uint64_t mHandleAtStart = 0;           // the handle that the last play got when it started
     uint32_t mPlayCount = 0;               // number of plays started on this slot
