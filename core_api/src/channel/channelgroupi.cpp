@@ -313,7 +313,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;
     if (paused && !(mFlags & kGroupPaused))
-        mPausedAt = mSystem->mMixerBlockNumber;
+        mPausedAtBlock = mSystem->mMixerBlockNumber;
     setFlag(kGroupPaused, paused);
     markChanged(kControlAudibilityChanged);
     for (ChannelGroupI *child : mGroups)
@@ -585,10 +585,10 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
         ZIRK_TRY(updateOcclusionGains());
         ZIRK_TRY(applyFormat());
     }
-    const uint32_t changed = oldMode ^ mMode;
-    if (changed & mMode & ZIRK_3D_IGNOREGEOMETRY)
+    const uint32_t changedModes = oldMode ^ mMode;
+    if (changedModes & mMode & ZIRK_3D_IGNOREGEOMETRY)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
-    if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
+    if (changedModes & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
         return markChanged(kControl3DChanged);
     return queueForUpdate();
 }

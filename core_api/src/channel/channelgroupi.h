@@ -102,7 +102,7 @@ public:
     bool isNew() const override { return hasChannelThatIsNew(true) && !hasChannelThatIsNew(false); }
     // True if at least one block has been mixed since the pause began. Then the group is silent, and levels may jump.
     // Before that, the host may still undo the pause without a gap in the sound.
-    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerBlockNumber; }
+    bool isPausedInMixer() const { return mFlags & kGroupPaused && mPausedAtBlock != mSystem->mMixerBlockNumber; }
 
 private:
     // Sets the clocks of this group and of all groups below.
@@ -133,9 +133,9 @@ private:
 
     OwnedArray<char> mName; // null if the group has no name
     uint32_t mMode = ZIRK_2D;
-    int mMatrixInputs = 0;  // input channels of the host's mix matrix; 0 if there is none
-    float mHeadPitch = 1;   // pitch of the chain's head, as last sent to the mixer
-    uint64_t mPausedAt = 0; // number of the first mixer block after the pause began
+    int mMatrixInputs = 0;       // input channels of the host's mix matrix; 0 if there is none
+    float mHeadPitch = 1;        // pitch of the chain's head, as last sent to the mixer
+    uint64_t mPausedAtBlock = 0; // number of the first mixer block after the pause began
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
     // A method that may invoke a callback creates an InUse first. If the host then releases the group in the callback,

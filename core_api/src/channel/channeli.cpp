@@ -627,12 +627,12 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     ZIRK_TRY(mRealChannel->setMode(mode));
     // If the new mode has ended a bidirectional loop on its way back, the direction has changed.
     mReportedPlayhead.backwards = mOwnVoice.isBackwards();
-    const uint32_t changed = oldMode ^ mRealChannel->mMode;
-    if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
+    const uint32_t changedModes = oldMode ^ mRealChannel->mMode;
+    if (changedModes & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
-    if (changed & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
+    if (changedModes & (ZIRK_3D | kRolloffModes | ZIRK_3D_IGNOREGEOMETRY | ZIRK_3D_HEADRELATIVE))
         markChanged(kControl3DChanged);
-    if (!(changed & ZIRK_2D && mode & ZIRK_2D))
+    if (!(changedModes & ZIRK_2D && mode & ZIRK_2D))
         return ZIRK_OK;
     ZIRK_TRY(applyDoppler());
     ZIRK_TRY(applyStoredMatrix());

@@ -83,10 +83,10 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t firstSample = timeConverter().toSamples(start, startUnit);
     uint32_t lastSample = timeConverter().toSamples(end, endUnit);
-    const uint32_t lastOfSound = mRealChannel->mSound->mLength - 1;
+    const uint32_t lastSampleOfSound = mRealChannel->mSound->mLength - 1;
     // The end that getLoopPoints returned in milliseconds is rounded, and may be a little too large.
-    if (lastSample > lastOfSound && end == timeConverter().fromSamples(lastOfSound, endUnit))
-        lastSample = lastOfSound;
+    if (lastSample > lastSampleOfSound && end == timeConverter().fromSamples(lastSampleOfSound, endUnit))
+        lastSample = lastSampleOfSound;
     ZIRK_REQUIRE(firstSample < lastSample, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t playNumber = mPlayCount;
     ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
