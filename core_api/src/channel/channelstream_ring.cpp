@@ -72,9 +72,9 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
 {
     uint64_t ringPlace = 0;
     ZIRK_TRY(measureRingPlace(stream, &ringPlace));
-    const StreamPosition now = positionAt(stream, ringPlace);
-    mPosition = positionOf(now.frame);
-    mLoopCount = now.loop.count;
+    const StreamPosition presentPosition = positionAt(stream, ringPlace);
+    mPosition = positionOf(presentPosition.frame);
+    mLoopCount = presentPosition.loop.count;
     mRingPlace = ringPlace;
     return ZIRK_OK;
 }
@@ -216,7 +216,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
     const uint32_t fillLength = ringLength - Sample::kPaddingFrames; // interpolation needs the last frames played
-    StreamPosition next;
+    StreamPosition playPosition;
     Loop oldLoop;
     uint32_t playCount, validFrames;
     {
@@ -225,8 +225,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         ZIRK_TRY(updatePosition(stream));
         oldLoop = lastPosition().loop;
-        next = lastPosition().wrappedIntoLoop();
-        if (next.frame && next.frame >= stream.mLength)
+        playPosition = lastPosition().wrappedIntoLoop();
+        if (playPosition.frame && playPosition.frame >= stream.mLength)
         {
             degradeRing(RingState::Stale); // the end is reached: the next updateStream() ends the play
             return ZIRK_OK;
@@ -243,10 +243,10 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     ZIRK_RESULT result = ZIRK_OK;
     if (!validFrames && stream.canSeek()) // otherwise the codec continues at its present position
-        result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
+        result = stream.setPosition(playPosition.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result = stream.fill(uint32_t((next.ringPlace + validFrames) % ringLength), fillLength - validFrames, next.loop,
-                             true);
+        result = stream.fill(uint32_t((playPosition.ringPlace + validFrames) % ringLength), fillLength - validFrames,
+                             playPosition.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mRingVoice || mPlayCount != playCount)
@@ -254,7 +254,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     // If the host has changed the loop again during the refill, the ring must be filled once more.
     if (mRingState == RingState::Stale && !(lastPosition().loop == oldLoop))
     {
-        stream.mRing->mFilledTo = next.ringPlace + validFrames;
+        stream.mRing->mFilledTo = playPosition.ringPlace + validFrames;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
     // While the voice was virtual, its place in the ring has moved on. But if the stream waits for data on an underrun,
@@ -262,11 +262,11 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     // `next.ringPlace`, so store these two together.
     if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
-        mRingPlace = next.ringPlace;
-        mPosition = positionOf(next.frame);
+        mRingPlace = playPosition.ringPlace;
+        mPosition = positionOf(playPosition.frame);
     }
-    correctLoopEnd(oldLoop.points, next.loop.points);
-    stream.mRing->mFilledTo = next.ringPlace + (result == ZIRK_OK ? fillLength : validFrames);
+    correctLoopEnd(oldLoop.points, playPosition.loop.points);
+    stream.mRing->mFilledTo = playPosition.ringPlace + (result == ZIRK_OK ? fillLength : validFrames);
     markRingValid();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))

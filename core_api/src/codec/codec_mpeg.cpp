@@ -165,9 +165,9 @@ bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t statedFrames)
 // estimates their number from the size of the first frame.
 ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
 {
-    const uint32_t bytes = mWaveFormat.lengthbytes;
+    const uint32_t dataBytes = mWaveFormat.lengthbytes;
     mWaveFormat.lengthpcm = kUnknownLength;
-    if (bytes == kUnknownLength)
+    if (dataBytes == kUnknownLength)
         return ZIRK_OK;
     uint64_t frames = 0;
     if (shouldCount)
@@ -179,11 +179,11 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
         mIsSeekTableComplete = true;
     }
     else if (statedFrames)
-        frames = std::min(statedFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kMinBodyBytes) + 1);
+        frames = std::min(statedFrames, dataBytes / (MPEGHeader::kBytes + MPEGHeader::kMinBodyBytes) + 1);
     else
     {
         const uint32_t frameBytes = (mFirstHeader.frameBytes() + 1) & ~1u;
-        frames = (uint64_t(bytes) + frameBytes - 1) / frameBytes + 1;
+        frames = (uint64_t(dataBytes) + frameBytes - 1) / frameBytes + 1;
         mFlags &= ~LENGTH_EXACT;
     }
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(frames * mFirstHeader.samples(), kUnknownLength - 1));
@@ -280,7 +280,7 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
 // `skipped`. Returns ZIRK_ERR_FILE_EOF when no header or tag begins within `maxBytes` bytes.
 ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
 {
-    for (uint32_t searched = 0;;)
+    for (uint32_t searchedBytes = 0;;)
     {
         uint8_t bytes[256];
         uint32_t position = 0, bytesRead = 0;
@@ -297,11 +297,11 @@ ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t maxBytes)
         while (index <= lastIndex && !header.read(bytes + index, has(BANK_DATA)) && !hasId(bytes + index, "TAG"))
             ++index;
         *skipped += index;
-        searched += index;
+        searchedBytes += index;
         ZIRK_TRY(mFile->seek(int(index) - int(bytesRead), SEEK_FROM_HERE));
         if (index <= lastIndex)
             return ZIRK_OK;
-        ZIRK_REQUIRE(searched < maxBytes, ZIRK_ERR_FILE_EOF);
+        ZIRK_REQUIRE(searchedBytes < maxBytes, ZIRK_ERR_FILE_EOF);
     }
 }
 
@@ -547,11 +547,11 @@ CodecMPEG::FrameCursor CodecMPEG::findSeekStart(uint32_t frame)
 uint32_t CodecMPEG::estimateOffset(uint32_t frame)
 {
     const uint64_t length = waveformat->lengthbytes;
-    const uint64_t frames = std::max(waveformat->lengthpcm / mFirstHeader.samples(), 1u);
-    uint64_t offset = length * frame / frames;
+    const uint64_t totalFrames = std::max(waveformat->lengthpcm / mFirstHeader.samples(), 1u);
+    uint64_t offset = length * frame / totalFrames;
     if (mHasTableOfContents)
     {
-        const double percent = std::min(100.0 * frame / double(frames), 100.0);
+        const double percent = std::min(100.0 * frame / double(totalFrames), 100.0);
         const int wholePercent = std::min(int(percent), 99);
         const double entry = mTableOfContents[wholePercent],
                      nextEntry = wholePercent < 99 ? mTableOfContents[wholePercent + 1] : 256;
@@ -562,8 +562,8 @@ uint32_t CodecMPEG::estimateOffset(uint32_t frame)
     {
         // Assumes a constant bit rate, unless that contradicts the number of frames. Starts one byte earlier, because
         // the lengths of frames are rounded up or down.
-        const int64_t difference = int64_t(mFirstHeader.bytesOfFrames(frames)) - int64_t(length);
-        if (!has(LENGTH_EXACT) || std::abs(difference) < int64_t(8 * mFirstHeader.frameBytes()))
+        const int64_t sizeDifference = int64_t(mFirstHeader.bytesOfFrames(totalFrames)) - int64_t(length);
+        if (!has(LENGTH_EXACT) || std::abs(sizeDifference) < int64_t(8 * mFirstHeader.frameBytes()))
             offset = mFirstHeader.bytesOfFrames(frame) - 1;
     }
     return uint32_t(std::min<uint64_t>(offset, kUnknownLength));
