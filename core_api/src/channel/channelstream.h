@@ -120,7 +120,7 @@ private:
     bool isRingStillValid(const Stream &stream);
     bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
-    ZIRK_RESULT refillAfterChange(Stream &stream); // called when the loop has changed
+    ZIRK_RESULT refillAfterChange(Stream &stream); // called when the loop or speed has changed
     ZIRK_RESULT overwritePlayedSamples(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT updateStreamThatFits(const Stream &stream, uint64_t position); // fits into the ring
     // Returns true if the host has changed the loop on the sound instead of the channel. Then copies it to the channel.

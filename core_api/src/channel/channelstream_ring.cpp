@@ -79,8 +79,8 @@ ZIRK_RESULT ChannelStream::updatePosition(const Stream &stream)
     return ZIRK_OK;
 }
 
-// Called before the loop changes: updates the position while the old loop is still known. Also ends the play if the
-// stream has reached its end, which the stream thread may not have noticed yet.
+// Updates the position, and ends the play if the stream has reached its end: the stream thread may not have noticed the
+// end yet. Also called before the loop changes, because the position can only be computed with the old loop.
 ZIRK_RESULT ChannelStream::updateProgress()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -95,8 +95,8 @@ ZIRK_RESULT ChannelStream::updateProgress()
 
 // --- What the ring contains.
 
-// Called when the whole ring has been filled. The next sample to be played is at `place` in the ring, and at `position`
-// in the stream. The caller holds CRIT_STREAM_CHANNEL.
+// Called when the whole ring has been filled: stores where playback begins. The next sample to be played is at `place`
+// in the ring, and at `position` in the stream. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
     mRingPlace = place;
@@ -115,7 +115,7 @@ void ChannelStream::degradeRing(RingState state)
         mRingState = state;
 }
 
-// Called after a refill. The voice may have become virtual meanwhile: then the state stays Off.
+// Called after a refill. If the voice has become virtual meanwhile, the state stays Off.
 void ChannelStream::markRingValid()
 {
     if (mRingState != RingState::Off)
@@ -142,7 +142,7 @@ uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) con
     return isContinuous ? uint32_t(bufferedFrames) : 0;
 }
 
-// Whether at least half of the ring is still to be played: then no refill is needed yet.
+// Whether at least half of the ring is still to be played, so that no refill is needed yet.
 bool ChannelStream::hasHalfRingAhead(const Stream &stream, uint32_t position) const
 {
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
@@ -164,7 +164,7 @@ bool ChannelStream::isVirtual() const
 }
 
 // A virtual voice is not decoded. So before it becomes real again, its ring must be filled, by the stream thread or a
-// background thread. Until that is done, the voice stays virtual, and the update calls this again.
+// background thread. Until the ring is filled, the voice stays virtual, and each update calls this function again.
 ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
 {
     ZIRK_REQUIRE(mRingVoice, ZIRK_ERR_BAD_HANDLE);
@@ -177,7 +177,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool makeVirtual)
             !isRingStillValid(stream))
         {
             mRingState = RingState::Stale;
-            if (refillsInBackground(stream))
+            if (refillsInBackground(stream)) // add() makes the background thread call finishRefill()
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
             else if (mSystem->mMixesInUpdate) // the next block is mixed now: the stream thread would be too late
             {
@@ -258,8 +258,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
     // While the voice was virtual, its place in the ring has moved on. But if the stream waits for data on an underrun,
-    // its position in the stream has not changed. The refill has written the samples from `next.frame` on to
-    // `next.ringPlace`, so store these two together.
+    // its position in the stream has not changed. The refill has written frame `playPosition.frame` of the stream to
+    // `playPosition.ringPlace`, so store these two together.
     if (waitsForData(stream) && mWaitReason != WaitReason::Seek && lastPosition().loop == oldLoop)
     {
         mRingPlace = playPosition.ringPlace;
@@ -287,7 +287,8 @@ ZIRK_RESULT ChannelStream::finishRefill()
     return refill(*stream);
 }
 
-// Called when the loop has changed: the ring may contain samples that only the old loop would play next.
+// Called when the loop, or the speed of a song that has not begun to play, has changed: the ring contains samples that
+// may be wrong now.
 ZIRK_RESULT ChannelStream::refillAfterChange(Stream &stream)
 {
     // While the voice is virtual, only prepare the refill that follows when the voice becomes real. If the codec had

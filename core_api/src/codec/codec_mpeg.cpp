@@ -178,7 +178,7 @@ ZIRK_RESULT CodecMPEG::findLength(bool shouldCount, uint32_t statedFrames)
         frames = countedFrames;
         mIsSeekTableComplete = true;
     }
-    else if (statedFrames)
+    else if (statedFrames) // a damaged file may state more frames than its data can contain
         frames = std::min(statedFrames, dataBytes / (MPEGHeader::kBytes + MPEGHeader::kMinBodyBytes) + 1);
     else
     {
@@ -338,8 +338,8 @@ bool CodecMPEG::isFollowedByFrame(const MPEGHeader &header, uint32_t storedSize)
 }
 
 // Finds the next frame and skips everything else. After skipped bytes, a header is accepted only if another frame
-// follows. If the skipped bytes were not a tag, the data are damaged. Then the bit reservoir is cleared, because its
-// bytes don't belong to this frame.
+// follows. If the skipped bytes were not a tag, the data are damaged. In this case, the bit reservoir is cleared,
+// because its bytes don't belong to this frame.
 ZIRK_RESULT CodecMPEG::findNextFrame(ChannelPair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t maxBytes = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
@@ -376,7 +376,7 @@ ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *sa
     return readFrames(buffer, true, samplesRead);
 }
 
-// Reads one frame for each pair of channels. Without `shouldDecode`, the frames only go into the bit reservoir.
+// Reads one frame for each pair of channels. Without `shouldDecode`, their data are only stored in the bit reservoir.
 ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool shouldDecode, uint32_t *samplesRead)
 {
     *samplesRead = 0;

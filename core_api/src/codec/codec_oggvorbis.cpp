@@ -239,6 +239,8 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     int16_t *const out = static_cast<int16_t *>(buffer);
     const auto store = [=](int channel, uint32_t frame, float value)
     { out[frame * channels + channel] = toSample(value); };
+    // First reads the frames that the converter has not returned yet. There are none if the link has the sound's sample
+    // rate.
     for (*samplesRead = mConverter.readOutput(samples, store); !*samplesRead;)
     {
         float **linkSamples = nullptr;
