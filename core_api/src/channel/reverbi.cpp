@@ -64,10 +64,10 @@ void ReverbBlend::add(const ZIRK_REVERB_PROPERTIES &properties, float weight)
     for (const Property &property : kProperties)
     {
         const float value = properties.*property.value;
-        const float scaled = property.scale == LINEAR  ? value
-                             : property.scale == LEVEL ? std::exp(value * 0.2f)
-                                                       : std::log(value);
-        mSum.*property.value += weight * scaled;
+        const float scaledValue = property.scale == LINEAR  ? value
+                                  : property.scale == LEVEL ? std::exp(value * 0.2f)
+                                                            : std::log(value);
+        mSum.*property.value += weight * scaledValue;
     }
 }
 

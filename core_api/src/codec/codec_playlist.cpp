@@ -188,14 +188,14 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
         {"<?XML VERSIO", &CodecPlaylist::readXML},
     };
     char start[13];
-    PlaylistText probe(mFile);
-    probe.readStart(start);
-    ZIRK_TRY(probe.failure());
+    PlaylistText startOfFile(mFile);
+    startOfFile.readStart(start);
+    ZIRK_TRY(startOfFile.failure());
     const auto *const layout = std::find_if(std::begin(kLayouts), std::end(kLayouts),
                                             [&](const auto &each) { return startsWith(start, each.prefix); });
-    auto read = &CodecPlaylist::readFileNames;
+    auto readEntries = &CodecPlaylist::readFileNames;
     if (layout != std::end(kLayouts))
-        read = layout->read;
+        readEntries = layout->read;
     else
     {
         const char *const dot = ZIRK_strrchr(mFile->getName(), '.');
@@ -207,7 +207,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 
     ZIRK_TRY(mFile->seek(0, SEEK_FROM_START));
     PlaylistText text(mFile);
-    ZIRK_REQUIRE_OK((this->*read)(text));
+    ZIRK_REQUIRE_OK((this->*readEntries)(text));
     ZIRK_TRY(text.failure());
     CODEC_LOG("open successful\n");
     return ZIRK_OK;
