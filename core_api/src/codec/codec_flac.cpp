@@ -22,7 +22,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecFLAC::getDescription()
     return &description;
 }
 
-// --- The callbacks of libFLAC
+// --- The callbacks of libFLAC. Their parameter `data` is the CodecFLAC object.
 
 struct CodecFLAC::Callbacks
 {

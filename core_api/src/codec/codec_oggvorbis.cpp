@@ -19,7 +19,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecOggVorbis::getDescription()
     return &description;
 }
 
-// --- The callbacks of libvorbisfile. Positions in them count from the first Ogg page, also inside a WAV file.
+// --- The callbacks of libvorbisfile. Their parameter `data` is the CodecOggVorbis object. Their positions count from
+// the first Ogg page, also inside a WAV file.
 
 struct CodecOggVorbis::Callbacks
 {

@@ -27,6 +27,7 @@ static bool isSpace(int c)
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
+// Ignores upper and lower case.
 static bool startsWith(const char *text, const char *prefix)
 {
     return ZIRK_strnicmp(text, prefix, int(std::strlen(prefix))) == 0;
@@ -313,7 +314,7 @@ ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)
                        {"LOGO HREF", "LOGO"},
                        {"BANNER HREF", "BANNER"}};
     PlaylistElement element;
-    text.readElement(element);
+    text.readElement(element); // skips the "asx" element
     while (text.readElement(element))
     {
         if (startsWith(element.tag, "ENTRY"))
