@@ -27,7 +27,7 @@ static bool isSpace(int c)
     return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
-// Ignores upper and lower case.
+// Ignores the case of letters.
 static bool startsWith(const char *text, const char *prefix)
 {
     return ZIRK_strnicmp(text, prefix, int(std::strlen(prefix))) == 0;
