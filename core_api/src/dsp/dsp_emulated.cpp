@@ -8,15 +8,15 @@
 
 void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 {
-    const uint64_t next = mPosition + step(clockIncrement) * frames;
+    const uint64_t nextPosition = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
     const uint64_t endOrLoopPoint =
         positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
     // Without a sound, the voice plays a unit of the host, which has no end.
-    if (!mSound || (next < endOrLoopPoint && !mDirection)) [[likely]]
+    if (!mSound || (nextPosition < endOrLoopPoint && !mDirection)) [[likely]]
     {
         // Relaxed is enough: this unit reads no frames, so it does not matter when a stream overwrites them.
-        mPosition.store(next, std::memory_order_relaxed);
+        mPosition.store(nextPosition, std::memory_order_relaxed);
         return;
     }
     mJob.mClockIncrement = clockIncrement;
@@ -63,7 +63,7 @@ ZIRK_RESULT SleepingVoices::init(int capacity)
 }
 
 // Returns the unit that the first output of `unit` feeds; null if there is none.
-static DSPI *above(const DSPI *unit)
+static DSPI *unitAbove(const DSPI *unit)
 {
     const DSPConnectionI *output = unit->mOutputs.first();
     return output ? output->mOutputUnit : nullptr;
@@ -82,7 +82,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     const DSPClock *parent = head.mJob.mParent;
     if (source.isAsleep() || source.isAvailable() || !parent || !head.mFadePointData.mSettled)
         return;
-    for (const DSPI *unit = &source; unit != &head; unit = above(unit))
+    for (const DSPI *unit = &source; unit != &head; unit = unitAbove(unit))
         if (!unit || !isSilentUntilChanged(*unit, 0) || unit->mNumInputs != (unit != &source) || unit->mNumOutputs != 1)
             return;
     if (!isSilentUntilChanged(head, parent->mClockNext) || head.mNumInputs != 1)
@@ -96,7 +96,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     source.mSleepIndex = mCount;
     mVoices[mCount++] = &source;
     head.mJob.mSleepingVoice = &source;
-    for (DSPI *unit = &source; unit != &head; unit = above(unit))
+    for (DSPI *unit = &source; unit != &head; unit = unitAbove(unit))
         unit->mJob.mSleepingVoice = &source;
     for (DSPConnectionI *output : head.mOutputs)
     {
@@ -106,7 +106,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     }
 }
 
-void SleepingVoices::remove(DSPEmulated &source)
+void SleepingVoices::stopAdvancing(DSPEmulated &source)
 {
     if (source.mSleepIndex < 0)
         return;
@@ -124,10 +124,10 @@ void SleepingVoices::remove(DSPEmulated &source)
 void SleepingVoices::wake(DSPEmulated &source)
 {
     DSPI *head = source.mSleepHead;
-    remove(source);
+    stopAdvancing(source);
     head->mJob.mClock = head->mJob.mClockNext = source.sleepClock();
     head->mJob.mSleepingVoice = nullptr;
-    for (DSPI *unit = &source; unit != head; unit = above(unit))
+    for (DSPI *unit = &source; unit != head; unit = unitAbove(unit))
         unit->mJob.mSleepingVoice = nullptr;
     for (DSPConnectionI *output : head->mOutputs)
     {
@@ -155,6 +155,6 @@ void SleepingVoices::advance(uint32_t tick)
         voice.mJob.mEnded = parent.mEnded;
         voice.stopIfEndReached(parent.mBlockLength);
         if (voice.hasEnded()) // the next update reports the end to the host
-            remove(voice);
+            stopAdvancing(voice);
     }
 }

@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    void remove(DSPEmulated &source);
+    void stopAdvancing(DSPEmulated &source);
 
     OwnedArray<DSPEmulated *> mVoices;
     int mCount = 0;

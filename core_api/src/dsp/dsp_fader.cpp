@@ -68,7 +68,7 @@ ZIRK_RESULT DSPFader::init()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
+ZIRK_RESULT DSPFader::setFadeClock(DSPClock *clockSource)
 {
     if (mJob.is(DSP_OUTSIDE_GRAPH))
         mClockSource = clockSource;
@@ -90,7 +90,7 @@ ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inC
     return mConnection->setMixMatrix(matrix, outChannels, inChannels, rowStride, ramp, queued);
 }
 
-ZIRK_RESULT DSPFader::refreshMix()
+ZIRK_RESULT DSPFader::rampUpFromSilence()
 {
     return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
 }
@@ -109,9 +109,9 @@ FadePoint *DSPFader::lastPointUntil(uint64_t clock) const
 }
 
 // Adds a point, and removes an existing point at the same clock.
-void DSPFader::insert(uint64_t clock, float volume)
+void DSPFader::insertPoint(uint64_t clock, float volume)
 {
-    removeRange(clock, clock);
+    removePointRange(clock, clock);
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
@@ -120,32 +120,32 @@ void DSPFader::insert(uint64_t clock, float volume)
     mFadePointData.mSettled = false;
 }
 
-void DSPFader::removeRange(uint64_t start, uint64_t end)
+void DSPFader::removePointRange(uint64_t start, uint64_t end)
 {
     FadePoint *point = lastPointUntil(end);
     if (!mFadePointData.mList.isEmpty() && (!point || point->mClock < start))
         return;
     while (point && point->mClock >= start)
     {
-        FadePoint *const before = mFadePointData.mList.previous(point);
+        FadePoint *const previous = mFadePointData.mList.previous(point);
         mSystem->mFadePointPool.free(point);
-        point = before;
+        point = previous;
     }
     mFadePointData.mIsLoudestUpToDate = false;
 }
 
 // Returns the volume at `clock`, which lies between the two neighbouring points.
-static float volumeBetween(const FadePoint &from, const FadePoint &to, uint64_t clock)
+static float volumeBetween(const FadePoint &before, const FadePoint &after, uint64_t clock)
 {
-    return from.mVolume +
-           (to.mVolume - from.mVolume) * float(double(clock - from.mClock) / double(to.mClock - from.mClock));
+    return before.mVolume + (after.mVolume - before.mVolume) *
+                                float(double(clock - before.mClock) / double(after.mClock - before.mClock));
 }
 
 ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    insert(clock, volume);
+    insertPoint(clock, volume);
     return ZIRK_OK;
 }
 
@@ -163,32 +163,33 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
     mixedUntil = std::min(mixedUntil, now & kLastWholeSample);
 
     // If a running fade loses its end point, a new point keeps the volume that the fade has reached.
-    const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
-    for (; after && after->mClock < mixedUntil; after = mFadePointData.mList.next(after))
-        before = after;
-    const bool keepsVolume = before && after && after->mClock >= start && after->mClock <= end;
-    removeRange(start, end);
+    const FadePoint *pointBefore = nullptr, *pointAfter = mFadePointData.mList.first();
+    for (; pointAfter && pointAfter->mClock < mixedUntil; pointAfter = mFadePointData.mList.next(pointAfter))
+        pointBefore = pointAfter;
+    const bool keepsVolume = pointBefore && pointAfter && pointAfter->mClock >= start && pointAfter->mClock <= end;
+    removePointRange(start, end);
     if (keepsVolume)
-        insert(mixedUntil, mFadeGain);
+        insertPoint(mixedUntil, mFadeGain);
     mFadePointData.mSettled = false;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixed)
+ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixedUntil)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    const uint64_t sample = clock >> DSPClock::kFraction;
-    const uint64_t fullRampStart = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
-    const uint64_t rampStart = std::max(fullRampStart, std::min(mixed & kLastWholeSample, clock));
-    const FadePoint *const before = rampStart ? lastPointUntil(rampStart - 1) : nullptr;
-    const FadePoint *const after = before ? mFadePointData.mList.next(before) : nullptr;
-    float startVolume = before ? before->mVolume : volumeBefore();
-    if (after)
-        startVolume = volumeBetween(*before, *after, rampStart);
-    removeRange(rampStart, kLastWholeSample);
-    insert(rampStart, startVolume);
-    insert(clock, volume);
+    const uint64_t clockInSamples = clock >> DSPClock::kFraction;
+    const uint64_t fullRampStart = (clockInSamples < kRampSamples ? 0 : clockInSamples - kRampSamples)
+                                   << DSPClock::kFraction;
+    const uint64_t rampStart = std::max(fullRampStart, std::min(mixedUntil & kLastWholeSample, clock));
+    const FadePoint *const pointBefore = rampStart ? lastPointUntil(rampStart - 1) : nullptr;
+    const FadePoint *const pointAfter = pointBefore ? mFadePointData.mList.next(pointBefore) : nullptr;
+    float startVolume = pointBefore ? pointBefore->mVolume : volumeBefore();
+    if (pointAfter)
+        startVolume = volumeBetween(*pointBefore, *pointAfter, rampStart);
+    removePointRange(rampStart, kLastWholeSample);
+    insertPoint(rampStart, startVolume);
+    insertPoint(clock, volume);
     return ZIRK_OK;
 }
 
@@ -224,16 +225,16 @@ float DSPFader::volumeAt(uint64_t clock) const
     if (mFadePointData.mSettled)
         return mFadeGain;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    const FadePoint *before = nullptr;
+    const FadePoint *pointBefore = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
-        if (before && point->mClock > clock)
-            return volumeBetween(*before, *point, clock);
+        if (pointBefore && point->mClock > clock)
+            return volumeBetween(*pointBefore, *point, clock);
         if (point->mClock > clock)
             break;
-        before = point;
+        pointBefore = point;
     }
-    return before ? before->mVolume : volumeBefore();
+    return pointBefore ? pointBefore->mVolume : volumeBefore();
 }
 
 float DSPFader::highestVolumeFrom(uint64_t clock)
@@ -328,31 +329,32 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     const auto [now, increment] = fadeClock();
     // Hosts can only set points at whole samples.
     mFadePointData.mMixedUntil = (now + (firstFrame + length) * increment) & kLastWholeSample;
-    const FadePoint *before = nullptr, *after = nullptr;
+    const FadePoint *pointBefore = nullptr, *pointAfter = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
         if (samplesUntil(point->mClock) > firstFrame)
         {
-            after = point;
+            pointAfter = point;
             break;
         }
-        before = point;
+        pointBefore = point;
     }
     const uint32_t frames =
-        after ? uint32_t(std::min<int64_t>(samplesUntil(after->mClock) - firstFrame, length)) : length;
-    if (!before) // no point has been reached: the volume doesn't change
+        pointAfter ? uint32_t(std::min<int64_t>(samplesUntil(pointAfter->mClock) - firstFrame, length)) : length;
+    if (!pointBefore) // no point has been reached: the volume doesn't change
         return frames;
-    if (!after)
+    if (!pointAfter)
     {
-        mConnection->setEnvelope(before->mVolume, before->mVolume, 0);
-        mFadeGain = before->mVolume;
+        mConnection->setEnvelope(pointBefore->mVolume, pointBefore->mVolume, 0);
+        mFadeGain = pointBefore->mVolume;
         return frames;
     }
-    const int64_t start = samplesUntil(before->mClock), end = samplesUntil(after->mClock);
-    const float rise = (after->mVolume - before->mVolume) / float(end - start);
-    const float volume = before->mVolume + rise * float(firstFrame - start);
-    mConnection->setEnvelope(volume, after->mVolume, uint32_t(std::min<int64_t>(end - firstFrame, UINT32_MAX)));
-    mFadeGain = frames == end - firstFrame ? after->mVolume : volume + rise * float(frames);
+    const int64_t fadeStart = samplesUntil(pointBefore->mClock), fadeEnd = samplesUntil(pointAfter->mClock);
+    const float risePerSample = (pointAfter->mVolume - pointBefore->mVolume) / float(fadeEnd - fadeStart);
+    const float volume = pointBefore->mVolume + risePerSample * float(firstFrame - fadeStart);
+    mConnection->setEnvelope(volume, pointAfter->mVolume,
+                             uint32_t(std::min<int64_t>(fadeEnd - firstFrame, UINT32_MAX)));
+    mFadeGain = frames == fadeEnd - firstFrame ? pointAfter->mVolume : volume + risePerSample * float(frames);
     return frames;
 }
 
@@ -368,10 +370,11 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     const bool hasAllChannels = matrix.numout() >= inputs;
     if (feedsBus()) // there are no effects between the fader and the bus
         return hasAllChannels ? matrix.numout() : kAsBus;
-    const int bus = busChannels();
-    if (hasAllChannels && bus > 1)
+    const int busWidth = busChannels();
+    if (hasAllChannels && busWidth > 1)
         return matrix.numout();
-    return bus == 2 && matrix.numout() <= 2 ? inputs : kAsBus; // a stereo bus plays the first two channels unchanged
+    return busWidth == 2 && matrix.numout() <= 2 ? inputs
+                                                 : kAsBus; // a stereo bus plays the first two channels unchanged
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -412,8 +415,10 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     int channels = outputChannelsFor(mConnection->mMixMatrix, inputs);
     if (rampsBetweenMatrices)
     {
-        if (const int before = outputChannelsFor(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
-            channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kAsBus;
+        if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inputsBefore);
+            channelsBefore != channels)
+            channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
+                                                                                    : kAsBus;
     }
     else if (length && !inputsIdle) // usually mix() sets this, but it is not called if the signal passes unchanged
         mConnection->mMixedInputChannels = int16_t(inputs);
@@ -449,20 +454,20 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
 {
     const int inChannels = in.buffernumchannels[0], outChannels = out.buffernumchannels[0];
     const bool isRaw = in.speakermode == ZIRK_SPEAKERMODE_RAW || out.speakermode == ZIRK_SPEAKERMODE_RAW;
-    const uint32_t start = std::min(mJob.mBlockOffset, length);
-    const uint32_t heardFrames = std::min(mJob.mBlockLength, length - start);
-    const float *from = in.buffers[0] + size_t(start) * inChannels;
-    float *to = out.buffers[0] + size_t(start) * outChannels;
+    const uint32_t firstFrame = std::min(mJob.mBlockOffset, length);
+    const uint32_t heardFrames = std::min(mJob.mBlockLength, length - firstFrame);
+    const float *input = in.buffers[0] + size_t(firstFrame) * inChannels;
+    float *output = out.buffers[0] + size_t(firstFrame) * outChannels;
 
     const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
     for (uint32_t frame = 0, frames; frame < heardFrames; frame += frames)
     {
         frames = mIsFading ? updateEnvelope(frame, heardFrames - frame) : heardFrames - frame;
-        ZIRK_TRY(mConnection->mix(to, from, isRaw, outChannels, inChannels, frames, true));
-        from += size_t(frames) * inChannels;
-        to += size_t(frames) * outChannels;
+        ZIRK_TRY(mConnection->mix(output, input, isRaw, outChannels, inChannels, frames, true));
+        input += size_t(frames) * inChannels;
+        output += size_t(frames) * outChannels;
     }
-    std::fill(to, out.buffers[0] + size_t(length) * outChannels, 0.0f);
+    std::fill(output, out.buffers[0] + size_t(length) * outChannels, 0.0f);
     return ZIRK_OK;
 }
 

@@ -31,9 +31,9 @@ public:
     // `now` is the clock at the start of the next block.
     ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end, uint64_t now = kLastWholeSample);
     // Adds a ramp of 64 samples that reaches `volume` at `clock`, and removes every point after the start of the ramp.
-    // The sound up to the clock `mixed` has been mixed already. The ramp doesn't start before `mixed`, and is shorter
-    // if necessary.
-    ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
+    // The sound up to the clock `mixedUntil` has been mixed already. The ramp doesn't start before `mixedUntil`, and is
+    // shorter if necessary.
+    ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixedUntil);
     // With null for both arrays, only returns the count.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
     // Also returns true for points in the past, until the mixer runs the fader and deletes them.
@@ -46,12 +46,12 @@ public:
     ZIRK_RESULT init();
     // Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds.
     // `clockSource` is the head of the channel's chain. The mixer applies the change later, from its command queue.
-    ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
+    ZIRK_RESULT setFadeClock(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
                              bool queued);
     // Starts a ramp from silence to the level that was set last.
-    ZIRK_RESULT refreshMix();
+    ZIRK_RESULT rampUpFromSilence();
 
     // --- The mixer.
     void resetInternal(FaderReset what);
@@ -59,7 +59,7 @@ public:
     float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
-    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null: the fader itself
+    DSPClock *mClockSource = nullptr;    // see setFadeClock; null: the fader itself
     std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
     // Guarded by CRIT_FADEPOINTS.
@@ -82,8 +82,8 @@ private:
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 
-    void removeRange(uint64_t start, uint64_t end);
-    void insert(uint64_t clock, float volume);
+    void removePointRange(uint64_t start, uint64_t end);
+    void insertPoint(uint64_t clock, float volume);
     FadePoint *lastPointUntil(uint64_t clock) const;
     // The envelope's volume before the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }

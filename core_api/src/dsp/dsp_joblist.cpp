@@ -26,9 +26,9 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
     // Changes of the graph are only reported to the mixer's own list.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
-        DSPI::runJobList(*this, head, length, tick);
+        DSPI::buildJobList(*this, head, length, tick);
     else
-        DSPI::runClockList(*this, length, tick);
+        DSPI::advanceClocks(*this, length, tick);
     while (DSPI *unit = mLostInputUnits.first())
     {
         mLostInputUnits.unlink(unit);
@@ -63,72 +63,76 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
 // Advances a unit's clock and calculates its window, the part of the block in which the unit is heard. The parent is
 // the unit that it feeds. The window is that of the parent, shortened by the unit's own delay. The head of the graph
 // feeds no unit and is its own parent. Its clock also advances outside its window: otherwise its delay would never end.
-void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
+void DSPI::advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
-    const uint64_t clock = parent.mClock; // the clock at the start of the parent's window
-    const uint32_t increment = isHead ? std::max(unit.mPitch, 1u) : uint32_t(parent.mClockIncrement);
-    const bool wasHeard = unit.mBlockLength;
-    uint32_t offset = parent.mBlockOffset;
-    uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsClockStoppedHere ? uint32_t(parent.mBlockLength) : 0;
+    const uint64_t parentNow = parent.mClock; // the clock at the start of the parent's window
+    const uint32_t parentIncrement = isHead ? std::max(unit.mPitch, 1u) : uint32_t(parent.mClockIncrement);
+    const bool wasHeardInLastBlock = unit.mBlockLength;
+    uint32_t firstHeardFrame = parent.mBlockOffset;
+    uint32_t heardFrames =
+        parentIncrement && unit.is(DSP_ACTIVE) && !unit.mIsClockStoppedHere ? uint32_t(parent.mBlockLength) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
     unit.mDelayEndIncrement = parent.mDelayEndIncrement;
-    if (!increment)
+    if (!parentIncrement)
         unit.mClockIncrement = 0;
-    if (length)
+    if (heardFrames)
     {
         unit.mClockIncrement = parent.incrementBelow(unit.mPitch);
         if (!unit.mClockIncrement && unit.mPitch)
             // The pitch is so low that the clock increment is rounded to 0, which stops the clocks of the units below.
             // If a unit above gets a higher pitch, they must run again. So the list is built again for each block.
             jobs.markChanged();
-        const uint64_t end = clock + uint64_t(length) * increment;
-        uint32_t skipped = 0;
-        if (unit.mDelayStart > clock)
+        const uint64_t parentEnd = parentNow + uint64_t(heardFrames) * parentIncrement;
+        uint32_t framesBeforeStart = 0;
+        if (unit.mDelayStart > parentNow)
         {
             jobs.markChanged(); // this unit may start in the next block
-            skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock - 1) / increment + 1, length));
+            framesBeforeStart =
+                uint32_t(std::min<uint64_t>((unit.mDelayStart - parentNow - 1) / parentIncrement + 1, heardFrames));
         }
         if (unit.mDelayEnd)
         {
             jobs.markChanged();
-            if (unit.mDelayEnd < end + DSPClock::kUnity)
-                unit.mDelayEndIncrement = increment;
-            if (unit.mDelayEnd <= end)
+            if (unit.mDelayEnd < parentEnd + DSPClock::kUnity)
+                unit.mDelayEndIncrement = parentIncrement;
+            if (unit.mDelayEnd <= parentEnd)
             {
-                length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));
+                heardFrames = uint32_t(framesToCover(int64_t(unit.mDelayEnd - parentNow), parentIncrement));
                 unit.mEnded |= unit.mStopAtEnd;
             }
         }
-        offset += skipped;
-        length -= std::min(skipped, length);
+        firstHeardFrame += framesBeforeStart;
+        heardFrames -= std::min(framesBeforeStart, heardFrames);
         unit.mSubsampleOffset = 0;
         if (isHead)
         {
-            unit.mClock = clock + uint64_t(skipped) * unit.mClockIncrement;
-            unit.mClockNext = clock + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
+            unit.mClock = parentNow + uint64_t(framesBeforeStart) * unit.mClockIncrement;
+            unit.mClockNext = parentNow + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
         }
         else
         {
-            const uint64_t timeSinceStart = clock + uint64_t(skipped) * increment - unit.mDelayStart;
+            const uint64_t timeSinceStart =
+                parentNow + uint64_t(framesBeforeStart) * parentIncrement - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
             // samples; if the parent is slow, even several mixer samples back. The unit starts later than planned, so
             // it skips as much of the start of its sound.
-            const bool beginsLate =
-                unit.is(DSP_SUBSAMPLE_START) && !wasHeard && timeSinceStart < std::max(increment, DSPClock::kUnity);
-            if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset; lateness && length)
+            const bool beginsLate = unit.is(DSP_SUBSAMPLE_START) && !wasHeardInLastBlock &&
+                                    timeSinceStart < std::max(parentIncrement, DSPClock::kUnity);
+            if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset;
+                lateness && heardFrames)
             {
                 unit.mSubsampleOffset = uint32_t(lateness * unit.mPitch >> DSPClock::kFraction);
                 unit.mClock = unit.mClock + unit.mSubsampleOffset;
             }
-            unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
+            unit.mClockNext = unit.mClock + uint64_t(heardFrames) * unit.mClockIncrement;
         }
     }
-    unit.mBlockOffset = offset;
-    unit.mBlockLength = length;
+    unit.mBlockOffset = firstHeardFrame;
+    unit.mBlockLength = heardFrames;
 }
 
 // Calls the unit's clock event. If that fails, the unit still runs.
@@ -156,9 +160,9 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 // Whether the unit feeds the head through branches of the tree. Only these branches then decide about its clock.
 static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 {
-    TreeWalk above(unit);
-    while (above.moveUp())
-        if (&*above == head)
+    TreeWalk walk(unit);
+    while (walk.moveUp())
+        if (&*walk == head)
             return true;
     return false;
 }
@@ -170,19 +174,19 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
 // channel or group to a second unit, such as a compressor's sidechain, the walk treats this connection like a send:
 // only the place of the channel or group in the tree decides about its speed, window and end.
-void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
+void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
     jobs.mBuildNumber = ++builds;
     jobs.mNumJobs = 0;
 
-    DSPClock &root = head->mJob;
-    root.mBlockOffset = 0;
-    root.mBlockLength = length;
-    root.mClockIncrement = DSPClock::kUnity;
+    DSPClock &headClock = head->mJob;
+    headClock.mBlockOffset = 0;
+    headClock.mBlockLength = length;
+    headClock.mClockIncrement = DSPClock::kUnity;
 
     // Starts the visit of a unit. Returns false if the walk must not visit its inputs, nor list it.
-    const auto startVisit = [&](DSPClock &unit, DSPClock &from, bool bySend)
+    const auto startVisit = [&](DSPClock &unit, DSPClock &unitAbove, bool bySend)
     {
         // A resampler that runs the units below it may itself be one of them.
         if (unit.mTick == tick || unit.is(DSP_RUNS_INPUTS) ||
@@ -192,25 +196,25 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             unit.mSendReachedInBuild = jobs.mBuildNumber;
         else
         {
-            runClock(unit, from, jobs);
+            advanceClock(unit, unitAbove, jobs);
             unit.mUnit->runClockEvent();
             // The clock is stopped for this whole block, not only between two blocks.
-            if (unit.mIsClockStoppedHere || !from.mClockIncrement)
+            if (unit.mIsClockStoppedHere || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.enterBlock(tick, unit.isClockStopped() || (&from != &unit && from.isResuming()));
+            unit.enterBlock(tick, unit.isClockStopped() || (&unitAbove != &unit && unitAbove.isResuming()));
             if (unit.is(DSP_BUS))
                 unit.mUnit->mGroup3DFormat = unit.mUnit->findGroup3DFormat();
         }
         unit.mIsReachedOnlyBySend = bySend;
-        unit.mWasChainHead = from.is(DSP_BUS);
-        unit.mWalkedFrom = &from;
+        unit.mWasChainHead = unitAbove.is(DSP_BUS);
+        unit.mWalkedFrom = &unitAbove;
         unit.mNextInput = unit.mInputs.first();
         return true;
     };
 
-    DSPClock *current = startVisit(root, root, false) ? &root : nullptr;
+    DSPClock *current = startVisit(headClock, headClock, false) ? &headClock : nullptr;
     while (current)
     {
         if (DSPConnectionI *connection = current->mNextInput)
@@ -231,7 +235,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         if (current->mListedInBuild != jobs.mBuildNumber)
             // If the list is full and can't grow, the unit is silent until the list is built again.
             jobs.addJob(current);
-        current = current == &root ? nullptr : current->mWalkedFrom;
+        current = current == &headClock ? nullptr : current->mWalkedFrom;
     }
 
     DSPClock **firstJob = jobs.mJobs.get(), **endOfJobs = firstJob + jobs.mNumJobs;
@@ -239,19 +243,19 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
 }
 
-void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
+void DSPI::advanceClocks(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)
         return;
-    DSPClock &root = *jobs.mJobs[jobs.mNumJobs - 1];
-    root.mBlockOffset = 0;
-    root.mBlockLength = length;
-    root.mClockIncrement = DSPClock::kUnity;
+    DSPClock &headClock = *jobs.mJobs[jobs.mNumJobs - 1];
+    headClock.mBlockOffset = 0;
+    headClock.mBlockLength = length;
+    headClock.mClockIncrement = DSPClock::kUnity;
     for (int i = jobs.mNumJobs - 1; i >= 0; --i)
     {
         jobs.prefetch(i - 6, sizeof(DSPClock));
         DSPClock &unit = *jobs.mJobs[i];
-        runClock(unit, *unit.mParent, jobs);
+        advanceClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
         unit.enterBlock(tick, false);
     }
