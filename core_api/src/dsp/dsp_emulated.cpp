@@ -63,14 +63,14 @@ ZIRK_RESULT SleepingVoices::init(int capacity)
 }
 
 // Returns the unit that the first output of `unit` feeds; null if there is none.
-static DSPI *unitAbove(const DSPI *unit)
+static DSPI *firstUnitAbove(const DSPI *unit)
 {
     const DSPConnectionI *output = unit->mOutputs.first();
     return output ? output->mOutputUnit : nullptr;
 }
 
-// Whether the unit is silent, and stays so until something is changed. `clock` is the present time on the clock of the
-// unit that it feeds.
+// Is the unit silent, and will it stay silent until something is changed? `clock` is the current time on the clock of
+// the next unit.
 static bool isSilentUntilChanged(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;
@@ -82,7 +82,8 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     const DSPClock *parent = head.mJob.mParent;
     if (source.isAsleep() || source.isAvailable() || !parent || !head.mFadePointData.mSettled)
         return;
-    for (const DSPI *unit = &source; unit != &head; unit = unitAbove(unit))
+    // Each unit must have one input and one output. Only the source has no input.
+    for (const DSPI *unit = &source; unit != &head; unit = firstUnitAbove(unit))
         if (!unit || !isSilentUntilChanged(*unit, 0) || unit->mNumInputs != (unit != &source) || unit->mNumOutputs != 1)
             return;
     if (!isSilentUntilChanged(head, parent->mClockNext) || head.mNumInputs != 1)
@@ -96,7 +97,7 @@ void SleepingVoices::putToSleep(DSPEmulated &source, DSPFader &head)
     source.mSleepIndex = mCount;
     mVoices[mCount++] = &source;
     head.mJob.mSleepingVoice = &source;
-    for (DSPI *unit = &source; unit != &head; unit = unitAbove(unit))
+    for (DSPI *unit = &source; unit != &head; unit = firstUnitAbove(unit))
         unit->mJob.mSleepingVoice = &source;
     for (DSPConnectionI *output : head.mOutputs)
     {
@@ -127,7 +128,7 @@ void SleepingVoices::wake(DSPEmulated &source)
     stopAdvancing(source);
     head->mJob.mClock = head->mJob.mClockNext = source.sleepClock();
     head->mJob.mSleepingVoice = nullptr;
-    for (DSPI *unit = &source; unit != head; unit = unitAbove(unit))
+    for (DSPI *unit = &source; unit != head; unit = firstUnitAbove(unit))
         unit->mJob.mSleepingVoice = nullptr;
     for (DSPConnectionI *output : head->mOutputs)
     {

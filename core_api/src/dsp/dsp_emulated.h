@@ -28,12 +28,12 @@ private:
 
     Relaxed<uint64_t> mSleepClock;
     const DSPClock *mSleepParent = nullptr; // clock of the unit that the head feeds
-    DSPI *mSleepHead = nullptr;
-    uint32_t mSleepPitch = 0; // pitch of the head, as fixed point
+    DSPI *mSleepHead = nullptr;             // head of the voice's chain
+    uint32_t mSleepPitch = 0;               // pitch of the head, as fixed point
     int mSleepIndex = -1; // index in SleepingVoices::mVoices; -1 while the voice is awake, or if its sound has ended
 
     std::atomic<bool> mIsInWokenList = false; // the voice is in the list SleepingVoices::mWoken
-    DSPEmulated *mNextWoken = nullptr;
+    DSPEmulated *mNextWoken = nullptr;        // the next voice in that list
 };
 
 // All sleeping voices. Only the mixer uses this, except for takeWokenVoices().
@@ -62,9 +62,10 @@ public:
     }
 
 private:
+    // Takes the voice out of mVoices, and puts it into the list for takeWokenVoices().
     void stopAdvancing(DSPEmulated &source);
 
     OwnedArray<DSPEmulated *> mVoices;
-    int mCount = 0;
-    std::atomic<DSPEmulated *> mWoken = nullptr;
+    int mCount = 0;                              // number of voices in mVoices
+    std::atomic<DSPEmulated *> mWoken = nullptr; // first voice of the list for takeWokenVoices()
 };

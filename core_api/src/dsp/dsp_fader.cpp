@@ -285,8 +285,8 @@ float DSPFader::envelopeAt(uint32_t sample) const
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
-// Called once for each block: deletes the points that have passed. Keeps the last of them if another point follows,
-// since the volume moves between these two.
+// Called once for each block: deletes the points that have passed. Keeps the last passed point if another point
+// follows, since the volume ramps from the one to the other.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
@@ -322,8 +322,8 @@ void DSPFader::updateFadeState()
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
-// Sets the connection's envelope for the frames from `firstFrame` on. Returns for how many frames it is valid: up to
-// the next point, and at most `length`.
+// Sets the connection's envelope for the frames from `firstFrame` on. Returns for how many frames this envelope is
+// valid: until the next point, but at most `length`.
 uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
 {
     const auto [now, increment] = fadeClock();
@@ -420,7 +420,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
             channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
                                                                                     : kAsBus;
     }
-    else if (length && !inputsIdle) // usually mix() sets this, but it is not called if the signal passes unchanged
+    else if (length && !inputsIdle) // mix() is not called if the signal passes unchanged
         mConnection->mMixedInputChannels = int16_t(inputs);
     if (channels == kAsBus)
         requestBusFormat(out);

@@ -50,7 +50,7 @@ public:
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
                              bool queued);
-    // Starts a ramp from silence to the level that was set last.
+    // Starts a ramp from silence to the level that the host has set last.
     ZIRK_RESULT rampUpFromSilence();
 
     // --- The mixer.

@@ -60,9 +60,11 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
-// Advances a unit's clock and calculates its window, the part of the block in which the unit is heard. The parent is
-// the unit that it feeds. The window is that of the parent, shortened by the unit's own delay. The head of the graph
-// feeds no unit and is its own parent. Its clock also advances outside its window: otherwise its delay would never end.
+// Advances a unit's clock and calculates the unit's window, the part of the block in which the unit is heard. `parent`
+// belongs to the unit that this unit feeds. The window is that of the parent, shortened by the unit's own delay.
+//
+// The head of the graph feeds no unit and is its own parent. The clock of the head also advances outside the window:
+// otherwise the delay of the head would never end.
 void DSPI::advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
@@ -118,8 +120,8 @@ void DSPI::advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
             const uint64_t timeSinceStart =
                 parentNow + uint64_t(framesBeforeStart) * parentIncrement - unit.mDelayStart;
             // The start was planned on a whole sample of the parent's clock. This moment may lie between two mixer
-            // samples; if the parent is slow, even several mixer samples back. The unit starts later than planned, so
-            // it skips as much of the start of its sound.
+            // samples. If the parent's clock is slow, it may even lie several mixer samples before this one. The unit
+            // then starts later than planned. To make up for that, the unit skips the start of its sound.
             const bool beginsLate = unit.is(DSP_SUBSAMPLE_START) && !wasHeardInLastBlock &&
                                     timeSinceStart < std::max(parentIncrement, DSPClock::kUnity);
             if (const uint64_t lateness = beginsLate ? timeSinceStart : parent.mSubsampleOffset;
@@ -146,6 +148,7 @@ void DSPI::runClockEvent()
         reportFailure(result, "runClockTree");
 }
 
+// Logs the failure of a callback, and reports it to the host's error callback.
 void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 {
     if (std::exchange(mLoggedFailure, result) != result) // log it once, not in each block
@@ -157,7 +160,8 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Whether the unit feeds the head through branches of the tree. Only these branches then decide about its clock.
+// Does the unit feed the head through branches of the tree? Then only these branches decide on whose clock the unit
+// runs.
 static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 {
     TreeWalk walk(unit);
@@ -188,7 +192,7 @@ void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t 
     // Starts the visit of a unit. Returns false if the walk must not visit its inputs, nor list it.
     const auto startVisit = [&](DSPClock &unit, DSPClock &unitAbove, bool bySend)
     {
-        // A resampler that runs the units below it may itself be one of them.
+        // The walk may reach the resampler that is running this graph: see DSP_RUNS_INPUTS.
         if (unit.mTick == tick || unit.is(DSP_RUNS_INPUTS) ||
             (bySend && (unit.mSendReachedInBuild == jobs.mBuildNumber || !unit.is(DSP_ACTIVE))))
             return false;
@@ -198,7 +202,7 @@ void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t 
         {
             advanceClock(unit, unitAbove, jobs);
             unit.mUnit->runClockEvent();
-            // The clock is stopped for this whole block, not only between two blocks.
+            // The unit's clock does not advance in this block.
             if (unit.mIsClockStoppedHere || !unitAbove.mClockIncrement)
                 unit.markClockStopped();
             if (!unit.mBlockLength && !unit.mEnded)

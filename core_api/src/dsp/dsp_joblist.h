@@ -17,6 +17,8 @@ struct LostInputUnits;
 
 struct DSPJobList
 {
+    // A job is the DSPClock of a unit (DSPI::mJob).
+
     // Makes room for `capacity` units. A full list grows by `growBy` units; 0: never.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
@@ -37,10 +39,10 @@ struct DSPJobList
     }
 
     SystemCore *mSystem = nullptr;
-    OwnedArray<DSPClock *> mJobs;
-    int mCapacity = 0;
-    int mGrowBy = 0;
-    int mNumJobs = 0;
+    OwnedArray<DSPClock *> mJobs; // inputs first, the head last
+    int mCapacity = 0;            // number of jobs for which mJobs has room
+    int mGrowBy = 0;              // see init()
+    int mNumJobs = 0;             // number of units in the list
     const DSPI *mHead = nullptr;
     LastFrames mDeclickFrames;                           // fade out in the output of read() after a change of the head
     IntrusiveList<DSPI, LostInputUnits> mLostInputUnits; // see DSPI::moveDeclickUp; guarded by CRIT_DSP_GRAPH

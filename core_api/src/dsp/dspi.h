@@ -652,7 +652,7 @@ private:
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
-    static void advanceClock(DSPClock &clock, DSPClock &parentClock, DSPJobList &jobs);
+    static void advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     // The part of a block in which the unit has an output. For effects that is the whole block; a source has none
