@@ -590,8 +590,8 @@ private:
     ZIRK_RESULT writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                            Value value);
     template <class Get>
-    ZIRK_RESULT readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr, int valuestrlen,
-                              Get get);
+    ZIRK_RESULT readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool isSupported, char *valuestr,
+                              int valuestrlen, Get get);
     template <class Value, class Callback>
     ZIRK_RESULT readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                           Value *value, char *valuestr, int valuestrlen);
@@ -703,7 +703,7 @@ private:
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT smoothInputLayoutChange(int channels, Format format, uint32_t length, uint32_t tick,
                                         int *channelsBefore);
-    ZIRK_RESULT callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
+    ZIRK_RESULT callProcess(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isOutputNeeded,
                             DSPBufferHandle *output, ZIRK_RESULT *processResult);
     ZIRK_RESULT smoothNewOutputChannels(int channelsBefore, uint32_t length, DSPBufferHandle *output);
     void applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBufferHandle &output);

@@ -13,7 +13,7 @@
 
 constexpr int kMaxInputs = INT16_MAX;
 
-// --- Links.
+// --- Neighbours of a unit.
 
 static DSPConnectionI *firstBranch(const auto &connections)
 {
@@ -73,6 +73,7 @@ bool TreeWalk::moveUp()
 
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
+    // Waking a voice moves its connection from mSleepingInputs to mInputs.
     while (const DSPConnectionI *connection = mJob.mSleepingInputs.first())
         connection->mInputUnit->markGraphChanged();
     return mJob.mInputs;
@@ -95,7 +96,8 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     {
         input->markGraphChanged();
         input->mJob.mParent = nullptr; // set again when the job list is prepared
-        // The clock of this unit is stopped. When the input runs again, it must resume from its last block, too.
+        // If the clock of this unit is stopped, the input did not run either. When it runs again, it must resume from
+        // its last block, too.
         if (change < 0 && connection->isBranch() && wasClockStopped(this))
             input->mJob.markClockStopped();
     }
@@ -136,15 +138,17 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     mJob.mParent = nullptr; // set again when the job list is prepared
 }
 
-// changeInput() and changeOutput() move one end of a connection to another unit. The connection keeps its levels.
-static void changeInput(DSPConnectionI *connection, DSPI *input)
+// Makes the connection carry the output of `input` instead of another unit's. The connection keeps its levels, and
+// still feeds the same unit.
+static void changeInputUnit(DSPConnectionI *connection, DSPI *input)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
     connection->mInputUnit->attachOutput(connection, -1);
     input->attachOutput(connection, 1);
 }
 
-static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
+// Makes the connection feed `output` instead of another unit. The connection keeps its levels and its source.
+static ZIRK_RESULT changeOutputUnit(DSPConnectionI *connection, DSPI *output)
 {
     ZIRK_ASSERT_TEXT(output->mNumInputs != kMaxInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
     connection->mOutputUnit->fadeOutInput(*connection);
@@ -192,6 +196,7 @@ ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) cons
     return ZIRK_OK;
 }
 
+// Checks the connection that a caller passes with ZIRK_DSPCONNECTION_TYPE_PREALLOCATED: it must not be in use yet.
 static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const SystemCore *system)
 {
     if (!connection)
@@ -233,9 +238,9 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
-    const bool preallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
-    DSPConnectionI *added = preallocated && connection ? *connection : nullptr;
-    if (preallocated)
+    const bool isPreallocated = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED;
+    DSPConnectionI *added = isPreallocated && connection ? *connection : nullptr;
+    if (isPreallocated)
         ZIRK_TRY(checkPreallocated(added, mSystem));
     else
         ZIRK_TRY(mSystem->mConnectionPool->alloc(&added, true));
@@ -247,7 +252,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
                                                              : addInputInternal(input, nullptr, type, added);
     if (result != ZIRK_OK)
     {
-        if (preallocated)
+        if (isPreallocated)
             added->mFlags |= CONNECTION_PREALLOCATED;
         else
             mSystem->mConnectionPool->free(added, true);
@@ -274,18 +279,18 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// Finds the connection to cut between two units. For a call from the host, `wanted` is no real type, and any connection
-// will do. The code for the tree passes a type, and wants to cut the branch: other connections, which the host has
-// added between the two units, must stay. If the host has replaced the branch by a connection of its own, returns the
-// host's connection.
-static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
+// Finds the connection to cut between two units. If `wantedType` is ZIRK_DSPCONNECTION_TYPE_MAX, as in calls from the
+// host, returns the first connection of any type. The code for the tree passes a real type, because it must cut the
+// branch: other connections, which the host has added between the two units, must stay. If the host has replaced the
+// branch by a connection of its own, the function returns the host's connection.
+static DSPConnectionI *findConnectionToCut(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wantedType)
 {
-    const bool acceptsAnyType = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    const bool acceptsAnyType = wantedType > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
     DSPConnectionI *replacement = nullptr;
-    // Searches the outputs of `input`, since `unit` may be a bus with thousands of inputs.
+    // Searches the outputs of `input`, because `unit` may be a bus with thousands of inputs.
     for (DSPConnectionI *each : input->mOutputs)
     {
-        if (each->mOutputUnit != unit || !(acceptsAnyType || each->type() == wanted))
+        if (each->mOutputUnit != unit || !(acceptsAnyType || each->type() == wantedType))
             continue;
         if (acceptsAnyType || each->isBranch())
             return each;
@@ -303,7 +308,7 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         return ZIRK_OK;
     }
     DSPClock &disconnectedUnit = input ? input->mJob : mJob;
-    // Set before the command is posted, since the mixer clears it afterwards.
+    // Set before the command is posted, because the mixer clears it afterwards.
     disconnectedUnit.set(DSP_DISCONNECT_QUEUED);
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
     if (result != ZIRK_OK)
@@ -474,7 +479,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
 ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *output = firstBranch(mOutputs))
-        changeInput(output, unit);
+        changeInputUnit(output, unit);
     moveClockStop(mJob, unit->mJob);
     return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection);
 }
@@ -484,7 +489,7 @@ ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *newConne
 ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *newConnection)
 {
     while (DSPConnectionI *input = firstBranch(wakeInputs()))
-        ZIRK_TRY(changeOutput(input, bottom));
+        ZIRK_TRY(changeOutputUnit(input, bottom));
     ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, newConnection));
     moveBusFlag(this, bottom);
     return ZIRK_OK;
@@ -510,7 +515,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         snapLevelsToTarget();
         if (hasSound && !mIsBypassed)
             startMidSound(); // the same as at the end of a bypass
-        // The unit counts as having run, since another unit may be inserted into the chain before the next block.
+        // The unit counts as having run, because another unit may be inserted into the chain before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
     }
@@ -562,7 +567,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     {
         DSPClock &below = input->mInputUnit->mJob;
         moveClockStop(mJob, below);
-        if (this == bottom && isPassThrough()) // then the unit below had the same output as this one
+        if (this == bottom && isPassThrough()) // the unit below had the same output as this one
             below.mWasChainHead |= std::exchange(mJob.mWasChainHead, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
@@ -594,7 +599,7 @@ ZIRK_RESULT DSPI::removeUnitsKeepingInputs(DSPI *bottom)
         fadeOutAndRemove(output);
     while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
         if (above)
-            ZIRK_TRY(changeOutput(input, above));
+            ZIRK_TRY(changeOutputUnit(input, above));
         else
             fadeOutAndRemove(input);
     return ZIRK_OK;
@@ -610,7 +615,7 @@ void DSPI::removeUnitsKeepingOutputs(DSPI *bottom)
         fadeOutAndRemove(input);
     while (DSPConnectionI *each = firstBranch(mOutputs))
         if (below)
-            changeInput(each, below);
+            changeInputUnit(each, below);
         else
             removeConnection(each, true);
 }
@@ -634,10 +639,12 @@ ZIRK_RESULT DSPI::getNumOutputs(int &count)
     return readGraph([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
-static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool treeOnly)
+// Returns the connection with the index `remaining`; null if the list is shorter. In that case, `remaining` is the
+// index in the next list.
+static DSPConnectionI *connectionAt(const auto &connections, uint32_t &remaining, bool treeOnly)
 {
     for (DSPConnectionI *connection : connections)
-        if ((!treeOnly || (connection->isBranch() && connection->isStandard())) && index-- == 0)
+        if ((!treeOnly || (connection->isBranch() && connection->isStandard())) && remaining-- == 0)
             return connection;
     return nullptr;
 }
@@ -670,8 +677,9 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
         });
 }
 
-// --- Delays.
+// --- The delay window, in which the unit is heard.
 
+// `start` and `end` are clocks; 0: no limit.
 static bool isValidDelay(uint64_t start, uint64_t end)
 {
     return !start || !end || start <= end;

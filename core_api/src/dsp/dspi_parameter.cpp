@@ -80,18 +80,20 @@ static ZIRK_RESULT limitToRange(const ZIRK_DSP_PARAMETER_DESC &, bool &)
     return ZIRK_OK;
 }
 
+// The common part of the setters for float, int and bool. `callback` is the field of the description with the unit's
+// callback.
 template <class Value, class Callback>
 ZIRK_RESULT DSPI::writeValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                              Value value)
 {
     ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    const Callback set = mRegistration.mDescription->*callback;
-    ZIRK_REQUIRE(set, ZIRK_ERR_NOT_SUPPORTED);
+    const Callback setParameter = mRegistration.mDescription->*callback;
+    ZIRK_REQUIRE(setParameter, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     if (parameter)
         ZIRK_REQUIRE(limitToRange(*parameter, value) == ZIRK_OK, ZIRK_ERR_BAD_FLOAT);
-    ZIRK_TRY(set(&mState, index, value));
+    ZIRK_TRY(setParameter(&mState, index, value));
     return ZIRK_OK;
 }
 
@@ -133,8 +135,8 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
         return ZIRK_OK; // the host can only read such parameters
     ZIRK_ASSERT_TEXT(description.setparameterdata, "mDescription.mDescription->setparameterdata",
                      ZIRK_ERR_NOT_SUPPORTED);
-    const bool builtIn = mRegistration.mType != 0;
-    if (!data && !(type == ZIRK_DSP_PARAMETER_DATA_TYPE_USER && builtIn))
+    const bool isBuiltIn = mRegistration.mType != 0;
+    if (!data && !(type == ZIRK_DSP_PARAMETER_DATA_TYPE_USER && isBuiltIn))
         return ZIRK_OK;
 
     union
@@ -142,7 +144,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
         ZIRK_DSP_PARAMETER_3DATTRIBUTES single;
         ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI multi;
     } mirrored;
-    void *passed = data;
+    void *dataForUnit = data;
     if (mSystem->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED && description.sdkversion >= kFirstLeftHandedVersion)
     {
         if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES)
@@ -151,7 +153,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
             mirrored.single = *static_cast<ZIRK_DSP_PARAMETER_3DATTRIBUTES *>(data);
             mirror(mirrored.single.relative);
             mirror(mirrored.single.absolute);
-            passed = &mirrored;
+            dataForUnit = &mirrored;
         }
         else if (type == ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES_MULTI)
         {
@@ -162,10 +164,10 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
             ZIRK_ASSERT(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
             mirror(attributes.absolute);
             std::for_each_n(attributes.relative, attributes.numlisteners, mirror);
-            passed = &mirrored;
+            dataForUnit = &mirrored;
         }
     }
-    ZIRK_TRY(description.setparameterdata(&mState, index, passed, length));
+    ZIRK_TRY(description.setparameterdata(&mState, index, dataForUnit, length));
     if (type != ZIRK_DSP_PARAMETER_DATA_TYPE_USER)
         return ZIRK_OK;
 
@@ -208,18 +210,18 @@ ZIRK_RESULT DSPI::returnParameterData()
     return first;
 }
 
-// The common part of the getters. `get` calls the unit's callback. Its argument is a buffer for the value as text, or
-// null if no text is needed.
+// The common part of all getters. `get` calls the unit's callback. The argument of `get` is a buffer for the value as
+// text, or null if no text is needed. `isSupported` tells whether the unit has such a callback.
 template <class Get>
-ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr,
+ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool isSupported, char *valuestr,
                                 int valuestrlen, Get get)
 {
     ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(supported, ZIRK_ERR_NOT_SUPPORTED);
+    ZIRK_REQUIRE(isSupported, ZIRK_ERR_NOT_SUPPORTED);
     const ZIRK_DSP_PARAMETER_DESC *parameter = nullptr;
     ZIRK_REQUIRE(findParameter(index, type, &parameter) == ZIRK_OK, ZIRK_ERR_BAD_ARGUMENT);
     char text[ZIRK_DSP_VALUESTR_LENGTH] = {};
-    // Plugins always get a buffer, since some write to it without a check.
+    // Plugins always get a buffer, because some write to it without a check.
     ZIRK_TRY(get(valuestr || mRegistration.mType == 0 ? text : nullptr));
     text[sizeof text - 1] = 0;
     if (valuestr)
@@ -227,17 +229,19 @@ ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool su
     return ZIRK_OK;
 }
 
+// The common part of the getters for float, int and bool. `callback` is the field of the description with the unit's
+// callback.
 template <class Value, class Callback>
 ZIRK_RESULT DSPI::readValue(int index, ZIRK_DSP_PARAMETER_TYPE type, Callback ZIRK_DSP_DESCRIPTION::*callback,
                             Value *value, char *valuestr, int valuestrlen)
 {
-    Value read = {};
+    Value current = {};
     const ZIRK_DSP_DESCRIPTION *description = mRegistration.mDescription;
     const ZIRK_RESULT result =
         readParameter(index, type, description && description->*callback, valuestr, valuestrlen,
-                      [&](char *text) { return (description->*callback)(&mState, index, &read, text); });
+                      [&](char *text) { return (description->*callback)(&mState, index, &current, text); });
     if (result == ZIRK_OK && value)
-        *value = read;
+        *value = current;
     return result;
 }
 
@@ -276,6 +280,7 @@ ZIRK_RESULT DSPI::getParameterData(int index, void **data, uint32_t *length, cha
 
 // --- Units with a `read` callback.
 
+// The process callback of a unit that has a `read` callback instead.
 ZIRK_RESULT DSPI::processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                 ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation)
 {

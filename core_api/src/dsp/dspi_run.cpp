@@ -146,7 +146,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                       DSPBufferHandle *headOutput, ZIRK_RESULT *processResult)
 {
-    const auto memoryOwner = setMemoryOwner(); // until the end of this function
+    const auto memoryOwner = setMemoryOwner();
     // Must the unit's last output fade out, because it does not continue in this block? There are three such cases: the
     // unit was reset while its clock was stopped; its clock was stopped and there is a return in its chain (see
     // hasReturnInChain); or its delay window (from the start to the end that setDelay sets) has ended when only the
