@@ -33,8 +33,8 @@ public:
         mNumNewFrames = frames;
     }
     // Calculates up to `frames` frames of output, as many as the input allows, and returns their number. For each
-    // sample, readOutput() calls `out(channel, frame, value)`, with a value from -1 to 1.
-    template <class Store> uint32_t readOutput(uint32_t frames, Store out)
+    // sample, readOutput() calls `store(channel, frame, value)`, with a value from -1 to 1.
+    template <class Store> uint32_t readOutput(uint32_t frames, Store store)
     {
         uint32_t framesDone = 0;
         for (; mFromRate && framesDone < frames && frameOf(mPosition) < mNumNewFrames; ++framesDone, mPosition += mStep)
@@ -42,7 +42,7 @@ public:
             const uint32_t firstFrame = frameOf(mPosition);
             const float fraction = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
-                out(channel, framesDone, interpolate(&mFrames[size_t(channel) * kCapacity + firstFrame], fraction));
+                store(channel, framesDone, interpolate(&mFrames[size_t(channel) * kCapacity + firstFrame], fraction));
         }
         return framesDone;
     }

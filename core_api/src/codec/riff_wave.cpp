@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-constexpr int kMaxListDepth = 8;
-constexpr uint32_t kCueBytes = 24;
-constexpr uint32_t kNameSize = 256;
+constexpr int kMaxListDepth = 8;    // limit for lists inside lists
+constexpr uint32_t kCueBytes = 24;  // size of a cue point in the file
+constexpr uint32_t kNameSize = 256; // longest name of a cue point, with its terminating 0
 
 // Returns the format's tag: the number that says how the samples are stored. In an extensible format, the tag is the
 // start of the subtype, whose other bytes are always the same. Returns 0 for other subtypes.
@@ -47,18 +47,17 @@ ZIRK_RESULT RiffWave::read(File *file)
 {
     ZIRK_TRY(file->seek(0, SEEK_FROM_START));
     ChunkHeader riff;
-    char form[4];
+    char formType[4];
     uint32_t bytesRead = 0;
     file->read(&riff, 1, sizeof(riff), &bytesRead);
     ZIRK_REQUIRE(bytesRead == sizeof(riff) && riff.is("RIFF"), ZIRK_ERR_FORMAT);
-    file->read(form, 1, sizeof(form), &bytesRead);
-    ZIRK_REQUIRE(bytesRead == sizeof(form) && hasId(form, "WAVE"), ZIRK_ERR_FORMAT);
+    file->read(formType, 1, sizeof(formType), &bytesRead);
+    ZIRK_REQUIRE(bytesRead == sizeof(formType) && hasId(formType, "WAVE"), ZIRK_ERR_FORMAT);
     const ZIRK_RESULT result =
-        parseChunk(file, kChunkHeaderBytes + sizeof(form), kChunkHeaderBytes + uint64_t(riff.size), 0);
+        parseChunk(file, kChunkHeaderBytes + sizeof(formType), kChunkHeaderBytes + uint64_t(riff.size), 0);
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
-// Reads the chunks between two positions of the file's window, and those inside lists.
 ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, int depth)
 {
     uint32_t fileSize = 0;

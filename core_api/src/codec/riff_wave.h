@@ -1,4 +1,4 @@
-// Reads the chunks of a RIFF/WAVE file. Besides WAV sounds, such files may hold MPEG or Ogg data.
+// Reads the chunks of a RIFF/WAVE file. The sound data in such a file can also be MPEG or Ogg data.
 //
 //     "RIFF", size (4 bytes), "WAVE", then chunks: id (4), size (4), data, and a pad byte if the size is odd
 //
@@ -24,6 +24,7 @@ struct ChunkHeader
 };
 static_assert(sizeof(ChunkHeader) == kChunkHeaderBytes);
 
+// The chunk "fmt ": how the sound data are stored.
 struct WaveFormat
 {
     enum Tag : uint16_t
@@ -33,25 +34,25 @@ struct WaveFormat
         IMA_ADPCM = 17,
         MPEG = 80,
         MPEG_LAYER3 = 85,
-        IMA_ADPCM_OLD = 105,
+        IMA_ADPCM_OLD = 105, // an older number for the same format
         OGG_VORBIS = 0x6750,
-        EXTENSIBLE = 0xFFFE
+        EXTENSIBLE = 0xFFFE // `subFormat` contains the real tag
     };
 
     uint16_t tag;
     uint16_t channels;
-    uint32_t frequency;
+    uint32_t frequency; // Hz
     uint32_t bytesPerSecond;
-    uint16_t blockAlign; // bytes of a frame or of a compressed block
-    uint16_t bits;
-    uint16_t extraSize;
+    uint16_t blockAlign;      // bytes of a frame or of a compressed block
+    uint16_t bits;            // bits of a sample
+    uint16_t extraSize;       // number of bytes that follow this field in the chunk
     uint16_t samplesPerBlock; // frames in a compressed block
     uint32_t channelMask;     // a bit for each speaker; only in extensible formats, like the next field
-    ZIRK_GUID subFormat;      // its first two bytes hold the format's tag
+    ZIRK_GUID subFormat;      // its first two bytes are the format's tag
 };
 static_assert(sizeof(WaveFormat) == 40);
 
-// The engine's format for uncompressed samples; ZIRK_SOUND_FORMAT_NONE for all other data.
+// Returns the engine's format for these samples, or ZIRK_SOUND_FORMAT_NONE if they are compressed or not supported.
 ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format);
 
 class RiffWave
@@ -70,8 +71,8 @@ public:
     bool mHasData = false;
     WaveFormat mFormat = {};
     uint32_t mDataOffset = 0;  // position of the sound data in the file's window
-    uint32_t mDataBytes = 0;   // bytes of sound data that the file really has
-    uint32_t mFactSamples = 0; // length of the sound from the "fact" chunk, in frames
+    uint32_t mDataBytes = 0;   // bytes of sound data that the file really has; kUnknownLength for an endless stream
+    uint32_t mFactSamples = 0; // length of the sound in frames, from the "fact" chunk; 0 without this chunk
 
 private:
     struct CuePoint
@@ -81,6 +82,8 @@ private:
         OwnedArray<char> name;
     };
 
+    // Reads the chunks between two positions of the file's window, and those inside lists. `depth` is the number of
+    // lists that contain these chunks.
     ZIRK_RESULT parseChunk(File *file, uint64_t position, uint64_t end, int depth);
     ZIRK_RESULT readCuePoints(File *file, uint32_t size);
     ZIRK_RESULT readLabel(File *file, uint32_t size);

@@ -9,7 +9,7 @@
 // --- Floors: the envelope of a spectrum
 
 // The level at `x` on the line from (x0, y0) to (x1, y1), rounded towards y0.
-static int pointOnLine(int x0, int y0, int x1, int y1, int x)
+static int levelOnLine(int x0, int y0, int x1, int y1, int x)
 {
     return y0 + (y1 - y0) * (x - x0) / (x1 - x0);
 }
@@ -19,15 +19,15 @@ static int pointOnLine(int x0, int y0, int x1, int y1, int x)
 // `y` gets the bitwise complement of its level, which is negative. Returns false when the channel is silent.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
-    static constexpr int kRanges[] = {256, 128, 86, 64};
+    static constexpr int kRanges[] = {256, 128, 86, 64}; // the number of levels for each multiplier
     const int range = kRanges[floor.multiplier - 1];
     if (!reader.read(1))
         return false;
 
-    int stored[kVorbisMaxPosts];
+    int storedNumbers[kVorbisMaxPosts];
     int post = 0;
     while (post < 2)
-        stored[post++] = int(reader.read(vorbisBitWidth(uint32_t(range) - 1)));
+        storedNumbers[post++] = int(reader.read(vorbisBitWidth(uint32_t(range) - 1)));
     for (int i = 0; i < floor.partitions; ++i)
     {
         const VorbisFloor1::Class &floorClass = floor.classes[floor.partitionClass[i]];
@@ -35,34 +35,36 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         for (int k = 0; k < floorClass.dimensions; ++k, subclasses >>= floorClass.subclassBits)
         {
             const int book = floorClass.books[subclasses & ((1u << floorClass.subclassBits) - 1)];
-            stored[post++] = book == kVorbisNone ? 0 : int(setup.codebooks[book].decode(reader));
+            storedNumbers[post++] = book == kVorbisNoCodebook ? 0 : int(setup.codebooks[book].decode(reader));
         }
     }
     if (reader.isPastEnd())
         return false;
 
     const auto levelOf = [&](int i) { return y[i] < 0 ? ~y[i] : y[i]; };
-    y[0] = int16_t(std::min(stored[0], range - 1));
-    y[1] = int16_t(std::min(stored[1], range - 1));
+    y[0] = int16_t(std::min(storedNumbers[0], range - 1));
+    y[1] = int16_t(std::min(storedNumbers[1], range - 1));
     for (int i = 2; i < floor.posts; ++i)
     {
         const int low = floor.low[i];
         const int high = floor.high[i];
-        const int expected = pointOnLine(floor.x[low], levelOf(low), floor.x[high], levelOf(high), floor.x[i]);
-        if (!stored[i])
+        const int expectedLevel = levelOnLine(floor.x[low], levelOf(low), floor.x[high], levelOf(high), floor.x[i]);
+        if (!storedNumbers[i])
         {
-            y[i] = int16_t(~expected);
+            y[i] = int16_t(~expectedLevel);
             continue;
         }
         // The stored numbers 1, 2, 3, 4 mean the distances -1, 1, -2, 2, and so on. When one direction has no more
         // levels, all higher numbers are distances in the other direction.
-        const int levelsAbove = range - expected;
-        const int firstOneSided = 2 * std::min(levelsAbove, expected);
-        const int distance = stored[i] >= firstOneSided
-                                 ? (levelsAbove > expected ? stored[i] - expected : levelsAbove - 1 - stored[i])
-                             : stored[i] % 2 ? -(stored[i] + 1) / 2
-                                             : stored[i] / 2;
-        y[i] = int16_t(std::clamp(expected + distance, 0, range - 1));
+        const int levelsAbove = range - expectedLevel;
+        const int firstOneSided = 2 * std::min(levelsAbove, expectedLevel);
+        const int distance =
+            storedNumbers[i] >= firstOneSided
+                ? (levelsAbove > expectedLevel ? storedNumbers[i] - expectedLevel : levelsAbove - 1 - storedNumbers[i])
+            : storedNumbers[i] % 2 ? -(storedNumbers[i] + 1) / 2
+                                   : storedNumbers[i] / 2;
+        y[i] = int16_t(std::clamp(expectedLevel + distance, 0, range - 1));
+        // The curve needs both neighbours of this post, so their levels must not be negative.
         y[low] = int16_t(levelOf(low));
         y[high] = int16_t(levelOf(high));
     }
@@ -78,7 +80,7 @@ static const std::array<float, 256> kLevels = []
     return levels;
 }();
 
-// Multiplies the values from x0 to x1 by one line of the floor curve. Calculates the same levels as pointOnLine, but
+// Multiplies the values from x0 to x1 by one line of the floor curve. Calculates the same levels as levelOnLine, but
 // faster, in fixed point. The fraction has enough bits for lines of up to 2048 values.
 static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
 {
@@ -91,6 +93,7 @@ static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
         spectrum[x] *= kLevels[level >> kFractionBits];
 }
 
+// Multiplies a spectrum of `size` values by the floor curve. `y` comes from readFloor().
 static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spectrum, int size)
 {
     int x = 0;
@@ -100,10 +103,10 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
         const int post = floor.sorted[i];
         if (y[post] < 0)
             continue;
-        const int next = y[post] * floor.multiplier;
-        applyLine(x, level, floor.x[post], next, spectrum, size);
+        const int nextLevel = y[post] * floor.multiplier;
+        applyLine(x, level, floor.x[post], nextLevel, spectrum, size);
         x = floor.x[post];
-        level = next;
+        level = nextLevel;
     }
     for (; x < size; ++x)
         spectrum[x] *= kLevels[level];
@@ -125,43 +128,43 @@ static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, u
     return true;
 }
 
-// Reads one partition and adds its values to the spectra. `firstIndex` is the index of the partition's first value. In
-// residues of type 2, the values of all channels are interleaved in one vector.
+// Reads one partition and adds its values to `spectra`, which has an array for each channel. `firstIndex` is the index
+// of the partition's first value. In residues of type 2, the values of all channels are interleaved in one vector.
 static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
-                         float *const *channels, int count, uint32_t firstIndex)
+                         float *const *spectra, int channelCount, uint32_t firstIndex)
 {
     const uint32_t size = residue.partitionSize;
     const uint32_t dimensions = book.dimensions;
     if (residue.type == 0)
     {
         const uint32_t stride = size / dimensions;
-        float *const to = channels[0] + firstIndex;
+        float *const values = spectra[0] + firstIndex;
         return forEachVector(book, reader, size,
                              [&](uint32_t i, uint32_t packed)
                              {
                                  for (uint32_t k = 0; k < dimensions; ++k)
-                                     to[i / dimensions + k * stride] += book.value(packed, k);
+                                     values[i / dimensions + k * stride] += book.value(packed, k);
                              });
     }
-    if (residue.type == 1 || count == 1)
+    if (residue.type == 1 || channelCount == 1)
     {
-        float *const to = channels[0] + firstIndex;
+        float *const values = spectra[0] + firstIndex;
         return forEachVector(book, reader, size,
                              [&](uint32_t i, uint32_t packed)
                              {
                                  for (uint32_t k = 0; k < dimensions; ++k)
-                                     to[i + k] += book.value(packed, k);
+                                     values[i + k] += book.value(packed, k);
                              });
     }
     return forEachVector(book, reader, size,
                          [&](uint32_t i, uint32_t packed)
                          {
-                             uint32_t valueIndex = (firstIndex + i) / uint32_t(count);
-                             int channel = int((firstIndex + i) % uint32_t(count));
+                             uint32_t valueIndex = (firstIndex + i) / uint32_t(channelCount);
+                             int channel = int((firstIndex + i) % uint32_t(channelCount));
                              for (uint32_t k = 0; k < dimensions; ++k)
                              {
-                                 channels[channel][valueIndex] += book.value(packed, k);
-                                 if (++channel == count)
+                                 spectra[channel][valueIndex] += book.value(packed, k);
+                                 if (++channel == channelCount)
                                  {
                                      channel = 0;
                                      ++valueIndex;
@@ -170,16 +173,17 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
                          });
 }
 
-// Reads the residues of `count` channels. The packet may end anywhere in them: the missing values are 0.
+// Reads the residues of `channelCount` channels into `spectra`, which have `size` values each. The packet may end
+// anywhere in them: the missing values are 0.
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
-                          float *const *channels, const bool *channelHasResidue, int count, uint32_t size)
+                          float *const *spectra, const bool *channelHasResidue, int channelCount, uint32_t size)
 {
     const bool isInterleaved = residue.type == 2;
-    const int vectors = isInterleaved ? 1 : count;
+    const int vectors = isInterleaved ? 1 : channelCount;
     const bool anyHasResidue =
-        std::find(channelHasResidue, channelHasResidue + count, true) != channelHasResidue + count;
+        std::find(channelHasResidue, channelHasResidue + channelCount, true) != channelHasResidue + channelCount;
     const auto hasResidue = [&](int vector) { return isInterleaved || channelHasResidue[vector]; };
-    const uint32_t end = std::min(residue.end, isInterleaved ? size * uint32_t(count) : size);
+    const uint32_t end = std::min(residue.end, isInterleaved ? size * uint32_t(channelCount) : size);
     const uint32_t partitions = end > residue.begin ? (end - residue.begin) / residue.partitionSize : 0;
     if (!anyHasResidue || !partitions)
         return;
@@ -194,13 +198,13 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
             {
                 if (!hasResidue(i))
                     continue;
-                uint32_t word = classBook.decode(reader);
-                if (word == kVorbisPacketEnd)
+                uint32_t packedClasses = classBook.decode(reader);
+                if (packedClasses == kVorbisPacketEnd)
                     return;
                 for (uint32_t k = firstPartition + classBook.dimensions; k-- > firstPartition;
-                     word /= residue.classifications)
+                     packedClasses /= residue.classifications)
                     if (k < endPartition)
-                        classes[uint32_t(i) * partitions + k] = uint8_t(word % residue.classifications);
+                        classes[uint32_t(i) * partitions + k] = uint8_t(packedClasses % residue.classifications);
             }
             for (uint32_t k = firstPartition; k < endPartition; ++k)
                 for (int i = 0; i < vectors; ++i)
@@ -208,8 +212,9 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
                     if (!hasResidue(i))
                         continue;
                     const int book = residue.books[classes[uint32_t(i) * partitions + k]][stage];
-                    if (book != kVorbisNone && !addPartition(residue, setup.codebooks[book], reader, channels + i,
-                                                             count, residue.begin + k * residue.partitionSize))
+                    if (book != kVorbisNoCodebook &&
+                        !addPartition(residue, setup.codebooks[book], reader, spectra + i, channelCount,
+                                      residue.begin + k * residue.partitionSize))
                         return;
                 }
         }
@@ -286,7 +291,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     if (mode->isLong)
         reader.skip(2); // the sizes of the blocks before and after, which the decoder also gets from their own packets
     const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
-    const int size = valuesIn(mIsCurrentLong);
+    const int valueCount = valuesIn(mIsCurrentLong);
 
     struct
     {
@@ -297,7 +302,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
     for (int i = 0; i < mChannels; ++i)
     {
         std::copy_n(workOf(i), valuesIn(mIsPreviousLong) / 2, overlapOf(i));
-        std::fill_n(workOf(i), size, 0.0f);
+        std::fill_n(workOf(i), valueCount, 0.0f);
         const VorbisFloor1 &floor = mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor];
         hasResidue[i] = floors[i].isAudible = readFloor(floor, *mSetup, reader, floors[i].y);
     }
@@ -308,30 +313,30 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
     for (int subMap = 0; subMap < mapping.subMaps; ++subMap)
     {
-        float *channels[kVorbisMaxChannels];
+        float *spectra[kVorbisMaxChannels];
         bool channelHasResidue[kVorbisMaxChannels];
-        int count = 0;
+        int channelCount = 0;
         for (int i = 0; i < mChannels; ++i)
             if (mapping.subMapOf[i] == subMap)
             {
-                channels[count] = workOf(i);
-                channelHasResidue[count++] = hasResidue[i];
+                spectra[channelCount] = workOf(i);
+                channelHasResidue[channelCount++] = hasResidue[i];
             }
-        decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, channels, channelHasResidue,
-                      count, uint32_t(size));
+        decodeResidue(mSetup->residues[mapping.subMap[subMap].residue], *mSetup, reader, spectra, channelHasResidue,
+                      channelCount, uint32_t(valueCount));
     }
     for (int i = mapping.couplingSteps; i-- > 0;)
-        uncouple(workOf(coupling[i].magnitude), workOf(coupling[i].angle), size);
+        uncouple(workOf(coupling[i].magnitude), workOf(coupling[i].angle), valueCount);
 
     for (int i = 0; i < mChannels; ++i)
     {
         if (floors[i].isAudible)
         {
-            applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, workOf(i), size);
-            vorbisInverseTransform(workOf(i), size);
+            applyFloor(mSetup->floors[mapping.subMap[mapping.subMapOf[i]].floor], floors[i].y, workOf(i), valueCount);
+            vorbisInverseTransform(workOf(i), valueCount);
         }
         else
-            std::fill_n(workOf(i), size, 0.0f);
+            std::fill_n(workOf(i), valueCount, 0.0f);
         overlapBlocks(i);
     }
     return true;
@@ -352,27 +357,27 @@ void VorbisDecoder::overlapBlocks(int channel)
     {
         const Float4 rising = loadLanes<Float4>(window + i);
         const Float4 falling = reverseLanes(loadLanes<Float4>(window + count - 4 - i));
-        const Float4 a = reverseLanes(loadLanes<Float4>(previousBlock - 4 - i));
-        const Float4 b = loadLanes<Float4>(currentBlock + i);
-        storeLanes(previousBlock - 4 - i, reverseLanes(a * falling - b * rising));
-        storeLanes(currentBlock + i, a * rising + b * falling);
+        const Float4 previous = reverseLanes(loadLanes<Float4>(previousBlock - 4 - i));
+        const Float4 current = loadLanes<Float4>(currentBlock + i);
+        storeLanes(previousBlock - 4 - i, reverseLanes(previous * falling - current * rising));
+        storeLanes(currentBlock + i, previous * rising + current * falling);
     }
 }
 
 void VorbisDecoder::readFrames(float *frames, uint32_t count)
 {
     count = std::min(count, available());
-    const uint32_t half = uint32_t(valuesIn(mIsPreviousLong)) / 2;
+    const uint32_t previousHalf = uint32_t(valuesIn(mIsPreviousLong)) / 2;
     for (int channel = 0; frames && channel < mChannels; ++channel)
     {
-        const float *const previousBlock = overlapOf(channel) + half - 1;
-        const float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - 1 + half;
-        float *to = frames + channel;
+        const float *const previousBlock = overlapOf(channel) + previousHalf - 1;
+        const float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - 1 + previousHalf;
+        float *output = frames + channel;
         uint32_t i = mFramesRead;
-        for (; i < std::min(mFramesRead + count, half); ++i, to += mChannels)
-            *to = previousBlock[-int(i)];
-        for (; i < mFramesRead + count; ++i, to += mChannels)
-            *to = currentBlock[-int(i)];
+        for (; i < std::min(mFramesRead + count, previousHalf); ++i, output += mChannels)
+            *output = previousBlock[-int(i)];
+        for (; i < mFramesRead + count; ++i, output += mChannels)
+            *output = currentBlock[-int(i)];
     }
     mFramesRead += count;
 }

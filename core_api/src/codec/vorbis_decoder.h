@@ -16,18 +16,18 @@ public:
         return uint32_t(channels) * (kOverlapSize + kWorkSize) * sizeof(float);
     }
 
-    // `memory` is zeroed and aligned to 16 bytes.
+    // `memory` must be zeroed and aligned to 16 bytes.
     void init(const VorbisSetup *setup, int channels, float *memory);
     // Returns to the state before the first packet.
     void restart();
 
-    // False when the packet holds no audio.
+    // Decodes the next packet. Returns false when the packet contains no audio.
     bool decode(const void *packet, uint32_t length);
     // Skips a packet with this block size, without decoding it. Afterwards available() counts as if the packet was
     // decoded, but the samples of this packet and of the next one are not valid: the caller must drop them.
     void skip(uint32_t blockSize);
-    // The number of samples in the packet's block; 0 when it holds no audio. The first 4 bytes of the packet are
-    // enough.
+    // Returns the number of samples in the packet's block, or 0 when the packet contains no audio. The first 4 bytes of
+    // the packet are enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
     // The number of decoded frames that were not read yet.
@@ -36,9 +36,10 @@ public:
     void readFrames(float *frames, uint32_t count);
 
 private:
-    static constexpr int kOverlapSize = 512;
-    static constexpr int kWorkSize = 1024;
+    static constexpr int kOverlapSize = 512; // number of floats for each channel in mOverlap
+    static constexpr int kWorkSize = 1024;   // number of floats for each channel in mWork
 
+    // Updates the state for a new packet, which is then decoded or skipped.
     void beginBlock(bool isLong);
     void overlapBlocks(int channel);
 
@@ -54,6 +55,6 @@ private:
     bool mHasStarted;     // true once a packet was decoded or skipped
     bool mIsPreviousLong; // true when the previous block was long; mIsCurrentLong is the same for the current block
     bool mIsCurrentLong;
-    uint32_t mAvailable;  // frames that the last packet has given
-    uint32_t mFramesRead; // how many of them were read
+    uint32_t mAvailable;  // number of frames that the last packet has completed
+    uint32_t mFramesRead; // number of these frames that were read
 };

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-// Types of header packets.
+// Types of header packets: the first and the last one.
 constexpr uint8_t kIdentification = 1;
 constexpr uint8_t kSetup = 5;
 
@@ -28,9 +28,9 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
     ogg_sync_wrote(&mSync, long(size));
 
     ogg_page page;
-    for (int found; !mIsDone && (found = ogg_sync_pageout(&mSync, &page)) != 0;)
+    for (int pageResult; !mIsDone && (pageResult = ogg_sync_pageout(&mSync, &page)) != 0;)
     {
-        if (found < 0)
+        if (pageResult < 0)
             continue; // bytes between pages
         if (ogg_page_bos(&page) && !mIsVorbis)
             ogg_stream_reset_serialno(&mStream, ogg_page_serialno(&page));
@@ -85,12 +85,12 @@ static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;
     oggpack_readinit(&bits, setup.packet + kVorbisPrefixBytes, int(setup.bytes - kVorbisPrefixBytes));
-    for (long books = oggpack_read(&bits, 8) + 1; books > 0; --books)
+    for (long codebooks = oggpack_read(&bits, 8) + 1; codebooks > 0; --codebooks)
         if (!skipCodebook(bits))
             return false;
     for (long transforms = oggpack_read(&bits, 6) + 1; transforms > 0; --transforms)
         oggpack_read(&bits, 16);
-    oggpack_read(&bits, 6);
+    oggpack_read(&bits, 6); // the number of floors
     return oggpack_read(&bits, 16) == 0;
 }
 

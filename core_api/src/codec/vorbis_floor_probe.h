@@ -12,8 +12,9 @@ public:
     VorbisFloorProbe(const VorbisFloorProbe &) = delete;
     VorbisFloorProbe &operator=(const VorbisFloorProbe &) = delete;
 
-    // Adds the next bytes of the file. Call this until the headers were read.
+    // Adds the next bytes of the file, from its start on. Ignores all bytes after the header packets.
     void feed(const void *bytes, size_t size);
+    // False as long as the header packets are not complete.
     bool isFloor0() const { return mIsFloor0; }
 
 private:
@@ -21,7 +22,7 @@ private:
 
     ogg_sync_state mSync;
     ogg_stream_state mStream;
-    bool mIsVorbis = false;
-    bool mIsDone = false;
+    bool mIsVorbis = false; // the first Vorbis header was found: mStream now reads its stream
+    bool mIsDone = false;   // the last header, which describes the floors, was read
     bool mIsFloor0 = false;
 };

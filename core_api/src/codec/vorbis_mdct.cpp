@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+// Stores a[0], b[0], a[1], b[1], and so on.
 static void storeAlternating(float *to, Float4 a, Float4 b)
 {
     storeLanes(to, __builtin_shufflevector(a, b, 0, 4, 1, 5));
@@ -26,8 +27,8 @@ template <int count> struct Transform
         }
         for (int i = 0; i < count; ++i)
         {
-            const double part = std::sin((i + 0.5) / (2 * count) * std::numbers::pi);
-            window[i] = float(std::sin(std::numbers::pi / 2 * part * part));
+            const double slope = std::sin((i + 0.5) / (2 * count) * std::numbers::pi);
+            window[i] = float(std::sin(std::numbers::pi / 2 * slope * slope));
         }
     }
     void run(float *values) const;
@@ -59,7 +60,7 @@ template <int count> void Transform<count>::run(float *values) const
         storeComplex(packed, k, pair * twiddle(k));
     }
     const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
-    // The results are stored in the same order.
+    // The complex result k is stored in the same two places of `values` from which complex number k was loaded.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;

@@ -7,8 +7,8 @@
 #include <cmath>
 #include <cstring>
 
-constexpr uint32_t kMaxEntries = 65534;
-constexpr uint32_t kLongestCodeword = 32;
+constexpr uint32_t kMaxEntries = 65534;   // limit for the entries of a codebook
+constexpr uint32_t kLongestCodeword = 32; // bits
 
 namespace
 {
@@ -58,8 +58,10 @@ private:
         mLacksMemory |= !memory;
         return memory;
     }
+    // Reads a list: first its length, a number of `countBits` bits, and then each element with `readOne`.
     template <class T> bool readList(uint32_t countBits, T **list, int *count, bool (SetupReader::*readOne)(T &));
     bool readCodebook(VorbisCodebook &book);
+    // Reads the length of the codeword for each entry of a codebook; 0 for an unused entry.
     bool readLengths(uint32_t entries, uint8_t *lengths);
     bool readFloor(VorbisFloor1 &floor);
     bool readResidue(VorbisResidue &residue);
@@ -127,44 +129,46 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
 }
 
 // Calculates the codewords from their lengths. The codewords are the leaves of a binary tree, which is filled from the
-// left. All free nodes are right of the last leaf, at most one at each depth. `sorted` gets one number for each
-// codeword: the codeword in the upper half, its entry in the lower half.
-static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t used, uint64_t *sorted)
+// left. All free nodes are right of the last leaf, at most one at each depth: freeNodes has their codewords. `sorted`
+// gets one number for each codeword: the codeword in the upper half, its entry in the lower half.
+static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t usedEntries, uint64_t *sorted)
 {
-    uint32_t node[kLongestCodeword + 1] = {};
+    uint32_t freeNodes[kLongestCodeword + 1] = {};
     uint64_t freeDepths = 1; // a bit for each depth; at first only the root is free
     for (uint32_t i = 0; i < entries; ++i)
     {
         const uint32_t length = lengths[i];
         if (!length)
             continue;
-        const uint64_t freeAbove = freeDepths & ((uint64_t(2) << length) - 1);
-        if (!freeAbove)
+        const uint64_t usableDepths = freeDepths & ((uint64_t(2) << length) - 1);
+        if (!usableDepths)
             return false; // more codewords than the tree has room for
-        uint32_t depth = uint32_t(std::bit_width(freeAbove)) - 1;
-        const uint32_t codeword = node[depth];
+        uint32_t depth = uint32_t(std::bit_width(usableDepths)) - 1;
+        const uint32_t codeword = freeNodes[depth];
         freeDepths &= ~(uint64_t(1) << depth);
         while (depth < length)
         {
             ++depth;
-            node[depth] = codeword | 1u << (kLongestCodeword - depth);
+            freeNodes[depth] = codeword | 1u << (kLongestCodeword - depth);
             freeDepths |= uint64_t(1) << depth;
         }
         *sorted++ = uint64_t(codeword) << 32 | i;
     }
-    std::sort(sorted - used, sorted);
-    return !freeDepths || used == 1;
+    std::sort(sorted - usedEntries, sorted);
+    return !freeDepths || usedEntries == 1;
 }
 
 // Packs the values of an entry into one number, valueBits for each.
-static uint16_t packValues(const VorbisCodebook &book, uint32_t entry, const uint16_t *multiplicands, uint32_t count)
+static uint16_t packValues(const VorbisCodebook &book, uint32_t entry, const uint16_t *multiplicands,
+                           uint32_t valuesPerDimension)
 {
     uint32_t packed = 0;
-    for (uint32_t i = 0; i < book.dimensions; ++i, entry /= count)
-        packed |= uint32_t(multiplicands[entry % count]) << i * book.valueBits;
+    for (uint32_t i = 0; i < book.dimensions; ++i, entry /= valuesPerDimension)
+        packed |= uint32_t(multiplicands[entry % valuesPerDimension]) << i * book.valueBits;
     return uint16_t(packed);
 }
 
+// Converts a float from the format of Vorbis headers: a sign bit, 10 bits for the exponent, and 21 for the mantissa.
 static float unpackFloat(uint32_t bits)
 {
     const float mantissa = float(bits & 0x1FFFFF);
@@ -173,17 +177,17 @@ static float unpackFloat(uint32_t bits)
 
 uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions)
 {
-    const auto fits = [=](uint32_t steps)
+    const auto fits = [=](uint32_t values)
     {
         uint64_t points = 1;
         for (uint32_t i = 0; i < dimensions && points <= entries; ++i)
-            points *= steps;
+            points *= values;
         return points <= entries;
     };
-    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, because std::pow may round down
-    while (steps > 1 && !fits(steps))
-        --steps;
-    return steps;
+    uint32_t values = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, because std::pow may round down
+    while (values > 1 && !fits(values))
+        --values;
+    return values;
 }
 
 bool SetupReader::readCodebook(VorbisCodebook &book)
@@ -202,7 +206,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         return false;
 
     OwnedArray<uint16_t> multiplicands;
-    uint32_t steps = 0;
+    uint32_t valuesPerDimension = 0;
     const uint32_t lookupType = mBits.read(4);
     if (lookupType == 1)
     {
@@ -212,11 +216,11 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         const bool isSequence = mBits.read(1);
         if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
             return false;
-        steps = vorbisValuesPerDimension(entries, book.dimensions);
-        multiplicands = makeScratch<uint16_t>(steps);
+        valuesPerDimension = vorbisValuesPerDimension(entries, book.dimensions);
+        multiplicands = makeScratch<uint16_t>(valuesPerDimension);
         if (!multiplicands)
             return false;
-        std::generate_n(multiplicands.get(), steps, [&] { return uint16_t(mBits.read(book.valueBits)); });
+        std::generate_n(multiplicands.get(), valuesPerDimension, [&] { return uint16_t(mBits.read(book.valueBits)); });
     }
     if (lookupType > 1 || mBits.isPastEnd())
         return false;
@@ -225,7 +229,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     VorbisCodebook::Slot *const fast = mMemory.allocate<VorbisCodebook::Slot>(1u << fastBits);
     uint32_t *const codewords = mMemory.allocate<uint32_t>(book.usedEntries);
     uint16_t *const payload = mMemory.allocate<uint16_t>(book.usedEntries);
-    uint8_t *const lengthOf = mMemory.allocate<uint8_t>(book.usedEntries);
+    uint8_t *const sortedLengths = mMemory.allocate<uint8_t>(book.usedEntries);
     if (!fast)
         return true;
 
@@ -236,8 +240,8 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     {
         const uint32_t entry = uint32_t(sorted[rank]);
         codewords[rank] = uint32_t(sorted[rank] >> 32);
-        lengthOf[rank] = lengths[entry];
-        payload[rank] = lookupType ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
+        sortedLengths[rank] = lengths[entry];
+        payload[rank] = lookupType ? packValues(book, entry, multiplicands.get(), valuesPerDimension) : uint16_t(entry);
     }
     // The first bit that is read is the lowest bit of an index into `fast`, but the highest bit of a codeword.
     uint32_t rank = 0;
@@ -246,12 +250,12 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         const uint32_t smallestCodeword = i << (32 - fastBits);
         while (rank + 1 < book.usedEntries && codewords[rank + 1] <= smallestCodeword)
             ++rank;
-        fast[reverseBits(smallestCodeword)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};
+        fast[reverseBits(smallestCodeword)] = {rank, sortedLengths[rank] <= fastBits ? sortedLengths[rank] : 0u};
     }
     book.fastMask = (1u << fastBits) - 1;
     book.fast = fast;
     book.codewords = codewords;
-    book.lengths = lengthOf;
+    book.lengths = sortedLengths;
     book.payload = payload;
     return true;
 }
@@ -274,13 +278,13 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
         VorbisFloor1::Class &floorClass = floor.classes[i];
         floorClass.dimensions = uint8_t(mBits.read(3) + 1);
         floorClass.subclassBits = uint8_t(mBits.read(2));
-        floorClass.masterBook = floorClass.subclassBits ? uint8_t(mBits.read(8)) : kVorbisNone;
+        floorClass.masterBook = floorClass.subclassBits ? uint8_t(mBits.read(8)) : kVorbisNoCodebook;
         if (floorClass.subclassBits && !hasNumbers(floorClass.masterBook))
             return false;
         for (int k = 0; k < 1 << floorClass.subclassBits; ++k)
         {
             floorClass.books[k] = uint8_t(mBits.read(8) - 1);
-            if (floorClass.books[k] != kVorbisNone && !hasNumbers(floorClass.books[k]))
+            if (floorClass.books[k] != kVorbisNoCodebook && !hasNumbers(floorClass.books[k]))
                 return false;
         }
     }
@@ -332,19 +336,19 @@ bool SetupReader::readResidue(VorbisResidue &residue)
     const uint32_t partitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMaxChannels);
     if (type > 2 || partitions > kVorbisMaxPartitions || !hasNumbers(residue.classBook))
         return false;
-    uint8_t cascade[64];
+    uint8_t stagesOfClass[64]; // for each class, a bit for each stage that has a codebook
     for (int i = 0; i < residue.classifications; ++i)
     {
-        cascade[i] = uint8_t(mBits.read(3));
+        stagesOfClass[i] = uint8_t(mBits.read(3));
         if (mBits.read(1))
-            cascade[i] |= uint8_t(mBits.read(5) << 3);
-        residue.stages = std::max<uint8_t>(residue.stages, uint8_t(vorbisBitWidth(cascade[i])));
+            stagesOfClass[i] |= uint8_t(mBits.read(5) << 3);
+        residue.stages = std::max<uint8_t>(residue.stages, uint8_t(vorbisBitWidth(stagesOfClass[i])));
     }
     for (int i = 0; i < residue.classifications; ++i)
         for (int stage = 0; stage < VorbisResidue::kStages; ++stage)
         {
-            uint8_t &book = residue.books[i][stage] = kVorbisNone;
-            if (!(cascade[i] >> stage & 1))
+            uint8_t &book = residue.books[i][stage] = kVorbisNoCodebook;
+            if (!(stagesOfClass[i] >> stage & 1))
                 continue;
             book = uint8_t(mBits.read(8));
             if (!hasVectorsFor(book, residue.partitionSize))
@@ -380,12 +384,13 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
     }
     for (int i = 0; i < mapping.subMaps; ++i)
     {
-        mBits.skip(8);
+        mBits.skip(8); // an unused field
         mapping.subMap[i].floor = uint8_t(mBits.read(8));
         mapping.subMap[i].residue = uint8_t(mBits.read(8));
         if (mapping.subMap[i].floor >= mSetup->numFloors || mapping.subMap[i].residue >= mSetup->numResidues)
             return false;
     }
+    // Such a mapping refers to single channels, so the setup fits only this number of channels.
     if (mapping.subMaps > 1 || mapping.couplingSteps)
         mSetup->channels = mChannels;
     return true;
@@ -406,8 +411,8 @@ bool SetupReader::readList(uint32_t countBits, T **list, int *count, bool (Setup
     *list = mMemory.allocate<T>(uint32_t(*count));
     for (int i = 0; i < *count; ++i)
     {
-        T unused = {};
-        if (!(this->*readOne)(*list ? (*list)[i] : unused) || mBits.isPastEnd())
+        T placeholder = {};
+        if (!(this->*readOne)(*list ? (*list)[i] : placeholder) || mBits.isPastEnd())
             return false;
     }
     return true;

@@ -11,7 +11,7 @@
 
 #include <bit>
 
-constexpr int kVorbisNone = 255; // no codebook
+constexpr int kVorbisNoCodebook = 255; // instead of the index of a codebook
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
 constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its type and "vorbis"
 constexpr int kVorbisMaxPosts = 127;       // points of a floor's curve
@@ -35,6 +35,7 @@ uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions);
 // has the rank where search() begins.
 struct VorbisCodebook
 {
+    // An entry of the table `fast`.
     struct Slot
     {
         uint32_t rank : 26;
@@ -52,6 +53,7 @@ struct VorbisCodebook
         reader.skip(slot.length);
         return reader.isPastEnd() ? kVorbisPacketEnd : payload[slot.rank];
     }
+    // Finds a codeword that is too long for the table, from `rank` on. `bits` are the next bits of the packet.
     Slot search(uint32_t bits, uint32_t rank) const;
 
     // Unpacks one value from the result of decode().
@@ -61,77 +63,83 @@ struct VorbisCodebook
         return float(multiplicand) * delta + minimum;
     }
 
-    uint32_t dimensions;
-    uint32_t usedEntries;
-    uint32_t fastMask;
-    uint32_t valueBits; // bits of each value in the payload; 0: the payload is the entry's number
-    float minimum;
+    uint32_t dimensions;  // number of values in a vector
+    uint32_t usedEntries; // number of entries that have a codeword
+    uint32_t fastMask;    // selects the bits of the packet that are an index of `fast`
+    uint32_t valueBits;   // bits of each value in the payload; 0: the payload is the entry's number
+    float minimum;        // a value is `minimum` plus its packed number times `delta`
     float delta;
     const Slot *fast;
-    const uint32_t *codewords; // sorted; the first bit read is the highest
-    const uint8_t *lengths;    // by rank, like the payload
-    const uint16_t *payload;
+    // The next three arrays are sorted by rank.
+    const uint32_t *codewords; // the first bit that is read is the highest
+    const uint8_t *lengths;    // bits of each codeword
+    const uint16_t *payload;   // the results of decode()
 };
 
 // The structures below are unpacked from the setup header. Most fields have their names from the Vorbis I format.
 
-// The floor is the envelope of a spectrum: a curve of straight lines between points, called posts.
+// The floor is the envelope of a spectrum: a curve of straight lines between points, called posts. A partition is a
+// group of posts. Its class says how a packet stores the levels of these posts.
 struct VorbisFloor1
 {
     struct Class
     {
-        uint8_t dimensions;
-        uint8_t subclassBits;
-        uint8_t masterBook;
-        uint8_t books[8];
+        uint8_t dimensions;   // number of posts in a partition
+        uint8_t subclassBits; // for each post, so many bits select one of `books`
+        uint8_t masterBook;   // codebook for these bits of all posts together
+        uint8_t books[8]; // codebooks for the level of a post; kVorbisNoCodebook: the packet doesn't store the level
     };
 
-    uint8_t partitions;
+    uint8_t partitions; // number of partitions
     uint8_t partitionClass[31];
     Class classes[16];
-    uint8_t multiplier;
-    uint8_t posts;
-    uint16_t x[kVorbisMaxPosts];
+    uint8_t multiplier;              // 1 to 4: the levels in a packet are multiplied by this number
+    uint8_t posts;                   // number of posts
+    uint16_t x[kVorbisMaxPosts];     // for each post, its index in the spectrum
     uint8_t sorted[kVorbisMaxPosts]; // indices of the posts, sorted by x
     // For each post from the third on: its nearest neighbours on both sides, among the posts with lower indices.
     uint8_t low[kVorbisMaxPosts];
     uint8_t high[kVorbisMaxPosts];
 };
 
-// The residue is the spectrum without its envelope. It consists of vectors from codebooks, which are added in several
-// stages.
+// The residue is the spectrum without its envelope. It is the sum of vectors from codebooks, which are added in several
+// stages. A partition is a part of the spectrum. Its class selects the codebook for each stage.
 struct VorbisResidue
 {
     static constexpr int kStages = 8;
 
-    uint8_t type;
-    uint8_t stages; // number of stages in use
-    uint8_t classifications;
-    uint8_t classBook;
+    uint8_t type;            // 0 to 2: the order in which the values are stored
+    uint8_t stages;          // number of stages in use
+    uint8_t classifications; // number of classes
+    uint8_t classBook;       // codebook for the classes of several partitions together
+    // The residue has values from index `begin` of the spectrum up to `end`; all others are 0. In type 2, the values of
+    // all channels are interleaved, and the indices count all of them.
     uint32_t begin;
     uint32_t end;
-    uint32_t partitionSize;
-    uint8_t books[64][kStages];
+    uint32_t partitionSize;     // number of values
+    uint8_t books[64][kStages]; // for each class and stage; kVorbisNoCodebook: nothing is added
 };
 
 // Says which channels are coupled, and which floor and residue each channel uses.
 struct VorbisMapping
 {
+    // Two channels that are stored together: one has the larger of both values, the other the difference.
     struct Coupling
     {
         uint8_t magnitude;
         uint8_t angle;
     };
+    // A floor and a residue for a group of channels.
     struct SubMap
     {
         uint8_t floor;
         uint8_t residue;
     };
 
-    uint8_t subMaps;
-    uint16_t couplingSteps;
+    uint8_t subMaps;        // length of subMap
+    uint16_t couplingSteps; // length of coupling
     Coupling coupling[256];
-    uint8_t subMapOf[kVorbisMaxChannels];
+    uint8_t subMapOf[kVorbisMaxChannels]; // for each channel, an index in subMap
     SubMap subMap[16];
 };
 
