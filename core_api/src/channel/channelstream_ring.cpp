@@ -386,8 +386,8 @@ ZIRK_RESULT ChannelStream::overwritePlayedSamples(Stream &stream, SystemCrit &lo
         if (waitsForData(stream)) // after a gap, the next samples go to where the ring voice is now
             filledTo = std::max<uint64_t>(filledTo, mRingPlace);
         // After a gap, the stream must continue where it would be without the gap. If the ring voice is at most one
-        // ring length ahead of the decoder, just decode on until the decoder has caught up: this is faster than a seek.
-        // Otherwise refill() seeks.
+        // ring length ahead of the decoder, just continue to decode until the decoder has caught up: this is faster
+        // than a seek. Otherwise refill() seeks.
         if (mRingState == RingState::Underrun || mRingPlace > filledTo + ringLength)
         {
             lock.leave();

@@ -39,7 +39,7 @@ void Codec::releaseBuffers()
 {
     if (mDecoder)
     {
-        if (mDecoder->mFile == mFile)
+        if (mDecoder->mFile == mFile) // release() must not close the file of this codec
             mDecoder->mFile = nullptr;
         mDecoder->release();
         mDecoder = nullptr;
