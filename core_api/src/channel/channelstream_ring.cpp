@@ -447,8 +447,8 @@ bool ChannelStream::adoptSoundLoop(const Stream &stream)
 }
 
 // Called after each fill(). While the length of a stream is only estimated, the end of its loop is estimated, too. When
-// fill() has found the real end, this function stores the real loop in both places, so that adoptSoundLoop() doesn't
-// take the difference for a change by the host. The caller holds CRIT_STREAM_CHANNEL.
+// fill() has found the real end, this function stores the real loop in mLoopPoints and in mSoundLoop. So
+// adoptSoundLoop() doesn't take the difference for a change by the host. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::correctLoopEnd(LoopPoints guessedLoop, LoopPoints realLoop)
 {
     if (mLoopPoints == guessedLoop)
@@ -463,7 +463,8 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
     const uint64_t filledTo = stream.mRing->mFilledTo;
     // A stream that still has to loop can only end if the host generates its data. The host's callback may have ended
     // the data while playback was still in an earlier repeat of the loop. So compare places in the ring, not positions
-    // in the stream.
+    // in the stream. mRingEnd is a frame in the ring: the result is true from the last place on where playback reaches
+    // it.
     if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
