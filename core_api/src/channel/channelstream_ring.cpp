@@ -463,8 +463,7 @@ bool ChannelStream::hasReachedEnd(const Stream &stream) const
     const uint64_t filledTo = stream.mRing->mFilledTo;
     // A stream that still has to loop can only end if the host generates its data. The host's callback may have ended
     // the data while playback was still in an earlier repeat of the loop. So compare places in the ring, not positions
-    // in the stream. mRingEnd is a frame in the ring: the result is true from the last place on where playback reaches
-    // it.
+    // in the stream. The data end at the last filled place that is at frame mRingEnd of the ring.
     if (hasCodecEnded && lastPosition().loop.willLoop())
         return mRingPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t endFrame = hasCodecEnded ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
