@@ -130,6 +130,7 @@ public:
         static_cast<Node *>(element)->unlinkNode();
         return wasListed;
     }
+    // Whether the element is in a list with this tag.
     static bool isLinked(const T *element) { return static_cast<const Node *>(element)->isLinked(); }
     // Removes all elements from the list, but doesn't destroy them.
     void clear()
@@ -156,7 +157,7 @@ public:
         do // merges neighbouring sorted runs of `runLength` elements into runs of twice that length
         {
             mergeCount = 0;
-            // `left` and `right` are the first elements of the two runs that are not merged yet.
+            // `left` and `right` are the next elements to merge, one from each of two neighbouring runs.
             for (Node *left = mHead.mNext; left != head(); ++mergeCount)
             {
                 Node *right = left;

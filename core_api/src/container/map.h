@@ -97,7 +97,7 @@ public:
     }
     bool contains(const Key &key) const { return findNode(key) != INDEX_NONE; }
 
-    // The result is invalid when the map doesn't contain the key.
+    // Returns an iterator for which isValid() is false when the map doesn't contain the key.
     Iterator find(const Key &key)
     {
         if (mNodeCount == 0)

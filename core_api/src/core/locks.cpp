@@ -19,7 +19,7 @@
 // How often this thread has entered each lock of each system.
 static thread_local uint8_t gLocksHeld[ZIRK_SYSTEMI_MAX][CRIT_MAX];
 
-// Called before a thread enters the lock `crit`. Aborts if the thread holds a lock that must be entered later.
+// Called when a thread enters the lock `crit`. Aborts if the thread holds a lock that must be entered later.
 static void checkLockOrder(uint32_t system, int crit)
 {
     static constexpr int kOrder[] = {CRIT_API,       CRIT_DSP_USER,      CRIT_DSP_PREMIX,
@@ -44,7 +44,7 @@ static void checkLockOrder(uint32_t system, int crit)
         isAfterNewLock |= other == crit;
     }
 }
-// Called before a thread leaves a lock.
+// Called when a thread leaves a lock.
 static void recordLeave(uint32_t system, int crit)
 {
     --gLocksHeld[system][crit];

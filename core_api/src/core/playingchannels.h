@@ -29,7 +29,7 @@ public:
     }
     // Sorts the channels by key. Channels with equal keys keep their order.
     void sort();
-    int count() const { return mCount; } // only exact after sort(): before, removed channels may still be counted
+    int count() const { return mCount; } // only exact after sort(), because it may count removed channels before
 
     // A silent channel needs no real voice, and is less important than all audible channels. Channels are silent until
     // the first call of setSilent().
@@ -41,8 +41,8 @@ public:
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
     // Calls `visit` for each audible channel that is at least as important as `channel`, until `visit` returns false.
-    // Its argument is the visited channel's source pool: see setSourcePool(). Starts with the neighbours of `channel`
-    // in the list, because then few calls are usually enough.
+    // The argument of `visit` is the visited channel's source pool: see setSourcePool(). Starts with the neighbours of
+    // `channel` in the list, because in this order few calls are usually enough.
     template <class Visit> void visitMoreImportant(int channel, Visit visit) const
     {
         const Channel &startChannel = mChannels[channel];
@@ -82,12 +82,12 @@ public:
     void setHasVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
-    // Whether the channel plays an uncompressed sample with a real voice. It keeps that voice, even when silent, as
-    // long as there are enough voices for all channels.
+    // Whether the channel plays an uncompressed sample with a real voice. Such a channel keeps its voice, even when it
+    // is silent, as long as there are enough voices for all channels.
     void setKeepsVoice(int channel, bool keeps) { mChannels[channel].mKeepsVoice = keeps; }
     bool keepsVoice(int channel) const { return mChannels[channel].mKeepsVoice && !mChannels[channel].mInaudible; }
 
-    // Iterates over the playing channels. Channels may be removed meanwhile. If new ones may be added, iterate over a
+    // Iterates over the playing channels. Channels may be removed meanwhile. If channels may be added, iterate over a
     // copy.
     class Iterator
     {

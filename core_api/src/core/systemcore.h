@@ -122,8 +122,8 @@ public:
     // system.
     bool isInsideCall() const;
     bool holdsAPILock() const; // true if the calling thread holds the API lock
-    // Whether the calling thread holds one of the locks for rendering. That is the mixer, or a thread that has stopped
-    // the mixer with lockDSP.
+    // Whether the calling thread holds one of the locks for rendering. Such a thread is either the mixer's, or has
+    // stopped the mixer with lockDSP.
     bool isInMixerThread() const;
     // Marks the calling thread as one that mixes for an output of `system`, and returns the previous mark. Null removes
     // the mark. A call that stops the output holds the API lock and waits for all such threads. If a callback on a
@@ -155,7 +155,8 @@ public:
         static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8 && sizeof(Command) <= 1024);
         return postDSPQueueCmd(Command::kId, &command, sizeof command);
     }
-    // Executes all posted commands now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
+    // Executes all posted commands now. `takeGraphLock` is false if the caller, such as the mixer, already holds
+    // CRIT_DSP_GRAPH.
     ZIRK_RESULT flushDSPQueueCmd(bool takeGraphLock);
     // Frees the units that the host has released and the mixer no longer uses.
     ZIRK_RESULT flushDSPReleaseList();
@@ -167,7 +168,8 @@ public:
     // --- Format and statistics.
     // Gets the mixer's block length in frames and the number of blocks in its buffer. Either pointer may be null.
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
-    int getNumOutputChannels() const;
+    int getNumOutputChannels() const; // the channels of the output device
+    // Gets the number of channels of a mode. ZIRK_SPEAKERMODE_DEFAULT means the mixer's mode.
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     // Returns `order`, a ZIRK_CHANNELORDER. In raw mode, where channels don't belong to speakers, returns 0: channels
     // are not reordered.
@@ -215,10 +217,14 @@ public:
     // `isNetwork` gets whether it is a URL.
     virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                        bool *isNetwork) = 0;
-    virtual ZIRK_RESULT update() = 0;
+    virtual ZIRK_RESULT update() = 0; // runs an update pass: see System::update
+    // Blends the properties of all 3D reverb zones for the first listener's position, and applies them to the reverb
+    // unit.
     virtual ZIRK_RESULT update3DReverbs() = 0;
+    // Copies new samples from the record devices. The mixer calls this in each block.
     virtual ZIRK_RESULT updateRecordings() = 0;
     virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
+    // Gets the FFT object for signals of `length` samples. All units share these objects.
     virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
     // Gets the unit whose output is the final mix: the head of the master group's DSP chain. A thread that changes this
     // chain must hold CRIT_DSP_QUEUE, and so must the mixer's thread when it calls this function.
@@ -238,7 +244,7 @@ public:
     std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and is waiting for the threads that mix
     std::atomic<bool> mIsClosing = false;   // the system is closing and refuses calls; set under the API lock
     std::atomic<int> mUnlockedUseCount = 0; // number of threads inside an UnlockedUseScope
-    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. If one
+    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none is waiting. If a callback
     // waits for long, each host thread that leaves the API lock sleeps for kFileCallbackPauseMs, so that the callback
     // gets the lock.
     mutable std::atomic<uint32_t> mFileCallbackWaitsSinceMs = 0;
@@ -249,7 +255,7 @@ public:
     // The mixer's format.
     int mDSPSampleRate = 48000;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mSpeakerModeChannels = 0;
+    int mSpeakerModeChannels = 0;                // number of channels of the mix
     uint32_t mDSPBlockSize = 512;                // frames
     uint32_t mDSPBufferLength = 2048;            // frames: block size x number of blocks
     uint32_t mBlocksAhead = 4;                   // the most blocks that the mixer may be ahead of the device
@@ -258,17 +264,17 @@ public:
 
     // The output, and the stages between the mixer and the output.
     Output *mOutput = nullptr;
-    OutputRingBuffer *mOutputRingBuffer = nullptr;
-    // True if the output has no device that asks for blocks. In that case update() mixes, and may wait for other
-    // threads.
+    OutputRingBuffer *mOutputRingBuffer = nullptr; // mixed blocks for the device; null if the output needs no buffer
+    // True if neither a device nor a thread of the output asks for blocks. In that case update() mixes, and may wait
+    // for other threads.
     Relaxed<bool> mMixesInUpdate;
     // Number of calls that are waiting for the event runtime. If mMixesInUpdate is true, update() mixes nothing until
     // these calls return.
     std::atomic<int> mWaitingCalls = 0;
-    DSPResampler *mOutputResampler = nullptr;
-    DownMix *mDownMix = nullptr;
-    IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
-    // True while a port is being opened. Its device may ask for the port's signal before the port is in mPortList.
+    DSPResampler *mOutputResampler = nullptr; // null if the device has the mixer's sample rate
+    DownMix *mDownMix = nullptr;              // null if the device has the mixer's number of channels
+    IntrusiveList<OutputPort> mPortList;      // CRIT_PORTS
+    // True while a port is being opened. The port's device may ask for its signal before the port is in mPortList.
     Relaxed<bool> mIsOpeningPort;
     OwnedArray<char> mMixFileName; // file name from the host, for outputs that write files; null for the default
     int mMixFiles = 0;             // number of files that the outputs have begun; none of them may be overwritten
@@ -281,16 +287,18 @@ public:
     ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
     MemPool mDSPCachePool;                     // not a cache: memory that is only needed for a short time
     MemPool mDSPLevelsPool;                    // not only levels: sample buffers and matrices
+    // The source units of samples, for each CodecKind; null until they are needed.
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                // the units that the mixer runs in each block
     SleepingVoices *mSleepingVoices = nullptr;        // virtual voices whose units the mixer doesn't run, to save time
     IntrusiveList<DSPI, HostUnits> mHostUnits;        // CRIT_DSP_RELEASE; units that the host has created
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList; // CRIT_DSP_RELEASE; units that wait to be freed
-    IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
-    IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
-    std::atomic<int> mMeteringCount = 0;                          // number of units whose level is metered
-    IntrusiveList<DSPReturn> mReturnList;                         // units that receive from sends; only for the mixer
-    std::atomic<uint32_t> mNextReturnId = 0;
+    // CRIT_PENDING_PARAMETERS; units that pass their parameters to the mixer in the next update pass
+    IntrusiveList<DSPI, PendingParameters> mPendingParameterList;
+    IntrusiveList<DSPMeteringContext> mMeteringList; // CRIT_METERING; the level meters of all units
+    std::atomic<int> mMeteringCount = 0;             // number of units whose level is metered
+    IntrusiveList<DSPReturn> mReturnList;            // units that receive from sends; only for the mixer
+    std::atomic<uint32_t> mNextReturnId = 0;         // the ID of the next unit that is created for mReturnList
     const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // functions of the engine that units may call
 
     // Channels and groups: API lock.
@@ -301,8 +309,8 @@ public:
     ChannelI *mEndingChannel = nullptr;                    // the channel whose end callback is running
     DeferredEndCallbacks *mDeferredEndCallbacks = nullptr; // null before init
     IntrusiveList<ChannelI> mFreeList;                     // channels that play nothing
-    std::atomic<int> mNumChannelsPlaying = 0;
-    std::atomic<uint32_t> mUpdateCount = 0; // number of update passes
+    std::atomic<int> mNumChannelsPlaying = 0;              // any thread may read it
+    std::atomic<uint32_t> mUpdateCount = 0;                // number of update passes
     ChannelGroupI *mMasterChannelGroup = nullptr;
     IntrusiveList<ChannelGroupI, InGroupUpdate> mGroupUpdateList; // groups that the next update pass must update
 
@@ -311,12 +319,12 @@ public:
     IntrusiveList<SoundGroupI, InSystem> mSoundGroups; // API lock
     IntrusiveList<SoundI, InSystem> mSounds;           // CRIT_SOUNDGROUP
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; groups that fade channels above their limit
-    IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
-    IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
+    IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST; voices that play streams
+    IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST; all open streams
     AudioEvent mBlockMixed; // wakes the stream thread after each block, while mHasShortStreamRings is set
     std::atomic<bool> mHasShortStreamRings = false; // a stream with a short ring buffer is playing
     AudioEvent mStreamsRunLow; // wakes a second thread to refill streams when the stream thread is late
-    IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; newest first
+    IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the headers of open banks, newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     HostFileSystem mHostFileSystem;               // CRIT_SETTINGS; read it through hostFileSystem()
     uint32_t mStreamBufferSize = 16384;
@@ -331,8 +339,8 @@ public:
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;
-    GeometryMgr *mGeometryMgr = nullptr; // null until the host creates a geometry object
-    std::atomic<bool> mHasGeometry = false;
+    GeometryMgr *mGeometryMgr = nullptr;       // null until the host creates a geometry object
+    std::atomic<bool> mHasGeometry = false;    // a geometry object exists
     std::atomic<bool> mGeometryEdited = false; // set by any thread that edits a geometry
     // True during an update pass if a geometry was edited before the pass. Each pass sets this to mGeometryEdited, and
     // clears mGeometryEdited.
@@ -344,8 +352,8 @@ public:
     IntrusiveList<ReverbI> mReverb3DList; // the 3D reverb zones
 
     // Spatial objects: CRIT_OBJECT3D.
-    IntrusiveList<Object3DVoice> mObject3DList;
-    uint32_t mObject3DWriteSlot = 0; // number of the Object3DSlot for the block that is being mixed
+    IntrusiveList<Object3DVoice> mObject3DList; // voices that the output positions by itself
+    uint32_t mObject3DWriteSlot = 0;            // number of the Object3DSlot for the block that is being mixed
 
     Random mRandom{0xDEF5EED1}; // CRIT_RANDOM; use drawRandom()
 

@@ -94,8 +94,8 @@ int channelOf(Speaker speaker, int channelCount)
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 
-// Mixes all channels except the low-frequency one to mono. More channels get a lower gain each, so that the sum is not
-// louder.
+// Mixes all channels except the low-frequency one to mono. The more channels there are, the lower is the gain of each
+// one, so that the sum is not louder.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
     // The index is the number of channels that are mixed.
@@ -295,6 +295,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     }
 
     std::fill_n(matrix, cells, 0.0f);
+    // Sets the gain between two speakers, if both have a channel here.
     const auto setGain = [&](int out, int in, int levelIndex, float factor)
     {
         // If there is only one channel, all speakers use channel 0.
