@@ -252,7 +252,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     const OutputRoutes output = routesTo(outmode);
     if (!output.rows || inchannels < 1)
         return ZIRK_OK;
-    const int cells = output.rows * inchannels;
+    const int gainCount = output.rows * inchannels;
     // Sets the gain of every `step`-th input from `firstInput` on.
     const auto fillRow = [&](int row, int firstInput, int step, float gain)
     {
@@ -263,7 +263,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     if (output.rows > 1 && channelorder == kOrderAllMono)
     {
         // Plays all channels in the centre, or equally on both front speakers if there is no centre speaker.
-        std::fill_n(matrix, cells, 0.0f);
+        std::fill_n(matrix, gainCount, 0.0f);
         if (output.rows > 4)
             fillRow(C, 0, 1, levels[C]);
         else
@@ -275,7 +275,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
     const bool areStereoPairs = inchannels > 8 && inchannels != 12;
     if (output.rows > 1 && (channelorder == kOrderAllStereo || areStereoPairs))
     {
-        std::fill_n(matrix, cells, 0.0f);
+        std::fill_n(matrix, gainCount, 0.0f);
         fillRow(0, 0, 2, levels[FL]);
         fillRow(1, 1, 2, levels[FR]);
         *columns = inchannels;
@@ -294,7 +294,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         levels[kSideLevel] = levels[kSideLevel + 1] = std::sqrt(0.5f * (left * left + right * right));
     }
 
-    std::fill_n(matrix, cells, 0.0f);
+    std::fill_n(matrix, gainCount, 0.0f);
     // Sets the gain between two speakers, if both have a channel here.
     const auto setGain = [&](int out, int in, int levelIndex, float factor)
     {
