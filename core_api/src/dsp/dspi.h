@@ -724,7 +724,7 @@ private:
                            ZIRK_SPEAKERMODE speakermode);
     enum class MixMode : uint8_t;
     ZIRK_RESULT prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
-                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mode);
+                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mixMode);
 
     // Metering.
     void measure(uint32_t frames, BlockLevels *levels) const;

@@ -31,6 +31,7 @@
 
 // --- Declick frames. `lastTick` is the block before the one in which these frames fade out.
 
+// Adds frames to the unit's declick frames (`sign` is 1), or subtracts them (-1).
 ZIRK_RESULT DSPI::addDeclickFrames(const LastFrames &frames, uint32_t lastTick, float sign)
 {
     if (!std::exchange(mHasDeclickFrames, true))
@@ -189,7 +190,7 @@ static float loudness(const LastFrames &frames)
 }
 
 // Returns how loud `frames` are in the mix if this unit gets them as its input. If a group on the path has just moved,
-// its level at the old place counts.
+// the result is based on the group's level before the move.
 float DSPI::levelInMix(LastFrames frames) const
 {
     TreeWalk unit(this);
@@ -215,9 +216,9 @@ float DSPI::levelRatioBeforeMove(const DSPConnectionI &connection, const DSPI &s
     return newLevel > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / newLevel : 1;
 }
 
-// Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since,
-// the faders at its old place count. Returns false if an effect or a send may have received the sound before that
-// fader.
+// Was the unit inaudible at the end of its last block, because a fader above it was at 0? If the unit has moved since
+// that block, the question is about the faders that were above it before the move. Returns false if an effect or a send
+// may have received the sound before that fader.
 bool DSPI::wasMutedByFader() const
 {
     for (const DSPI *unit = this; unit && unit->isChannelOrGroupFader(); unit = unitAboveInTree(unit))
@@ -236,8 +237,8 @@ bool DSPI::wasMutedByFader() const
 void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
-    // If the source feeds another unit of the tree, only that connection counts for its level, not the connections that
-    // the host has added.
+    // The level of the source is measured where it feeds another unit of the tree, and not in connections that the host
+    // has added. If the source feeds no unit of the tree, its level in this connection is used.
     const bool wasMainConnection = connection.isBranch() || !source.mJob.is(DSP_IN_TREE);
     if (wasMainConnection && connection.wasMixedIn(mJob.mTick))
     {
@@ -248,14 +249,15 @@ void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
     fadeOutInput(connection);
     if (!mHasDeclickFrames || !mSystem->mDSPJobList)
         return;
+    // moveDeclickUp() will be called for this unit when the job list is ready.
     IntrusiveList<DSPI, LostInputUnits>::unlink(this);
     mSystem->mDSPJobList->mLostInputUnits.pushBack(this);
 }
 
 // Called when a sound was disconnected from this unit. If the unit does not run in this block, it can't fade the sound
 // out, although the sound already fades in at its new place. So the first running unit above takes over the declick
-// frames. If the clock of a group on the path is stopped, nothing is moved: then the group's whole last output fades
-// out anyway.
+// frames. If the clock of a group on the path is stopped, the frames are not moved, because the group's whole last
+// output fades out anyway.
 ZIRK_RESULT DSPI::moveDeclickUp(uint32_t tick)
 {
     if (mJob.mTick == tick || !hasDeclickAfter(tick - 1))

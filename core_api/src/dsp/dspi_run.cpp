@@ -18,8 +18,8 @@
 // The buffer array that a unit's process callback gets: one buffer, or none.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
 {
-    ProcessBuffers(int count, int channels, ZIRK_SPEAKERMODE mode, float *samples)
-        : ZIRK_DSP_BUFFER_ARRAY{std::clamp(count, 0, 1), &mChannels, &mMask, &mSamples, mode},
+    ProcessBuffers(int bufferCount, int channels, ZIRK_SPEAKERMODE mode, float *samples)
+        : ZIRK_DSP_BUFFER_ARRAY{std::clamp(bufferCount, 0, 1), &mChannels, &mMask, &mSamples, mode},
           mChannels(channels),
           mSamples(samples)
     {
@@ -28,7 +28,7 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     ProcessBuffers &operator=(const ProcessBuffers &) = delete;
 
     int mChannels;
-    unsigned int mMask = 0;
+    unsigned int mMask = 0; // channel mask; not used
     float *mSamples;
 };
 
@@ -67,7 +67,8 @@ struct DSPI::LevelRamp
     uint32_t frames;   // length of the ramp; it may end in a later block
 };
 
-// Does the unit process each channel independently? Reverbs don't, and for a host's unit nobody knows.
+// Does the unit process each channel independently? Reverbs don't. The engine can't know it for a host's unit, so the
+// answer is no.
 static bool processesChannelsSeparately(const DSPRegistration &registration)
 {
     return registration.mConstruct && registration.mType != ZIRK_DSP_TYPE_SFXREVERB &&
@@ -130,7 +131,8 @@ static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
     return ZIRK_OK;
 }
 
-// In the next output of read(), the last output of the old head fades out, and that of the new head fades in.
+// Makes `head` the head of the graph. In the next output of read(), the last output of the old head fades out, and that
+// of the new head fades in.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
     const DSPI *const oldHead = std::exchange(mHead, head);
@@ -188,8 +190,8 @@ void DSPI::releaseBuffers()
     mForOtherGraphs.mOutput.release();
 }
 
-// Smooths the unit's input if the graph has changed since the unit's last block, and starts the crossfade if its bypass
-// has changed.
+// Smooths the unit's input if the graph has changed since the unit's last block. Starts a crossfade if the host has
+// changed the unit's bypass.
 ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 {
     if (mJob.mMayMissInput)
@@ -201,6 +203,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     return ZIRK_OK;
 }
 
+// Runs the unit for one block. Before the call, mOutputBuffer contains the unit's mixed input; afterwards, its output.
 [[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processResult)
 {
     releaseOldInput(mOutputBuffer, tick);
@@ -216,7 +219,7 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
     const ZIRK_RESULT queryResult = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode},
                                                 mJob.mBlockLength, inputsIdle, isBypassSettled, &format);
 
-    // A copy, since the host may switch meters on or off during the block.
+    // A copy, because the host may switch meters on or off during the block.
     const int meters = mMeters.load(std::memory_order_relaxed);
     BlockLevels inputLevels;
     if (meters) [[unlikely]]
@@ -243,8 +246,8 @@ ZIRK_RESULT DSPI::smoothGraphChanges(uint32_t length, uint32_t tick)
 // --- Bypass, wet and dry.
 
 // Called when the host has changed the bypass, and in the first block of the unit. A unit that gets bypassed crossfades
-// to its input, and then does not process any more. When the bypass ends, the unit crossfades back. It is reset before,
-// because its state comes from an older sound. If the sound starts in this very block, there is no crossfade.
+// to its input, and then does not process any more. When the bypass ends, the unit is reset, because its state comes
+// from an older sound, and then crossfades back. If the sound starts in this very block, there is no crossfade.
 void DSPI::updateBypass()
 {
     // Had the bypass faded out the unit's own output? The dry level may still be ramping.
@@ -635,8 +638,8 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. This prevents a click at
-    // the start of that sound.
+    // The unit's input has faded in, but a unit such as a return also adds a sound of its own. Its first frame is
+    // subtracted with a fade-out, so that this sound does not start with a click.
     if (std::exchange(mStartsMidSound, false))
     {
         LastFrames firstFrame;
@@ -647,6 +650,7 @@ void DSPI::applyWindowAndWetLevel(const LevelRamp &levels, Window window, DSPBuf
 }
 
 // Called instead of process() when the unit does not process this block: only the wet and dry levels are applied.
+// `silent`: the unit has reported silence. `isUnchanged` is set if the output equals the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isUnchanged)
 {
     mMustCrossfadeOutput |= startsInOtherChannels(mOutputBuffer.mNumChannels);
@@ -696,7 +700,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     if (mOutputBuffer.isEmpty())
         return cancelFadeOutOfEndedSound(tick); // a sound that ended with the last block must not fade out
 
-    DSPBufferHandle output; // leaves mOutputBuffer empty for the next input, because the unit may feed itself
+    // A unit may feed itself. So mOutputBuffer must be empty now: it gets the next input.
+    DSPBufferHandle output;
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
         if (isTargetRunning(*connection, jobs, tick))
@@ -756,8 +761,8 @@ static bool isTargetRunning(const DSPConnectionI &connection, const DSPJobList &
     return ZIRK_OK;
 }
 
-// Called when `unit`, which this unit feeds, does not run in this graph. Keeps the output, since another graph may run
-// `unit` before the mixer's next block.
+// Called when `unit`, which this unit feeds, does not run in this graph. Keeps the output, because another graph may
+// run `unit` before the mixer's next block.
 void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 {
     if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
@@ -808,16 +813,16 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 // buffer.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
                                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input,
-                                            MixMode *mode)
+                                            MixMode *mixMode)
 {
-    *mode = MixMode::ADD;
+    *mixMode = MixMode::ADD;
     if (!input->isEmpty())
         return input->unshare();
     const uint32_t tick = connection.mOutputUnit->mJob.mTick;
     const Format format = inputFormatAt(connection, output, speakermode);
     if (connection.isUnity() && isSameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
     {
-        *mode = MixMode::SHARE;
+        *mixMode = MixMode::SHARE;
         input->share(output);
         input->mTick = tick;
         if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are converted to this layout
@@ -825,8 +830,8 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         return ZIRK_OK;
     }
     if (isWholeBlock && connection.outChannels(format.channels) == format.channels)
-        *mode = MixMode::OVERWRITE;
-    return input->alloc(mSystem, tick, format.channels, format.mode, *mode == MixMode::ADD);
+        *mixMode = MixMode::OVERWRITE;
+    return input->alloc(mSystem, tick, format.channels, format.mode, *mixMode == MixMode::ADD);
 }
 
 // Returns the format of the buffer into which the connection mixes `output`, if no other output was mixed into it
