@@ -308,7 +308,7 @@ ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_D
         return ZIRK_OK;
     }
     DSPClock &disconnectedUnit = input ? input->mJob : mJob;
-    // Set before the command is posted, because the mixer clears it afterwards.
+    // The flag must be set before the command is posted, because the mixer clears it afterwards.
     disconnectedUnit.set(DSP_DISCONNECT_QUEUED);
     const ZIRK_RESULT result = mSystem->post(DisconnectCmd{this, input, connection, type});
     if (result != ZIRK_OK)
@@ -524,8 +524,8 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     return ZIRK_OK;
 }
 
-// Copies `clock`, that of a neighbour, to all units from this one down to `bottom`. Needed for units that are new in
-// the chain, or now at its head.
+// Copies the clock of a neighbour, `clock`, to all units from this one down to `bottom`. This is needed for units that
+// are new in the chain, or now at its head.
 void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
 {
     for (DSPI *each = this;; each = unitBelowInTree(each))
@@ -555,12 +555,12 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
-    const int inputs = countBranches(bottom->wakeInputs()), outputs = countBranches(mOutputs);
-    if (inputs > 1 && outputs > 1)
+    const int inputCount = countBranches(bottom->wakeInputs()), outputCount = countBranches(mOutputs);
+    if (inputCount > 1 && outputCount > 1)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "removeToInclusiveInternal",
                  "ERROR! Function was called on DSP (%s) with multiple outputs (%d) AND inputs (%d).\n", name(),
-                 outputs, inputs);
+                 outputCount, inputCount);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
@@ -574,7 +574,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unitBelowInTree(bottom)));
     // Channels and groups keep a pointer to the connection between them. So a connection between two chains must
     // survive: it gets another unit at one end. Connections inside a chain may be replaced.
-    const bool keepsInputs = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
+    const bool keepsInputs = bottom->mJob.is(DSP_BUS) || inputCount > 1 || outputCount == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         moveBusFlag(bottom, output->mOutputUnit);
     if (keepsInputs)

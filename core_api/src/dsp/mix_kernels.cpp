@@ -15,6 +15,9 @@
 
 namespace
 {
+// Each loop is compiled twice: with kOverwrite to replace the content of the output, and without it to add to the
+// output. The function after a loop is the MixKernel, which chooses one of the two.
+
 // Writes a value to the output, or adds it.
 template <bool kOverwrite> void put(float &out, float value)
 {
@@ -57,7 +60,7 @@ void mixFixed(const float *in, float *out, uint32_t frames, const float *matrix,
               : mixRows<In, Out, Rows, false>(in, out, frames, matrix);
 }
 
-// Often, stereo is only mixed to the two front channels. This case is faster, since the other channels need no
+// Often, stereo is only mixed to the two front channels. This case is faster, because the other channels need no
 // calculation.
 template <int Out>
 void mixStereoToMany(const float *in, float *out, uint32_t frames, const float *matrix, int, int, bool overwrite)
@@ -119,9 +122,9 @@ void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t fr
     for (; frames >= kFrames; frames -= kFrames, in += kFrames, out += kFrames * Out)
         for (int v = 0; v < kVectors; ++v)
         {
-            const int first = v * 4; // index of the output sample in the first lane
-            const Float4 x = {in[first / Out], in[(first + 1) / Out], in[(first + 2) / Out], in[(first + 3) / Out]};
-            putLanes<kOverwrite, Float4>(out + first, gains[v] * x);
+            const int o = v * 4; // index of the output sample in the first lane
+            const Float4 x = {in[o / Out], in[(o + 1) / Out], in[(o + 2) / Out], in[(o + 3) / Out]};
+            putLanes<kOverwrite, Float4>(out + o, gains[v] * x);
         }
     mixRows<1, Out, Out, kOverwrite>(in, out, frames, matrix);
 }

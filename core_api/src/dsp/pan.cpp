@@ -319,7 +319,7 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
 {
     float gains[kMaxChannels] = {};
     const float start = wrapAngle(direction - extent / 2);
-    bool isBetweenPairs = false; // a part of the source is between the speakers of a pair
+    bool isInAnyPair = false; // a part of the source is between the two speakers of a pair
     for (const Pair &pair : mPairs)
     {
         const Overlap overlap(pair.first.angle, pair.width, start, extent);
@@ -328,10 +328,10 @@ void Pan::panArc(bool normalised, int rowStride, float *column, float direction,
             const auto &part = overlap.parts[i];
             panPair(true, pair, gains[pair.first.channel], gains[pair.second.channel],
                     pair.first.angle + (part.from + part.to) / 2, (part.to - part.from) / pair.width);
-            isBetweenPairs = true;
+            isInAnyPair = true;
         }
     }
-    if (!isBetweenPairs && mHasGap)
+    if (!isInAnyPair && mHasGap)
     {
         // The whole source is between a speaker and the virtual speaker beside it: only the real one plays it.
         const Arc &half = mGapHalves[0];
@@ -516,7 +516,7 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
             angle = wrapAngle(mPairs[i].first.angle - direction + rotation);
         else
         {
-            // Rotated by a whole number of speakers, and then by a part of the arc to the next speaker.
+            // The speaker is rotated by a whole number of speakers, and by a part of the arc to the next speaker.
             const int rotatedIndex = ((i + wholeSpeakers) % count + count) % count;
             float arcWidth = mPairs[rotatedIndex].width;
             if (arcWidth >= 180)
