@@ -87,7 +87,8 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     mType = ZIRK_SOUND_TYPE_QPK;
     numsubsounds = 0;
     ZIRK_GUID *const guid = exinfo ? exinfo->samplebankguid : nullptr;
-    if (guid) // the host knows the bank's GUID: perhaps the headers need not be read
+    // If the host passes the GUID of a bank that is already open, the headers are in the cache.
+    if (guid)
         mCache = cacheFetch(*guid);
     if (!mCache)
         ZIRK_REQUIRE_OK(readBankHeaders(!(mode & ZIRK_NO_NAME)));
@@ -129,8 +130,8 @@ ZIRK_RESULT CodecQPK5::readBankHeaders(bool withNames)
 }
 
 // With an inclusion list, only the sounds on this list become subsounds. This function also removes the list from
-// `exinfo`, because the engine would otherwise apply the list a second time. If the host expects another number of
-// subsounds than the list has, the list is left to the engine.
+// `exinfo`, because the engine would otherwise apply the list a second time. If `numsubsounds` differs from the length
+// of the list, this function does nothing: then the engine applies the list.
 ZIRK_RESULT CodecQPK5::applyInclusionList(ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     if (!exinfo || !exinfo->inclusionlist || exinfo->inclusionlistnum <= 0 ||
@@ -258,19 +259,19 @@ ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int frames, unsigned 
 ZIRK_RESULT CodecQPK5::setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType)
 {
     ZIRK_ASSERT_TEXT(hasSubSound(subsound), "index < mCache->mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
-    const uint64_t offset = mCache->getDataOffset(indexInBank(subsound));
+    const uint64_t dataOffset = mCache->getDataOffset(indexInBank(subsound));
     if (mDecoder)
     {
-        ZIRK_REQUIRE(offset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+        ZIRK_REQUIRE(dataOffset <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
         const ZIRK_CODEC_WAVEFORMAT format = mCache->getWaveFormat(indexInBank(subsound));
         const uint32_t startFrame = positionType == ZIRK_TIMEUNIT_PCM ? position : framesInBytes(format, position);
         mSamplesLeft = format.lengthpcm - std::min(startFrame, format.lengthpcm);
-        mDecoder->mDataOffset = uint32_t(offset);
+        mDecoder->mDataOffset = uint32_t(dataOffset);
         return mDecoder->setPosition(0, position, positionType);
     }
     ZIRK_CHECK(positionType == ZIRK_TIMEUNIT_RAWBYTES);
-    ZIRK_REQUIRE(offset + position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
-    return mFile->seek(int64_t(offset + position), SEEK_FROM_START);
+    ZIRK_REQUIRE(dataOffset + position <= INT32_MAX, ZIRK_ERR_BAD_POSITION);
+    return mFile->seek(int64_t(dataOffset + position), SEEK_FROM_START);
 }
 
 ZIRK_RESULT CodecQPK5::resetInternal()

@@ -33,11 +33,11 @@ private:
     // Finds the headers of the bank with this GUID and adds a reference to them. Null when the bank is not in the
     // cache.
     QPK5CacheEntry *cacheFetch(const ZIRK_GUID &guid);
-    // Adds new headers to the cache, with one reference.
-    ZIRK_RESULT cacheAdd(QPK5CacheEntry *entry);
+    // Adds the headers of a bank to the cache, with one reference.
+    ZIRK_RESULT cacheAdd(QPK5CacheEntry *cache);
     // Removes a reference. Returns true if this was the last one: then the entry is no longer in the cache, and the
     // caller has to free it.
-    bool cacheRemove(QPK5CacheEntry *entry);
+    bool cacheRemove(QPK5CacheEntry *cache);
 
     QPK5CacheEntry *mCache = nullptr; // the bank's headers: an entry of the cache, shared with other sounds
     // The index in the bank for each subsound; null without ZIRK_CREATESOUNDEXINFO::inclusionlist.

@@ -137,26 +137,27 @@ ZIRK_RESULT CodecVorbis::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecC
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container)
+ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source)
 {
-    const void *data = nullptr;
-    uint32_t length = 0;
-    ZIRK_REQUIRE(container->mDescription.getmetadata, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(container->mDescription.getmetadata(container, subsound, &data, &length));
-    ZIRK_REQUIRE(length >= 4, ZIRK_ERR_FILE_LOAD);
-    const uint32_t hash = load<uint32_t>(data);
+    const void *codecData = nullptr;
+    uint32_t codecDataBytes = 0;
+    ZIRK_REQUIRE(source->mDescription.getmetadata, ZIRK_ERR_INTERNAL_FAULT);
+    ZIRK_TRY(source->mDescription.getmetadata(source, subsound, &codecData, &codecDataBytes));
+    ZIRK_REQUIRE(codecDataBytes >= 4, ZIRK_ERR_FILE_LOAD);
+    const uint32_t hash = load<uint32_t>(codecData);
     mFrequency = uint32_t(std::max(frequency, 0));
-    mSeekTable = static_cast<const uint8_t *>(data) + kSeekTableOffset;
-    mNumSeekEntries = length > kSeekTableOffset ? uint32_t((length - kSeekTableOffset) / sizeof(SeekEntry)) : 0;
+    mSeekTable = static_cast<const uint8_t *>(codecData) + kSeekTableOffset;
+    mNumSeekEntries =
+        codecDataBytes > kSeekTableOffset ? uint32_t((codecDataBytes - kSeekTableOffset) / sizeof(SeekEntry)) : 0;
     {
         const CritScope lock(gGlobal.mAsyncCrit);
-        const CodecSetup *const found = findCodecSetup(hash);
-        if (!found)
+        const CodecSetup *const codecSetup = findCodecSetup(hash);
+        if (!codecSetup)
         {
             CODEC_ERROR(__func__, "Codec setup with hash 0x%08x hasn't been allocated.\n", hash);
             return ZIRK_ERR_INTERNAL_FAULT;
         }
-        mSetup = found->setup;
+        mSetup = codecSetup->setup;
     }
     ZIRK_REQUIRE(!mSetup->channels || mSetup->channels == channels, ZIRK_ERR_FILE_LOAD);
     uint8_t *const decoderMemory = static_cast<uint8_t *>(memory) + kUnusedBytes;
@@ -168,17 +169,17 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
 // Must not be inlined into the loop that calls it: the stack memory for a packet is only freed on return.
 [[gnu::noinline]] ZIRK_RESULT CodecVorbis::readPacket()
 {
-    uint16_t length = 0;
-    ZIRK_REQUIRE_OK(mFile->read(&length, 1, sizeof(length), nullptr));
+    uint16_t packetLength = 0;
+    ZIRK_REQUIRE_OK(mFile->read(&packetLength, 1, sizeof(packetLength), nullptr));
     const void *packet = nullptr;
-    ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&packet, length));
+    ZIRK_REQUIRE_OK(mFile->getMemoryPointer(&packet, packetLength));
     if (!packet)
     {
-        void *const copy = __builtin_alloca(length);
-        ZIRK_REQUIRE_OK(mFile->read(copy, 1, length, nullptr));
+        void *const copy = __builtin_alloca(packetLength);
+        ZIRK_REQUIRE_OK(mFile->read(copy, 1, packetLength, nullptr));
         packet = copy;
     }
-    return mVorbis.decode(packet, length) ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
+    return mVorbis.decode(packet, packetLength) ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
 ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigned int *framesRead)
@@ -187,14 +188,14 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
     *framesRead = 0;
     while (true)
     {
-        const uint32_t count = std::min(mVorbis.available(), frames - *framesRead);
-        mVorbis.readFrames(output, count);
-        *framesRead += count;
+        const uint32_t newFrames = std::min(mVorbis.available(), frames - *framesRead);
+        mVorbis.readFrames(output, newFrames);
+        *framesRead += newFrames;
         if (output)
         {
-            const size_t samples = size_t(count) * uint32_t(waveformat->channels);
-            sanitiseSamples(output, samples);
-            output += samples;
+            const size_t newSamples = size_t(newFrames) * uint32_t(waveformat->channels);
+            sanitiseSamples(output, newSamples);
+            output += newSamples;
         }
         if (*framesRead == frames)
             return ZIRK_OK;
@@ -204,9 +205,9 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 
 // --- Seeking
 
-// Seeks to the packet where decoding must start. A sample is the sum of two overlapping blocks, so this is a packet
-// before the one that completes the sample at `position`. `firstSample` gets the position of the first sample that
-// decoding returns from there. Earlier packets are not decoded: only their block sizes are read.
+// Seeks to the packet with which decoding must start. Each sample is the sum of two overlapping blocks, so the packet
+// before the one that completes the sample at `position` must be decoded, too. `firstSample` gets the position of the
+// first sample that decoding returns. Earlier packets are not decoded: only their block sizes are read.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
 {
     SeekEntry seekEntry = {0, 0};
@@ -218,18 +219,18 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
     ZIRK_TRY(mFile->seek(mDataOffset + seekEntry.offset, SEEK_FROM_START));
 
     uint64_t nextSample = seekEntry.position; // position of the first sample that the next packet gives
-    uint32_t previousSize = 0;                // size of the previous block; 0 at the first one
+    uint32_t previousBlockSize = 0;           // size of the previous block; 0 at the first one
     while (true)
     {
-        uint16_t length = 0;
+        uint16_t packetLength = 0;
         uint8_t packetStart[kPacketStartBytes] = {};
-        ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
-        const uint32_t startBytes = std::min<uint32_t>(length, kPacketStartBytes);
+        ZIRK_TRY(mFile->read(&packetLength, 1, sizeof(packetLength), nullptr));
+        const uint32_t startBytes = std::min<uint32_t>(packetLength, kPacketStartBytes);
         ZIRK_TRY(mFile->read(packetStart, 1, startBytes, nullptr));
         const uint32_t blockSize = VorbisDecoder::blockSize(*mSetup, packetStart, startBytes);
         // A damaged packet ends the seek: the search for the next packet would take the mixer thread too long.
         ZIRK_REQUIRE(blockSize, ZIRK_ERR_FILE_LOAD);
-        const uint32_t newFrames = previousSize ? (previousSize + blockSize) / 4 : 0;
+        const uint32_t newFrames = previousBlockSize ? (previousBlockSize + blockSize) / 4 : 0;
         // The packet after this one may reach `position`, if its block is large. It overlaps this packet, so decoding
         // must start here.
         if (nextSample + newFrames + (kVorbisLargestBlock + blockSize) / 4 >= position)
@@ -238,9 +239,9 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *firstSample)
             return mFile->seek(-int(startBytes + kPacketLengthBytes), SEEK_FROM_HERE);
         }
         mVorbis.skip(blockSize);
-        previousSize = blockSize;
+        previousBlockSize = blockSize;
         nextSample += newFrames;
-        ZIRK_TRY(mFile->seek(int(length - startBytes), SEEK_FROM_HERE));
+        ZIRK_TRY(mFile->seek(int(packetLength - startBytes), SEEK_FROM_HERE));
     }
 }
 
@@ -253,9 +254,9 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
     mVorbis.readFrames(nullptr, mVorbis.available()); // the skipped packets were not decoded, so drop their samples
     while (currentSample < position)
     {
-        const uint32_t skipped = std::min(mVorbis.available(), position - currentSample);
-        mVorbis.readFrames(nullptr, skipped);
-        currentSample += skipped;
+        const uint32_t skippedFrames = std::min(mVorbis.available(), position - currentSample);
+        mVorbis.readFrames(nullptr, skippedFrames);
+        currentSample += skippedFrames;
         if (currentSample < position)
             ZIRK_TRY(readPacket());
     }

@@ -19,7 +19,7 @@ public:
     ZIRK_RESULT readInternal(void *buffer, unsigned int frames, unsigned int *framesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
-    ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container);
+    ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *source);
 
     // A bank calls addCodecSetup() for each of its sounds when it is opened, and releaseCodecSetup() when it is closed.
     // All sounds with the same hash share one setup, even if they belong to different System objects. The last release

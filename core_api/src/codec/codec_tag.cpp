@@ -117,23 +117,23 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
         {"TITLE", 3, 30}, {"ARTIST", 33, 30}, {"ALBUM", 63, 30}, {"YEAR", 93, 4}, {"COMMENT", 97, 30}};
     uint8_t tag[kID3v1Bytes];
     ZIRK_REQUIRE_OK(readAt(position, tag, sizeof(tag)));
-    const auto add = [&](const char *name, const char *text)
+    const auto addText = [&](const char *name, const char *text)
     { return metaData(ZIRK_TAGTYPE_ID3V1, name, text, ZIRK_strlen(text) + 1, ZIRK_TAGDATATYPE_STRING, false); };
     for (const auto &field : kFields)
     {
         char text[31] = {};
         std::memcpy(text, tag + field.offset, field.size);
         if (text[0])
-            ZIRK_TRY(add(field.name, text));
+            ZIRK_TRY(addText(field.name, text));
     }
-    char number[4];
+    char numberText[4];
     if (!tag[125] && tag[126])
     {
-        ZIRK_snprintf(number, sizeof(number), "%d", tag[126]);
-        ZIRK_TRY(add("TRACK", number));
+        ZIRK_snprintf(numberText, sizeof(numberText), "%d", tag[126]);
+        ZIRK_TRY(addText("TRACK", numberText));
     }
-    ZIRK_snprintf(number, sizeof(number), "%d", tag[127]);
-    return add("GENRE", number);
+    ZIRK_snprintf(numberText, sizeof(numberText), "%d", tag[127]);
+    return addText("GENRE", numberText);
 }
 
 // Skips the extended header. The header begins with its size. In version 3, the size doesn't include its own 4 bytes.
@@ -165,9 +165,9 @@ static uint32_t removeInsertedZeros(uint8_t *bytes, uint32_t count, bool *isAfte
     return newCount;
 }
 
-// Reads the next `size` bytes of the frames, without inserted zeros. Some programs set the flag for inserted zeros, but
-// insert none. Then too many bytes are removed, and the frames end too early: the rest of `buffer` is filled with
-// zeros, like padding.
+// Reads the next `size` bytes of the frames, without inserted zeros. Some programs set the flag kIsUnsynchronised, but
+// insert no zeros. In that case, too many bytes are removed, and the frames end too early: the rest of `buffer` is
+// filled with zeros, like padding.
 ZIRK_RESULT CodecTag::readFrameBytes(FrameReader &frames, uint8_t *buffer, uint32_t size)
 {
     while (uint32_t count = std::min(size, frames.end - frames.nextPosition))
@@ -239,6 +239,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t positio
 
 ZIRK_RESULT CodecTag::addFrame(const char *name, const uint8_t *data, uint32_t size)
 {
+    // The first byte of a text is an index of this table. The byte doesn't become a part of the tag.
     constexpr ZIRK_TAGDATATYPE kEncodings[] = {ZIRK_TAGDATATYPE_STRING, ZIRK_TAGDATATYPE_UTF16,
                                                ZIRK_TAGDATATYPE_UTF16BE, ZIRK_TAGDATATYPE_UTF8};
     const bool isText = name[0] == 'T';

@@ -139,10 +139,10 @@ ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEU
         mPosition = isInBytes ? framesInBytes(*waveformat, position) : position;
         return seekPCM(*this, position, unit);
     }
-    const uint32_t block = position / (isInBytes ? mBlockBytes : mSamplesPerBlock);
-    mPosition = block * mSamplesPerBlock;
-    const uint64_t offset = isInBytes ? position : uint64_t(block) * mBlockBytes;
-    return seekPCM(*this, uint32_t(std::min<uint64_t>(offset, UINT32_MAX)), ZIRK_TIMEUNIT_RAWBYTES);
+    const uint32_t blockIndex = position / (isInBytes ? mBlockBytes : mSamplesPerBlock);
+    mPosition = blockIndex * mSamplesPerBlock;
+    const uint64_t byteOffset = isInBytes ? position : uint64_t(blockIndex) * mBlockBytes;
+    return seekPCM(*this, uint32_t(std::min<uint64_t>(byteOffset, UINT32_MAX)), ZIRK_TIMEUNIT_RAWBYTES);
 }
 
 ZIRK_RESULT CodecWav::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT)
