@@ -27,7 +27,8 @@ template <class T> inline constexpr bool isBitwiseMovable<Owned<T>> = true;
 // Memory functions that all element types share.
 struct ArrayMemory
 {
-    // Allocates `count` elements; ZIRK_ERR_NO_MEMORY if `count` is 0, or if they need 1 GB or more.
+    // Allocates memory for `count` elements. Returns ZIRK_ERR_NO_MEMORY also if `count` is 0, or if they need 1 GB or
+    // more.
     static ZIRK_RESULT checkedAlloc(void **out, int count, size_t elementSize, bool tracked);
     static void free(void *buffer, bool tracked);
     // Returns the new capacity of a full array that must hold `count` elements: one and a half times the old capacity,
@@ -35,7 +36,7 @@ struct ArrayMemory
     static int nextCapacity(int capacity, int count, size_t elementSize);
     // Logs an access outside the array, and returns an element of zeros in its place.
     static void *outOfBounds(int index, int size, const void *data);
-    // The same for `function` (such as "first"), when the array is empty.
+    // Logs that `function`, such as "first", was called for an empty array, and returns an element of zeros.
     static void *emptyAccess(const char *function);
     static constexpr size_t kLargestElement = 1024; // the largest allowed size of an element, in bytes
 };
@@ -218,7 +219,7 @@ public:
         int low = 0;
         for (int high = mSize - 1; low <= high;)
         {
-            if (compare(mData[high], value) < 0) // the value belongs at the end: no search is needed
+            if (compare(mData[high], value) < 0) // `value` belongs directly after `high`: the search ends
             {
                 low = high + 1;
                 break;
@@ -249,7 +250,7 @@ public:
         --mSize;
         return ZIRK_OK;
     }
-    // Removes the first element that equals `value`; ZIRK_ERR_NOT_FOUND when there is none.
+    // Removes the first element that equals `value`. Returns ZIRK_ERR_NOT_FOUND when there is none.
     ZIRK_RESULT remove(const T &value)
     {
         const Iterator found = find(value);

@@ -44,12 +44,12 @@ struct Tables
 
     Map<uint64_t, AllocationRecord *, false> allocations; // key: the address of the allocation
     Map<uint64_t, AllocationList *, false> owners;        // key: the Owner
-    FreeList<AllocationRecord> recordMemory;
-    FreeList<AllocationList> listMemory;
+    FreeList<AllocationRecord> recordMemory;              // the memory of all AllocationRecords
+    FreeList<AllocationList> listMemory;                  // the memory of all AllocationLists
 } gTables;
 
 constinit ZIRK_OS_CRITICALSECTION *gLock = nullptr; // null before createLock()
-constinit thread_local ThreadState gThreadState;
+constinit thread_local ThreadState gThreadState;    // where this thread's allocations are charged
 
 // Returns the list of an owner. If it has none, creates one when `create` is true, and otherwise returns null. Also
 // returns null when there is no memory for the list.
@@ -75,7 +75,7 @@ void link(AllocationRecord *record, AllocationList *list)
     list->records.pushBack(record);
 }
 
-// Removes an allocation from the list of its owner, and frees the list if that was the last one.
+// Removes an allocation from the list of its owner, and frees the list if it is empty afterwards.
 void unlink(AllocationRecord *record)
 {
     AllocationList *const list = record->list;

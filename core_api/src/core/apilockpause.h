@@ -7,9 +7,10 @@
 //     }
 //     // The lock is held again. Other threads may have changed any state meanwhile, but not closed the system.
 //
-// A thread keeps the lock if it has entered the lock more than once, if it is inside a callback, inside an
-// UnlockedUseScope, or between lockDSP and unlockDSP, and if the system is being opened or closed or its output
-// changed.
+// In these cases, the thread keeps the lock:
+// - It has entered the lock more than once.
+// - It is inside a callback, inside an UnlockedUseScope, or between lockDSP and unlockDSP.
+// - The system is being opened or closed, or its output is being changed.
 #pragma once
 #include "core/systemcore.h"
 

@@ -11,7 +11,7 @@ class MemPool;
 // The header in front of each buffer's samples.
 struct DSPBuffer
 {
-    DSPBuffer *mNext;  // the next free buffer, while this one is free
+    DSPBuffer *mNext;  // the next free buffer; only used while this one is free
     float *mBuffer;    // interleaved, aligned to 16 bytes
     MemPool *mOwner;   // for a buffer from allocAnySize(): the memory pool to free it to; otherwise null
     int32_t mRefCount; // number of DSPBufferHandles that refer to the buffer
@@ -23,7 +23,7 @@ class DSPBufferPool
 public:
     // `samples` is the size of each buffer in floats. Memory is allocated for `buffersAtATime` buffers at a time.
     ZIRK_RESULT init(MemPool &memory, uint64_t samples, int buffersAtATime);
-    void close();
+    void close(); // frees the pool's buffers, even those in use
 
     ZIRK_RESULT alloc(DSPBuffer **buffer);
     // Allocates a single buffer of `samples` floats, for signals with more channels than the pooled buffers have room
@@ -31,8 +31,8 @@ public:
     ZIRK_RESULT allocAnySize(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
-    // Allocates one buffer with room for the largest number of channels. All units share it, since the mixer runs them
-    // one after the other. Any thread may call this.
+    // Allocates one buffer with room for the largest number of channels. All units share this buffer, because the mixer
+    // runs them one after the other. Any thread may call this function.
     ZIRK_RESULT reserveWidestBuffer(uint64_t samples);
     // Returns the samples of that buffer; null before reserveWidestBuffer().
     float *widest() const { return mWidest.load(std::memory_order_acquire); }

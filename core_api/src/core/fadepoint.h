@@ -1,5 +1,5 @@
 // The fade points that a host sets on channels and groups, and the pool that they come from. CRIT_FADEPOINTS guards
-// both. Thanks to the pool, no thread allocates memory while it holds that lock, for which the mixer may be waiting.
+// both. The mixer may be waiting for this lock. Thanks to the pool, no thread allocates memory while it holds the lock.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -19,10 +19,11 @@ class FadePointPool
 public:
     ~FadePointPool() { close(); }
 
-    // Makes sure that the pool has two free points. The caller holds the API lock, but must not hold CRIT_FADEPOINTS:
-    // this may allocate memory.
+    // Makes sure that the pool has two free points. The caller holds the API lock, but must not hold CRIT_FADEPOINTS,
+    // because this function may allocate memory.
     ZIRK_RESULT reserve(SystemCore *system);
-    FadePoint *take(); // reserve() must be called first
+    // Returns a free point. reserve() must be called first; after that, two points can be taken.
+    FadePoint *take();
     // Removes the point from its fader's list and returns it to the pool.
     void free(FadePoint *point);
     void close(); // frees the memory of all points

@@ -28,8 +28,8 @@ struct Metadata::Tag
     OwnedArray<uint8_t> mOldData; // the previous data, which the host may still be using
     bool mIsReadByHost = false;   // the host has got the address of mData
     uint32_t mLength = 0;         // in bytes, with the terminator
-    bool mUpdated = true;
-    bool mUnique = false;
+    bool mUpdated = true;         // the host has not read the tag since it was added or changed
+    bool mUnique = false;         // see addTag()
     // These two are only valid in the first tag of each name. Names that differ only in case count as the same name
     // here.
     int mSameNameCount = 0;     // number of tags with that name

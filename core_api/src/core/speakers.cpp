@@ -29,6 +29,7 @@ constexpr ChannelKind kPositionedKinds[] = {Positioned, Positioned, Positioned, 
 constexpr ChannelKind kAllChannelKinds[] = {Positioned, Positioned, Positioned, LowFrequency, Positioned, Positioned,
                                             Positioned, Positioned, Height,     Height,       Height,     Height};
 
+// The angles for SpeakerConfiguration::angles, in degrees.
 constexpr float kMonoAngles[] = {0};
 constexpr float kStereoAngles[] = {-90, 90};
 constexpr float kQuadAngles[] = {-45, 45, -135, 135};
