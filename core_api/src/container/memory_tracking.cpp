@@ -160,19 +160,19 @@ void logFree(const void *address, uint32_t bytes)
 
     // The freed object may have been an owner itself. In that case, its remaining allocations are charged to the
     // current owner.
-    AllocationList *remaining = getAllocationList(key, false);
-    if (!remaining)
+    AllocationList *remainingAllocations = getAllocationList(key, false);
+    if (!remainingAllocations)
         return;
     const Owner current = getCurrentOwner();
-    AllocationList *newOwner = getAllocationList(current == key ? kNobody : current, true);
-    if (!newOwner)
+    AllocationList *newOwnerList = getAllocationList(current == key ? kNobody : current, true);
+    if (!newOwnerList)
         return;
     for (bool isLast = false; !isLast;) // unlink() frees the list with its last record
     {
-        AllocationRecord *record = remaining->records.first();
-        isLast = record == remaining->records.last();
+        AllocationRecord *record = remainingAllocations->records.first();
+        isLast = record == remainingAllocations->records.last();
         unlink(record);
-        link(record, newOwner);
+        link(record, newOwnerList);
     }
 }
 
