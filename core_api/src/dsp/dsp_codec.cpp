@@ -21,7 +21,7 @@ void DSPCodec::prepareRelease()
 {
     if (!mCodec)
         return;
-    mCodec->unbind();        // detaches it from the codec of the last sound
+    mCodec->unbind();        // detaches mCodec from the codec of the last sound
     mCodec->mFile = nullptr; // otherwise the codec would free mFile, which is a member of this unit
     mCodec->release();
     mCodec = nullptr;
@@ -55,19 +55,19 @@ ZIRK_RESULT DSPCodec::allocateForDecoding(Codec *codec, int channels)
 ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 {
     ZIRK_TRY(DSPSource::setSound(sound));
-    ZIRK_TRY(mCodec->unbind()); // detaches it from the codec of the last sound
-    Codec &source = *sound->mCodec;
+    ZIRK_TRY(mCodec->unbind()); // detaches mCodec from the codec of the last sound
+    Codec &soundCodec = *sound->mCodec;
     const ZIRK_CODEC_WAVEFORMAT &format = mCodec->mWaveFormat;
-    ZIRK_TRY(source.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
-    mCodec->mFlags = (source.mFlags & ~Codec::BOUND) | Codec::POOLED;
+    ZIRK_TRY(soundCodec.getWaveFormat(sound->mSubSoundIndex, &mCodec->mWaveFormat));
+    mCodec->mFlags = (soundCodec.mFlags & ~Codec::BOUND) | Codec::POOLED;
     mChannelOrder = uint32_t(sound->mChannelOrder);
 
     ZIRK_TRY(mFile.close());
     mFile.init(mSystem, sound->mDataBytes, 0);
     ZIRK_TRY(mFile.open(static_cast<const char *>(sound->mData), sound->mDataBytes, 0, nullptr));
 
-    ZIRK_TRY(allocateForDecoding(source.mDescription.getcontextinfo ? &source : mCodec, format.channels));
-    ZIRK_TRY(mCodec->bind(&source, format.channels, format.frequency, sound->mSubSoundIndex));
+    ZIRK_TRY(allocateForDecoding(soundCodec.mDescription.getcontextinfo ? &soundCodec : mCodec, format.channels));
+    ZIRK_TRY(mCodec->bind(&soundCodec, format.channels, format.frequency, sound->mSubSoundIndex));
     mDecodePosition = 0;
     return ZIRK_OK;
 }
@@ -108,20 +108,20 @@ DSPCodec::Loop DSPCodec::currentLoop() const
 // and decodes again from the play position.
 ZIRK_RESULT DSPCodec::applyLoopChanges()
 {
-    const int loopsLeft = mLoopCount;
+    const int loopCountBefore = mLoopCount;
     applyLoopCount();
     const Loop loop = currentLoop();
-    if (loop == mLoop && mLoopCount == loopsLeft)
+    if (loop == mLoop && mLoopCount == loopCountBefore)
         return ZIRK_OK;
     mLoop = loop;
-    const bool loops = loop.end && mLoopCount != 0;
-    const bool readsPastLoop = loops && (mDecodePosition > loop.end || hasReadEnd());
+    const bool isLooping = loop.end && mLoopCount != 0;
+    const bool readsPastLoop = isLooping && (mDecodePosition > loop.end || hasReadEnd());
     if (!mUnplayedLoops.count && !readsPastLoop)
         return ZIRK_OK;
 
     uint64_t position = mPosition;
     const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
-    if (loops && position >= end) // the play position is after the new loop: moves it into the loop
+    if (isLooping && position >= end) // the play position is after the new loop: moves it into the loop
     {
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);
@@ -165,11 +165,11 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 // frames in the buffer.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t framesDone, uint32_t frames, uint32_t roundFrames)
 {
-    const size_t bytes = size_t(roundFrames) * frameBytes();
+    const size_t roundBytes = size_t(roundFrames) * frameBytes();
     while (frames - framesDone >= roundFrames && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count))
     {
-        uint8_t *const to = buffer + size_t(framesDone) * frameBytes();
-        std::memcpy(to, to - bytes, bytes);
+        uint8_t *const nextRound = buffer + size_t(framesDone) * frameBytes();
+        std::memcpy(nextRound, nextRound - roundBytes, roundBytes);
         framesDone += roundFrames;
         ++mUnplayedLoops.count;
     }
@@ -186,8 +186,8 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
     int emptyReads = 0;
     while (framesDone < *frames && emptyReads < 2)
     {
-        const bool loops = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count);
-        const uint32_t end = loops ? mLoop.end : exactLength();
+        const bool isLooping = mLoop.end && (mLoopCount < 0 || uint32_t(mLoopCount) > mUnplayedLoops.count);
+        const uint32_t end = isLooping ? mLoop.end : exactLength();
         uint32_t framesRead = 0;
         ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
         if (mDecodePosition < end)
@@ -203,7 +203,7 @@ ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
         emptyReads = framesRead ? 0 : emptyReads + 1;
         if (result == ZIRK_OK && mDecodePosition < end)
             continue;
-        if (!loops)
+        if (!isLooping)
             break;
 
         const uint32_t roundFrames = mDecodePosition - mLoop.start;

@@ -6,7 +6,7 @@
 
 // Returns the size of the reserve: the number of voices that can be stolen between two updates. It is smaller for units
 // with decoders, since these need much memory.
-static int reserveFor(int type, int count)
+static int reserveSize(int type, int count)
 {
     constexpr int kWaveTableReserve = 128;
     return type ? count / 4 : count ? kWaveTableReserve : 0;
@@ -25,7 +25,7 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
     const SystemCrit building(mSystem, CRIT_DSP_CODECPOOL);
     if (mNumUnits)
         return count == mNumUnits - mReserve ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
-    mReserve = reserveFor(type, count);
+    mReserve = reserveSize(type, count);
     count += mReserve;
     mSlots = makeArray<Slot>(count);
     ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);

@@ -17,7 +17,7 @@
 // waits for the one before. Returns the number of samples measured; the caller measures the rest.
 
 template <class Vector, int kPeriod>
-static uint32_t measureLanes(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
+static uint32_t measureVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
     constexpr int kLanes = sizeof(Vector) / sizeof(float), kVectors = 4 / kPeriod * kPeriod;
     const auto larger = [](const Vector &a, const Vector &b) { return a > b ? a : b; };
@@ -54,26 +54,27 @@ static uint32_t measureLanes(const float *samples, int channels, uint32_t count,
 }
 
 template <class Vector>
-static uint32_t measureMost(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
+static uint32_t measureWithVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
     constexpr int kLanes = sizeof(Vector) / sizeof(float);
     if (kLanes % channels == 0)
-        return measureLanes<Vector, 1>(samples, channels, count, levels);
+        return measureVectors<Vector, 1>(samples, channels, count, levels);
     if (2 * kLanes % channels == 0)
-        return measureLanes<Vector, 2>(samples, channels, count, levels);
+        return measureVectors<Vector, 2>(samples, channels, count, levels);
     if (3 * kLanes % channels == 0)
-        return measureLanes<Vector, 3>(samples, channels, count, levels);
+        return measureVectors<Vector, 3>(samples, channels, count, levels);
     std::fill_n(levels, channels, SquaredLevel{});
     return 0;
 }
 ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
-    return measureMost<Lanes<float, 8>>(samples, channels, count, levels);
+    return measureWithVectors<Lanes<float, 8>>(samples, channels, count, levels);
 }
 
 void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames)
 {
-    static const auto kernel = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? measureWide : measureMost<Float4>;
+    static const auto measureFast =
+        ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? measureWide : measureWithVectors<Float4>;
     channels = numChannels;
     if (!samples)
     {
@@ -81,7 +82,8 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
         return;
     }
     const uint32_t count = frames * uint32_t(channels);
-    for (uint32_t measured = kernel(samples, channels, count, levels); measured < count; measured += uint32_t(channels))
+    for (uint32_t measured = measureFast(samples, channels, count, levels); measured < count;
+         measured += uint32_t(channels))
         for (int channel = 0; channel < channels; ++channel)
         {
             const float sample = samples[measured + uint32_t(channel)], square = sample * sample;
@@ -140,8 +142,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     else
         ++mSilentBlocks;
     BlockLevels output;
-    const bool isMeasured = isUnchanged && meters & METERS_INPUT;
-    if (meters & METERS_OUTPUT && !isMeasured)
+    const bool hasLevelsOfInput = isUnchanged && meters & METERS_INPUT;
+    if (meters & METERS_OUTPUT && !hasLevelsOfInput)
         measure(frames, &output);
 
     SystemCrit lock(mSystem, CRIT_METERING);
@@ -153,8 +155,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         addBlock(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
-        addBlock(context->mOutput, isMeasured ? input : output, mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f,
-                 frames, tick);
+        addBlock(context->mOutput, hasLevelsOfInput ? input : output,
+                 mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f, frames, tick);
 }
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)

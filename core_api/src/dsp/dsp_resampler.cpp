@@ -56,13 +56,13 @@ void DSPResampler::emptyBuffer()
 
 void DSPResampler::dropUnplayedFrames()
 {
-    const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
+    const int64_t nextFrame = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
     // The number of history frames that were not played yet: the history loses them.
-    const int unplayed = int(std::max<int64_t>(-next, 0));
+    const int unplayedHistory = int(std::max<int64_t>(-nextFrame, 0));
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
-    std::memmove(history + unplayed * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
-                 (kHistory - unplayed) * frameBytes);
+    std::memmove(history + unplayedHistory * frameBytes, history + std::max<int64_t>(nextFrame, 0) * frameBytes,
+                 (kHistory - unplayedHistory) * frameBytes);
     mResampleFilled = 0;
     mResamplePosition = uint32_t(mResamplePosition);
     mEndFrame = kNoEnd;
@@ -74,8 +74,8 @@ ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
     mInput = unit;
     // A unit does not run again in a block with the same tick, so two graphs must never have equal ticks. Multiples of
     // this constant spread the first ticks of all graphs evenly over the 32-bit range.
-    static std::atomic<uint32_t> inputs = 0;
-    mReadTick = ++inputs * 0x9E3779B9u;
+    static std::atomic<uint32_t> graphCount = 0;
+    mReadTick = ++graphCount * 0x9E3779B9u;
     ZIRK_TRY(mInputJobs.init(mSystem, 64, 64));
     return ZIRK_OK;
 }
@@ -194,37 +194,37 @@ ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
 
 ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frames)
 {
-    const int fixedChannels = mChannels, width = fixedChannels ? fixedChannels : *channels;
-    ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
+    const int fixedChannels = mChannels, channelCount = fixedChannels ? fixedChannels : *channels;
+    ZIRK_ASSERT(mResampleBuffer && channelCount <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
     const uint64_t step = this->step(mJob.mClockIncrement, 1e6);
     const uint64_t distance = frames * step;
-    *channels = width;
+    *channels = channelCount;
 
     const bool runsWithMixer = !mReadCallback && mInput && mFormat == ZIRK_SOUND_FORMAT_PCMFLOAT && step == kOneFrame &&
                                frames == mSystem->mDSPBlockSize;
     if (runsWithMixer && !mResampleFilled && !mResamplePosition && mEndFrame == kNoEnd)
     {
-        ZIRK_TRY(copyInput(out, frames, width));
+        ZIRK_TRY(copyInput(out, frames, channelCount));
         frames = 0;
     }
     while (frames > 0)
     {
-        ZIRK_TRY(fillBuffer(width, step));
+        ZIRK_TRY(fillBuffer(channelCount, step));
         const int64_t end = std::min(this->endPosition(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
         const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
         if (!count) // the source has ended
             break;
         uint64_t position = uint64_t(mResamplePosition + kHistory * kOneFrame);
         const Resampling resampling = chooseResampling(mResamplerMethod, position, step);
-        resampling.run(out, count, mResampleBuffer.get(), mFormat, &position, step, width);
+        resampling.run(out, count, mResampleBuffer.get(), mFormat, &position, step, channelCount);
         mResamplePosition = int64_t(position) - kHistory * kOneFrame;
-        out += size_t(count) * width;
+        out += size_t(count) * channelCount;
         frames -= count;
     }
-    advance(distance);
+    advancePlayPosition(distance);
     if (frames > 0)
     {
-        std::fill_n(out, size_t(frames) * width, 0.0f);
+        std::fill_n(out, size_t(frames) * channelCount, 0.0f);
         markFreeAfterBlock();
         emptyBuffer();
     }
@@ -233,7 +233,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
 
 // Advances mPosition, the play position that hosts see, by `distance`. Follows the loops that the source has made while
 // it was read ahead.
-void DSPResampler::advance(uint64_t distance)
+void DSPResampler::advancePlayPosition(uint64_t distance)
 {
     uint64_t position = mPosition;
     if (mDirection)

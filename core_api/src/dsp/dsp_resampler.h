@@ -74,7 +74,7 @@ private:
     ZIRK_RESULT readSource(void *buffer, uint32_t *frames, int channels);
     ZIRK_RESULT readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer);
     ZIRK_RESULT copyInput(float *out, uint32_t frames, int channels);
-    void advance(uint64_t distance);
+    void advancePlayPosition(uint64_t distance);
 
     AlignedArray<uint8_t> mResampleBuffer; // the history, followed by room for mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;

@@ -11,7 +11,7 @@ ZIRK_RESULT DSPSource::initSource()
 {
     resetPlay();
     mFrequency = 0.0f;
-    mDefaultFrequency = float(mSystem->mDSPSampleRate);
+    mOutputFrequency = float(mSystem->mDSPSampleRate);
     mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod;
     return ZIRK_OK;
 }
@@ -131,8 +131,8 @@ bool DSPSource::stopIfEndReached(uint32_t length)
 {
     // In the block in which the end is reached, the unit still plays the frames before the end, and stops in the next
     // block. If there are no such frames (`length` is 0), the unit stops now.
-    const bool ends = std::exchange(mHasPlannedEndPassed, mJob.mEnded);
-    if (!ends && (length || !mJob.mEnded))
+    const bool hasEndPassed = std::exchange(mHasPlannedEndPassed, mJob.mEnded);
+    if (!hasEndPassed && (length || !mJob.mEnded))
         return false;
     mJob.mEnded = false;
     markFreeAfterBlock();
@@ -143,28 +143,28 @@ bool DSPSource::stopIfEndReached(uint32_t length)
 // get an abrupt start or end. All other units are above the fader, which fades the sound.
 static bool hasHostUnitBelowFader(const DSPI *unit)
 {
-    TreeWalk above(unit);
-    while (!above->isChannelOrGroupFader() && !above->mJob.is(DSP_FROM_HOST))
-        if (!above.moveUp())
+    TreeWalk walk(unit);
+    while (!walk->isChannelOrGroupFader() && !walk->mJob.is(DSP_FROM_HOST))
+        if (!walk.moveUp())
             return false;
-    return above->mJob.is(DSP_FROM_HOST);
+    return walk->mJob.is(DSP_FROM_HOST);
 }
 
-ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
+ZIRK_RESULT DSPSource::replaceWith(DSPSource *next, bool active)
 {
     DSPConnectionI *const connection = mOutputs.first();
     ZIRK_REQUIRE(connection, ZIRK_ERR_DSP_UNIT_MISSING);
-    DSPI *const output = connection->mOutputUnit;
+    DSPI *const unitAbove = connection->mOutputUnit;
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
     // A host's unit below the fader, such as an echo, would repeat an abrupt change.
-    const bool needsFade = hasHostUnitBelowFader(output) && (position || mLoopsPlayed);
+    const bool needsFade = hasHostUnitBelowFader(unitAbove) && (position || mLoopsPlayed);
     if (!needsFade)
         connection->clearSoundHistory(); // no ramp here: the fader fades the sound, or nothing has been played yet
-    ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
+    ZIRK_TRY(unitAbove->disconnectFromInternal(this, connection, false));
     if (needsFade)
         connection->setMixInternal(kRampSamples, true, connection->mVolume);
-    ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
+    ZIRK_TRY(unitAbove->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
 
     next->mLoopCount = getLoopCount();
     next->mLoopsPlayed = mLoopsPlayed.load();

@@ -80,7 +80,7 @@ public:
     int getLoopCount() const;
 
     // Called by the mixer: puts `next` at the place of this unit in the graph, and marks this unit as free.
-    ZIRK_RESULT replaceInput(DSPSource *next, bool active);
+    ZIRK_RESULT replaceWith(DSPSource *next, bool active);
 
 protected:
     // Called by the mixer at the start of a block: applies a posted loop count.
@@ -100,7 +100,7 @@ protected:
     uint64_t step(uint32_t clockIncrement, double highestFrequency = INFINITY) const
     {
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
-        return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
+        return saturate<uint64_t>(frequency / mOutputFrequency * 0x1p32);
     }
     // Returns for how long a sound whose end was set with setDelay() repeats its last frame, as 32.32 frames of the
     // sound. The next sound starts on a whole sample of the parent's clock, but this one may end between two such
@@ -139,7 +139,7 @@ public:
     std::atomic<uint32_t> mLoopsPlayed = 0;
 
     SoundData *mSound = nullptr;
-    float mDefaultFrequency = 0.0f; // the mixer's sample rate in Hz
+    float mOutputFrequency = 0.0f; // the mixer's sample rate in Hz
     // The end that was set with setDelay() was inside the last block, so the unit stops now, even if its channel has
     // moved to another group.
     bool mHasPlannedEndPassed = false;

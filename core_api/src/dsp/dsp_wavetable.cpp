@@ -11,7 +11,7 @@
 
 constexpr uint32_t kUnderrunFadeFrames = 64; // length of the fades before and after an underrun of a stream
 
-void DSPWaveTable::resetLoopState()
+void DSPWaveTable::resetForSeek()
 {
     mHasLooped = mHadUnderrun = false;
     mBeforeStart = 0;
@@ -19,7 +19,7 @@ void DSPWaveTable::resetLoopState()
 
 ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
 {
-    resetLoopState();
+    resetForSeek();
     return DSPSource::setPositionInternal(position);
 }
 
@@ -29,7 +29,7 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
         std::optional<SystemCrit> queue;
         if (mSystem) // the mixer may still be executing a seek for the unit's last sound
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
-        resetLoopState();
+        resetForSeek();
     }
     return DSPSource::setSound(sound);
 }
@@ -133,10 +133,10 @@ struct DSPWaveTable::SoundLimits
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
-    const auto framesUntil = [&](int64_t first, int64_t end)
+    const auto framesUntil = [&](int64_t rangeStart, int64_t rangeEnd)
     {
-        const int64_t distance = backwards ? *position - std::max(first * kOneFrame, limits.lowestPosition()) + 1
-                                           : std::min(end * kOneFrame, limits.highestPosition()) - *position;
+        const int64_t distance = backwards ? *position - std::max(rangeStart * kOneFrame, limits.lowestPosition()) + 1
+                                           : std::min(rangeEnd * kOneFrame, limits.highestPosition()) - *position;
         return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
@@ -149,35 +149,36 @@ struct DSPWaveTable::SoundLimits
     const int64_t frameBefore = *position >> 32; // the last whole frame up to the position
 
     // For positions in this range, all frames that interpolation reads lie side by side in the sample.
-    int64_t first = std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.before;
-    int64_t end =
+    int64_t rangeStart = std::max(limits.wrapsBefore ? limits.loopStart : 0, limits.ringStart) + resampling.before;
+    int64_t rangeEnd =
         std::min(limits.wrapsAfter ? limits.loopEnd : limits.length, limits.silenceStart()) - resampling.after;
     const void *source = mSound->mData;
-    int64_t base = 0; // the frame to which `source` points
+    int64_t firstSourceFrame = 0; // the frame to which `source` points
 
     // Near loop points and ends, the frames that interpolation reads do not lie side by side. They are first copied to
     // a small buffer.
     constexpr int kCopiedFrames = 8;
     alignas(16) uint8_t copies[kCopiedFrames * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
-    if (frameBefore < first || frameBefore >= end)
+    if (frameBefore < rangeStart || frameBefore >= rangeEnd)
     {
-        base = backwards ? frameBefore + resampling.after + 1 - kCopiedFrames : frameBefore - resampling.before;
-        first = base + resampling.before;
-        end = base + kCopiedFrames - resampling.after;
+        firstSourceFrame =
+            backwards ? frameBefore + resampling.after + 1 - kCopiedFrames : frameBefore - resampling.before;
+        rangeStart = firstSourceFrame + resampling.before;
+        rangeEnd = firstSourceFrame + kCopiedFrames - resampling.after;
         source = copies;
         const size_t frameBytes = bytesPerSample(mSound->mFormat) * mSound->mChannels;
         for (int i = 0; i < kCopiedFrames; ++i)
         {
-            const int64_t frame = limits.frameToRead(base + i);
+            const int64_t frame = limits.frameToRead(firstSourceFrame + i);
             std::memcpy(copies + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
                         frameBytes);
         }
     }
 
-    const uint32_t count = framesUntil(first, end);
-    uint64_t relativePosition = uint64_t(*position - base * kOneFrame);
+    const uint32_t count = framesUntil(rangeStart, rangeEnd);
+    uint64_t relativePosition = uint64_t(*position - firstSourceFrame * kOneFrame);
     resampling.run(out, count, source, mSound->mFormat, &relativePosition, signedStep, mSound->mChannels);
-    *position = int64_t(relativePosition) + base * kOneFrame;
+    *position = int64_t(relativePosition) + firstSourceFrame * kOneFrame;
     return count;
 }
 
@@ -195,8 +196,8 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     }
     if (mLoopCount > 0)
         mLoopCount = mLoopCount - 1;
-    const int64_t offset = (position - start) % (end - start);
-    return offset < 0 ? end + offset : start + offset;
+    const int64_t offsetInLoop = (position - start) % (end - start);
+    return offsetInLoop < 0 ? end + offsetInLoop : start + offsetInLoop;
 }
 
 // Returns the number of output frames for which a stream's ring has data. If the ring is less than half full, the
@@ -211,8 +212,8 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     const int64_t framesAhead = std::clamp<int64_t>(int64_t(filledTo) - framesPlayed, 0, int64_t(length));
     if (framesAhead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
-    const int neighbours = chooseResampling(mResamplerMethod, position, step).after;
-    return framesToCover((framesAhead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
+    const int framesReadAhead = chooseResampling(mResamplerMethod, position, step).after;
+    return framesToCover((framesAhead - framesReadAhead) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
 // Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first
@@ -247,13 +248,13 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     applyLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
     uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
-    const bool waits = available < frames && mSound->mWaitsForData;
+    const bool waitsForData = available < frames && mSound->mWaitsForData;
     // Too few frames for a fade: they are played later, when there is more data.
-    if (waits && available < kUnderrunFadeFrames)
+    if (waitsForData && available < kUnderrunFadeFrames)
         available = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
     uint32_t missingFrames = play(out, available, &position, step);
-    if (available < frames && !waits)
+    if (available < frames && !waitsForData)
         missingFrames = play(nullptr, frames - available, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);

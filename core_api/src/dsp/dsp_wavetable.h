@@ -20,7 +20,7 @@ private:
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
-    void resetLoopState();
+    void resetForSeek();
     struct SoundLimits;
     SoundLimits findLimits(int64_t position, int64_t lastFrameExtension) const;
     uint32_t playSegment(float *out, uint32_t frames, int64_t *position, uint64_t step,

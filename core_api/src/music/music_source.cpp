@@ -10,7 +10,7 @@ MusicSource::MusicSource(const SystemCore *system)
 {
     mJob.mUnit = this;
     mJob.set(DSP_OUTSIDE_GRAPH);
-    mDefaultFrequency = system ? float(system->mDSPSampleRate) : 48000.0f;
+    mOutputFrequency = system ? float(system->mDSPSampleRate) : 48000.0f;
     mResamplerMethod = system ? system->mAdvancedSettings.resamplerMethod : 0;
     stop();
 }

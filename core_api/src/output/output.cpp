@@ -292,7 +292,7 @@ ZIRK_RESULT Output::createResampler(SystemCore *system, uint32_t blockLength, in
     auto *created = static_cast<DSPResampler *>(unit);
     created->mReadCallback = callback;
     created->mUserData = userData;
-    created->mDefaultFrequency = float(outputRate);
+    created->mOutputFrequency = float(outputRate);
     created->setFrequency(float(sourceRate));
     *resampler = created;
     return ZIRK_OK;
