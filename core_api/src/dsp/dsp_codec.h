@@ -19,6 +19,7 @@ public:
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 private:
+    // Returns the size of a decoded frame.
     uint32_t frameBytes() const
     {
         return bytesPerSample(mCodec->mWaveFormat.format) * uint32_t(mCodec->mWaveFormat.channels);

@@ -16,8 +16,8 @@ public:
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
-    // ZIRK_ERR_NO_CHANNEL when all units are in use. The reserve is for a sound that steals a voice: the stolen voice
-    // still needs its unit to fade out, and gives it back soon.
+    // Gets a free unit. Returns ZIRK_ERR_NO_CHANNEL when all units are in use. The reserve is for a sound that steals a
+    // voice: the stolen voice still needs its unit to fade out, and releases the unit soon.
     ZIRK_RESULT alloc(DSPSource **unit, bool fromReserve = false);
     void release(DSPSource *unit);
     // Either pointer may be null. `total` does not include the reserve.

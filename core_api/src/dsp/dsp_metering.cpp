@@ -12,10 +12,12 @@
 #include <cmath>
 #include <utility>
 
-// --- One block. Measures most of the interleaved samples with vectors. `kPeriod` vectors contain a whole number of
-// frames, so each lane always gets samples of the same channel. There are several vectors of sums, so that no addition
-// waits for the one before. Returns the number of samples measured; the caller measures the rest.
+// --- The levels of one block.
 
+// Measures most of the interleaved samples, several at once in each vector. `kPeriod` vectors contain a whole number of
+// frames, so each lane always gets samples of the same channel. There are several vectors of sums: so the processor can
+// add to one while the addition to another is not finished. Returns the number of samples measured; the caller measures
+// the rest.
 template <class Vector, int kPeriod>
 static uint32_t measureVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
@@ -53,6 +55,7 @@ static uint32_t measureVectors(const float *samples, int channels, uint32_t coun
     return measured;
 }
 
+// Calls measureVectors() with the smallest kPeriod that fits the number of channels. Returns 0 if none fits.
 template <class Vector>
 static uint32_t measureWithVectors(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {

@@ -29,6 +29,7 @@ struct BlockLevels
     int channels; // number of valid entries in `levels`
     SquaredLevel levels[ZIRK_MAX_CHANNEL_WIDTH];
 
+    // Measures interleaved samples. `samples` is null for silence.
     void measure(const float *samples, int numChannels, uint32_t frames);
 };
 

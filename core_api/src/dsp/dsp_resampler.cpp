@@ -196,7 +196,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
 {
     const int fixedChannels = mChannels, channelCount = fixedChannels ? fixedChannels : *channels;
     ZIRK_ASSERT(mResampleBuffer && channelCount <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
-    const uint64_t step = this->step(mJob.mClockIncrement, 1e6);
+    const uint64_t step = this->step(mJob.mClockIncrement, 1e6); // plays at most a million frames per second
     const uint64_t distance = frames * step;
     *channels = channelCount;
 

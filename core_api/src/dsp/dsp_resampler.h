@@ -10,10 +10,10 @@
 // Options for a new resampler; DSPRegistration::mSetup may point to them. 0 stands for the system's default.
 struct DSPResamplerSetup
 {
-    uint32_t mBlockLength = 0;
-    uint32_t mChannels = 0;
-    uint32_t mFormat = 0;   // ZIRK_SOUND_FORMAT; 0: float
-    bool mAllocate = false; // allocates the buffer when the unit is created
+    uint32_t mBlockLength = 0; // number of frames that one read from the source requests
+    uint32_t mChannels = 0;    // number of channels for which the buffer has room
+    uint32_t mFormat = 0;      // ZIRK_SOUND_FORMAT; 0: float
+    bool mAllocate = false;    // allocates the buffer when the unit is created
 };
 
 class DSPResampler : public DSPSource
@@ -25,7 +25,7 @@ public:
 
     static const DSPRegistration *getDescription();
 
-    ZIRK_RESULT createInternal();
+    ZIRK_RESULT createInternal(); // called by the `create` callback of the unit's description
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     void setFrequency(float hz) override;

@@ -139,8 +139,9 @@ bool DSPSource::stopIfEndReached(uint32_t length)
     return true;
 }
 
-// Whether the host has inserted a unit between the source and the fader. When the source is replaced, such a unit would
-// get an abrupt start or end. All other units are above the fader, which fades the sound.
+// Has the host inserted a unit between the source and the fader? `unit` is the first unit above the source. When the
+// source is replaced, a unit of the host would get an abrupt start or end. All other units are above the fader, which
+// fades the sound.
 static bool hasHostUnitBelowFader(const DSPI *unit)
 {
     TreeWalk walk(unit);

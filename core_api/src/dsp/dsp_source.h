@@ -18,11 +18,11 @@ struct SoundData
     Relaxed<uint32_t> mMode; // mode and loop are atomic: a host may change them while the engine decodes a stream
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
     int mChannels = 1;
-    int mChannelOrder = 0;
+    int mChannelOrder = 0; // ZIRK_CHANNELORDER
     Relaxed<float> mDefaultFrequency = 44100.0f;
     uint32_t mLength = 0; // 0xFFFFFFFF when unknown
     Relaxed<LoopPoints> mLoopPoints;
-    Relaxed<int> mLoopCount = -1;
+    Relaxed<int> mLoopCount = -1; // -1: endless
 
     // The samples, or the compressed bytes; null if there are none in memory.
     const void *mData = nullptr;
@@ -67,6 +67,7 @@ public:
     void markFreeAfterBlock();
     void markFree();
     void markFreeLocked() { mFreeFromTick = 0; }
+    // Is the unit free now, so that the next sound may use it?
     bool isAvailable() const;
     // The unit is free, or will be free from a later block on.
     bool hasEnded() const { return mFreeFromTick >= 0; }
@@ -103,9 +104,9 @@ protected:
         return saturate<uint64_t>(frequency / mOutputFrequency * 0x1p32);
     }
     // Returns for how long a sound whose end was set with setDelay() repeats its last frame, as 32.32 frames of the
-    // sound. The next sound starts on a whole sample of the parent's clock, but this one may end between two such
-    // samples. So it repeats its last frame for up to one sample of the parent's clock, which closes the gap. If the
-    // parent is slow, this is longer than a mixer sample.
+    // sound. The next sound starts on a whole sample of the parent's clock, but the data of this sound may end between
+    // two such samples. To close the gap, this sound repeats its last frame for up to one sample of the parent's clock.
+    // If the parent's clock is slow, one of its samples lasts longer than a mixer sample.
     int64_t lastFrameExtension(uint64_t step) const
     {
         const uint32_t increment = mJob.mDelayEndIncrement;
@@ -117,7 +118,7 @@ protected:
 public:
     DSPCodecPool *mPool = nullptr;
     int mPoolIndex = 0;
-    int mResamplerMethod = 0;
+    int mResamplerMethod = 0; // ZIRK_ADVANCEDSETTINGS::resamplerMethod
 
     Relaxed<int> mLoopCount;                     // loops still to play; negative: endless
     Relaxed<int> mPendingLoopCount;              // the last posted count
@@ -126,7 +127,7 @@ public:
 
     // Host threads may write these while the mixer plays. The mixer reads each value separately, so for one block it
     // may see a mix of old and new values.
-    std::atomic<uint32_t> mMode = 0;
+    std::atomic<uint32_t> mMode = 0; // ZIRK_MODE of the sound
     Relaxed<LoopPoints> mLoopPoints;
     Relaxed<uint32_t> mLength = UINT32_MAX;
     Relaxed<float> mFrequency; // Hz, never negative: see mDirection
@@ -139,7 +140,7 @@ public:
     std::atomic<uint32_t> mLoopsPlayed = 0;
 
     SoundData *mSound = nullptr;
-    float mOutputFrequency = 0.0f; // the mixer's sample rate in Hz
+    float mOutputFrequency = 0.0f; // rate of the frames that the unit outputs, in Hz; usually the mixer's rate
     // The end that was set with setDelay() was inside the last block, so the unit stops now, even if its channel has
     // moved to another group.
     bool mHasPlannedEndPassed = false;
@@ -147,5 +148,5 @@ public:
     std::atomic<int64_t> mFreeFromTick = -1;
 
 private:
-    void resetPlay();
+    void resetPlay(); // clears everything that belongs to the last sound
 };

@@ -43,7 +43,7 @@ struct DSPWaveTable::SoundLimits
     int64_t end = 0;       // where the sound ends or loops when it plays forwards
     int64_t loopStart = 0; // start of the loop that contains the position, or that the position will reach
     int64_t loopEnd = 0;
-    bool loops = false; // the sound loops there; false: it ends
+    bool loops = false; // true: the sound loops at `start` or `end`; false: it ends there
     bool bidirectional = false;
     bool backwards = false;
     bool wrapsBefore = false; // before the first frame of the loop, interpolation reads frames from the loop's end
@@ -55,8 +55,8 @@ struct DSPWaveTable::SoundLimits
     // For how long the last frame is repeated, as 32.32; see DSPSource::lastFrameExtension.
     int64_t lastFrameExtension = 0;
 
-    // The first frame after the sound. The last frame is repeated up to there, so that the next sound follows without a
-    // gap at every playback rate.
+    // The first frame after the sound. Between the last frame and this one, the last frame is repeated: so the next
+    // sound follows without a gap at every playback rate.
     int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
     // The lowest position that is played, as 32.32. A sound that plays backwards ends here. Before that, it repeats its
     // first frame, as a forward one repeats its last frame.
@@ -133,6 +133,7 @@ struct DSPWaveTable::SoundLimits
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
+    // Returns after how many output frames the position leaves the range from `rangeStart` to `rangeEnd`.
     const auto framesUntil = [&](int64_t rangeStart, int64_t rangeEnd)
     {
         const int64_t distance = backwards ? *position - std::max(rangeStart * kOneFrame, limits.lowestPosition()) + 1
@@ -153,7 +154,7 @@ struct DSPWaveTable::SoundLimits
     int64_t rangeEnd =
         std::min(limits.wrapsAfter ? limits.loopEnd : limits.length, limits.silenceStart()) - resampling.after;
     const void *source = mSound->mData;
-    int64_t firstSourceFrame = 0; // the frame to which `source` points
+    int64_t firstSourceFrame = 0; // number of the frame to which `source` points
 
     // Near loop points and ends, the frames that interpolation reads do not lie side by side. They are first copied to
     // a small buffer.
@@ -249,7 +250,7 @@ void DSPWaveTable::muteUnderrun(float *out, uint32_t frames, uint32_t available)
     const uint64_t step = this->step(mJob.mClockIncrement);
     uint32_t available = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
     const bool waitsForData = available < frames && mSound->mWaitsForData;
-    // Too few frames for a fade: they are played later, when there is more data.
+    // The available frames are too few for a fade. They are played later, when the ring has more data.
     if (waitsForData && available < kUnderrunFadeFrames)
         available = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;

@@ -12,12 +12,13 @@ public:
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 protected:
-    // If `out` is null, only advances the play position.
+    // Plays the next `frames` frames. If `out` is null, only advances the play position.
     ZIRK_RESULT perform(float *out, uint32_t frames);
 
 private:
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
+    // Tells the mixer the format of the output, and whether the unit is silent in this block.
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
     void resetForSeek();
@@ -30,7 +31,7 @@ private:
     uint64_t framesInRing(uint64_t step) const;
     void muteUnderrun(float *out, uint32_t frames, uint32_t available);
 
-    // --- A seek resets the following three.
+    // --- A seek resets the following three fields.
     // Playback has looped: interpolation at the start of the loop then reads frames from its end.
     bool mHasLooped = false;
     bool mHadUnderrun = false; // underrun: the stream's ring did not have enough data for the last block
