@@ -85,9 +85,9 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
     const uint8_t *const lengths = kLengths[granule.scaleFactorCode];
     if (granule.blockType == Layer3Granule::SHORT)
     {
-        const int numLower = granule.isMixed ? 17 : 18;
-        readFactors(bits, lengths[0], factors, factors + numLower);
-        readFactors(bits, lengths[1], factors + numLower, factors + numScaleFactors(*granule.bands));
+        const int lowerFactorCount = granule.isMixed ? 17 : 18;
+        readFactors(bits, lengths[0], factors, factors + lowerFactorCount);
+        readFactors(bits, lengths[1], factors + lowerFactorCount, factors + numScaleFactors(*granule.bands));
         return;
     }
     static constexpr uint8_t kGroupStarts[5] = {0, 6, 11, 16, 21};
@@ -294,6 +294,7 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
             float leftGain, rightGain;
             if (header.isLowSampleRate())
             {
+                // One channel has a gain of 1. The position lowers the gain of the quieter channel in steps.
                 const int step = granules[1].scaleFactorCode % 2 ? 2 : 1;
                 const float quietSideGain = mTables->gain(-step * ((speakerPosition + 1) / 2));
                 leftGain = speakerPosition % 2 ? quietSideGain : 1;
@@ -309,9 +310,9 @@ void MPEGDecoder::decodeJointStereo(const MPEGHeader &header, Layer3Granule *gra
             const float undoMidSideGain = isMidSide ? std::numbers::sqrt2_v<float> : 1;
             for (int i = line; i < end; ++i)
             {
-                const float both = left[i] * undoMidSideGain;
-                left[i] = both * leftGain;
-                right[i] = both * rightGain;
+                const float sharedLine = left[i] * undoMidSideGain;
+                left[i] = sharedLine * leftGain;
+                right[i] = sharedLine * rightGain;
             }
         }
         line = end;

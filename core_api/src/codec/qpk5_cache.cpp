@@ -12,7 +12,7 @@
 namespace
 {
 // What a chunk contains. The four types with CODEC or VORBIS in their names contain the setup data for the sound's
-// decoder, in the encodings of different tools.
+// decoder. getCodecData() returns the first of them.
 enum ChunkType : uint32_t
 {
     CHUNK_LENGTH = 0,             // frames (u32)
@@ -33,7 +33,7 @@ enum ChunkType : uint32_t
 
 struct NamedSyncPoint
 {
-    uint32_t offset; // samples
+    uint32_t offset; // frames
     char name[256];
 };
 
@@ -141,26 +141,26 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
     {
         mSubSoundOffsets[i] = position;
         ZIRK_REQUIRE(hasBytesLeft(kSampleHeaderBytes), ZIRK_ERR_FILE_LOAD);
-        bool hasNext = getSampleHeader(position) & 1;
+        bool hasNextChunk = getSampleHeader(position) & 1;
         position += kSampleHeaderBytes;
-        while (hasNext)
+        while (hasNextChunk)
         {
             ZIRK_REQUIRE(hasBytesLeft(4), ZIRK_ERR_FILE_LOAD);
-            uint8_t *const start = mSubSoundChunk.get() + position;
-            const uint32_t header = load<uint32_t>(start);
-            const Chunk chunk(header);
+            uint8_t *const chunkStart = mSubSoundChunk.get() + position;
+            const uint32_t chunkHeader = load<uint32_t>(chunkStart);
+            const Chunk chunk(chunkHeader);
             position += 4;
             ZIRK_REQUIRE(hasBytesLeft(chunk.length), ZIRK_ERR_FILE_LOAD);
-            if (!checkChunk(chunk, start + 4))
+            if (!checkChunk(chunk, chunkStart + 4))
             {
-                const uint32_t ignoredHeader = header | uint32_t(CHUNK_IGNORED) << 25;
-                std::memcpy(start, &ignoredHeader, 4);
+                const uint32_t ignoredHeader = chunkHeader | uint32_t(CHUNK_IGNORED) << 25;
+                std::memcpy(chunkStart, &ignoredHeader, 4);
             }
             else if (chunk.type == CHUNK_SWAPPED_CODEC_DATA)
-                for (uint8_t *word = start + 4; word < start + 4 + chunk.length; word += 4)
+                for (uint8_t *word = chunkStart + 4; word < chunkStart + 4 + chunk.length; word += 4)
                     std::reverse(word, word + 4);
             position += chunk.length;
-            hasNext = chunk.hasNext;
+            hasNextChunk = chunk.hasNext;
         }
     }
     for (int i = 0; i < mNumSubSounds; ++i)
@@ -232,13 +232,13 @@ uint64_t QPK5CacheEntry::getDataOffset(int index) const
 
 ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 {
-    const uint64_t header = getSampleHeader(mSubSoundOffsets[index]);
-    const uint32_t frequencyCode = header >> 1 & 15;
+    const uint64_t sampleHeader = getSampleHeader(mSubSoundOffsets[index]);
+    const uint32_t frequencyCode = sampleHeader >> 1 & 15;
     ZIRK_CODEC_WAVEFORMAT format = {};
     format.format = mFormat == QPK5_FORMAT_VORBIS ? ZIRK_SOUND_FORMAT_PCMFLOAT : ZIRK_SOUND_FORMAT_PCM16;
     format.frequency = frequencyCode < std::size(kFrequencyOfCode) ? kFrequencyOfCode[frequencyCode] : 0;
-    format.channels = kChannelsOfCode[header >> 5 & 3];
-    format.lengthpcm = uint32_t(header >> 34);
+    format.channels = kChannelsOfCode[sampleHeader >> 5 & 3];
+    format.lengthpcm = uint32_t(sampleHeader >> 34);
     format.pcmblocksize = mFormat == QPK5_FORMAT_ADPCM    ? 64
                           : mFormat == QPK5_FORMAT_MPEG   ? 1152
                           : mFormat == QPK5_FORMAT_ZADPCM ? 256
@@ -268,16 +268,16 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     const uint32_t nextSampleHeader = forEachChunk(index, applyChunk);
 
     // The sound's data end where the next sound's data begin.
-    const uint64_t dataStart = getOffsetInData(header);
+    const uint64_t dataStart = getOffsetInData(sampleHeader);
     const uint64_t dataEnd = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? getOffsetInData(getSampleHeader(nextSampleHeader)) : mDataChunkSize,
         mDataChunkSize);
-    // A damaged bank can contain any length. The engine would then allocate far more memory than the samples need. So
-    // the length is limited to what this number of bytes can contain.
-    const uint64_t bytes = std::max(std::min<uint64_t>(dataEnd, mDataBytesInFile), dataStart) - dataStart;
-    format.lengthbytes = uint32_t(bytes);
+    // In a damaged bank, lengthpcm can be any number. The engine would then allocate far more memory than the samples
+    // need. So lengthpcm is limited to the most frames that the sound's data can contain.
+    const uint64_t dataBytes = std::max(std::min<uint64_t>(dataEnd, mDataBytesInFile), dataStart) - dataStart;
+    format.lengthbytes = uint32_t(dataBytes);
     const uint64_t maxSamplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
-    format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (bytes + 1) * maxSamplesPerByte));
+    format.lengthpcm = uint32_t(std::min<uint64_t>(format.lengthpcm, (dataBytes + 1) * maxSamplesPerByte));
     if (mNamesChunk)
         format.name = mNamesChunk.get() + load<uint32_t>(mNamesChunk.get() + index * 4);
     return format;
@@ -285,17 +285,17 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 
 std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
 {
-    std::span<const uint8_t> found;
+    std::span<const uint8_t> codecData;
     const auto checkForCodecData = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool isCodecData = type == CHUNK_SWAPPED_CODEC_DATA || type == CHUNK_CODEC_DATA ||
                                  type == CHUNK_VORBIS_DATA || type == CHUNK_CODEC_WORDS;
         if (isCodecData)
-            found = {data, length};
+            codecData = {data, length};
         return !isCodecData;
     };
     forEachChunk(index, checkForCodecData);
-    return found;
+    return codecData;
 }
 
 ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const
@@ -305,8 +305,9 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
     const auto addFromChunk = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool isNamed = type == CHUNK_NAMED_SYNC_POINTS;
-        const uint32_t size = isNamed ? sizeof(NamedSyncPoint) : 4;
-        for (const uint8_t *end = data + length; (isNamed || type == CHUNK_SYNC_POINTS) && data < end; data += size)
+        const uint32_t pointBytes = isNamed ? sizeof(NamedSyncPoint) : 4;
+        for (const uint8_t *end = data + length; (isNamed || type == CHUNK_SYNC_POINTS) && data < end;
+             data += pointBytes)
         {
             char name[sizeof(NamedSyncPoint::name) + 1] = ""; // a name of 256 bytes has no terminator
             if (isNamed)

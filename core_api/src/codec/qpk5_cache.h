@@ -4,7 +4,7 @@
 //     header of the bank   QPK5Header, 60 bytes
 //     sample headers       for each sound 8 bytes, then its chunks if bit 0 is set
 //     names                for each sound the offset of its name in this part of the file (u32), then the names
-//     data                 for each sound; each begins at a multiple of 32 bytes
+//     data                 the encoded samples of each sound, which begin at a multiple of 32 bytes
 //
 //     A sample header, from bit 0 on: has chunks (1 bit), code of the frequency (4), code of the number of
 //     channels (2), offset of the data / 32 (27), length in frames (30).
@@ -21,7 +21,8 @@ struct QPK5Header
     enum Flag : uint32_t
     {
         BIG_ENDIAN_DATA = 1,
-        NOT_INTERLEAVED = 2 // of old banks, which can't be played: the channels of a sound are stored one after another
+        // The channels of a sound are stored one after another. Only old banks do this, and the engine can't play them.
+        NOT_INTERLEAVED = 2
     };
 
     char magic[4]; // "QPK5"
@@ -63,7 +64,7 @@ public:
     ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
     // The position of the sound's data, in bytes from the start of the bank.
     uint64_t getDataOffset(int index) const;
-    // The setup data for the sound's decoder; may be empty.
+    // The setup data for the sound's decoder; empty if the bank has none.
     std::span<const uint8_t> getCodecData(int index) const;
     // Adds the sound's sync points to `sound`. `subsound` is the index that the host uses for this sound. It differs
     // from `index` when the host has opened only some sounds of the bank.
@@ -80,7 +81,7 @@ private:
     // Reads all sample headers, and checks the lengths of their chunks, so that later readers can trust them.
     ZIRK_RESULT readSubSoundChunk(File *file, uint32_t size);
     ZIRK_RESULT readNamesChunk(File *file, uint32_t size);
-    // Gets the Vorbis setup of each sound: see CodecVorbis::addCodecSetup().
+    // Calls CodecVorbis::addCodecSetup() for each sound.
     ZIRK_RESULT addCodecSetups();
     // Calls visit(type, data, length) for each chunk of a sound, until visit() returns false. If all chunks were
     // visited, returns the position of the next sample header in mSubSoundChunk.

@@ -14,20 +14,21 @@ static int levelOnLine(int x0, int y0, int x1, int y1, int x)
     return y0 + (y1 - y0) * (x - x0) / (x1 - x0);
 }
 
-// Reads the levels of the posts, the points between which the floor curve is a straight line. For each post, the packet
-// has the distance from the line between the post's neighbours. A post with the distance 0 is not needed for the curve:
-// `y` gets the bitwise complement of its level, which is negative. Returns false when the channel is silent.
+// Reads the levels of the posts into `y`. Posts are the points between which the floor curve is a straight line. For
+// each post, the packet has the distance from the line between the post's neighbours. A post with the distance 0 is not
+// needed for the curve: `y` gets the bitwise complement of its level, which is negative. Returns false when the channel
+// is silent.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
-    static constexpr int kRanges[] = {256, 128, 86, 64}; // the number of levels for each multiplier
-    const int range = kRanges[floor.multiplier - 1];
+    static constexpr int kLevelCounts[] = {256, 128, 86, 64}; // the number of levels for each multiplier
+    const int levelCount = kLevelCounts[floor.multiplier - 1];
     if (!reader.read(1))
         return false;
 
     int storedNumbers[kVorbisMaxPosts];
     int post = 0;
     while (post < 2)
-        storedNumbers[post++] = int(reader.read(vorbisBitWidth(uint32_t(range) - 1)));
+        storedNumbers[post++] = int(reader.read(vorbisBitWidth(uint32_t(levelCount) - 1)));
     for (int i = 0; i < floor.partitions; ++i)
     {
         const VorbisFloor1::Class &floorClass = floor.classes[floor.partitionClass[i]];
@@ -42,8 +43,8 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         return false;
 
     const auto levelOf = [&](int i) { return y[i] < 0 ? ~y[i] : y[i]; };
-    y[0] = int16_t(std::min(storedNumbers[0], range - 1));
-    y[1] = int16_t(std::min(storedNumbers[1], range - 1));
+    y[0] = int16_t(std::min(storedNumbers[0], levelCount - 1));
+    y[1] = int16_t(std::min(storedNumbers[1], levelCount - 1));
     for (int i = 2; i < floor.posts; ++i)
     {
         const int low = floor.low[i];
@@ -56,15 +57,15 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         }
         // The stored numbers 1, 2, 3, 4 mean the distances -1, 1, -2, 2, and so on. When one direction has no more
         // levels, all higher numbers are distances in the other direction.
-        const int levelsAbove = range - expectedLevel;
+        const int levelsAbove = levelCount - expectedLevel;
         const int firstOneSided = 2 * std::min(levelsAbove, expectedLevel);
         const int distance =
             storedNumbers[i] >= firstOneSided
                 ? (levelsAbove > expectedLevel ? storedNumbers[i] - expectedLevel : levelsAbove - 1 - storedNumbers[i])
             : storedNumbers[i] % 2 ? -(storedNumbers[i] + 1) / 2
                                    : storedNumbers[i] / 2;
-        y[i] = int16_t(std::clamp(expectedLevel + distance, 0, range - 1));
-        // The curve needs both neighbours of this post, so their levels must not be negative.
+        y[i] = int16_t(std::clamp(expectedLevel + distance, 0, levelCount - 1));
+        // The curve needs both neighbours of this post, so `y` must not have the complements of their levels.
         y[low] = int16_t(levelOf(low));
         y[high] = int16_t(levelOf(high));
     }
@@ -116,9 +117,9 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
 
 // Reads the codewords of a partition, and calls add(index, packed values) for each. False when the packet ends first.
 template <class Add>
-static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t size, Add add)
+static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t valueCount, Add add)
 {
-    for (uint32_t i = 0; i < size; i += book.dimensions)
+    for (uint32_t i = 0; i < valueCount; i += book.dimensions)
     {
         const uint32_t packed = book.decode(reader);
         if (packed == kVorbisPacketEnd)
@@ -133,13 +134,13 @@ static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, u
 static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
                          float *const *spectra, int channelCount, uint32_t firstIndex)
 {
-    const uint32_t size = residue.partitionSize;
+    const uint32_t valueCount = residue.partitionSize;
     const uint32_t dimensions = book.dimensions;
     if (residue.type == 0)
     {
-        const uint32_t stride = size / dimensions;
+        const uint32_t stride = valueCount / dimensions;
         float *const values = spectra[0] + firstIndex;
-        return forEachVector(book, reader, size,
+        return forEachVector(book, reader, valueCount,
                              [&](uint32_t i, uint32_t packed)
                              {
                                  for (uint32_t k = 0; k < dimensions; ++k)
@@ -149,14 +150,14 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
     if (residue.type == 1 || channelCount == 1)
     {
         float *const values = spectra[0] + firstIndex;
-        return forEachVector(book, reader, size,
+        return forEachVector(book, reader, valueCount,
                              [&](uint32_t i, uint32_t packed)
                              {
                                  for (uint32_t k = 0; k < dimensions; ++k)
                                      values[i + k] += book.value(packed, k);
                              });
     }
-    return forEachVector(book, reader, size,
+    return forEachVector(book, reader, valueCount,
                          [&](uint32_t i, uint32_t packed)
                          {
                              uint32_t valueIndex = (firstIndex + i) / uint32_t(channelCount);
@@ -188,7 +189,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
     if (!anyHasResidue || !partitions)
         return;
 
-    uint8_t classes[kVorbisMaxPartitions];
+    uint8_t classes[kVorbisMaxPartitions]; // the class of each partition, for one vector after the other
     const VorbisCodebook &classBook = setup.codebooks[residue.classBook];
     for (int stage = 0; stage < residue.stages; ++stage)
         for (uint32_t firstPartition = 0; firstPartition < partitions; firstPartition += classBook.dimensions)
@@ -295,8 +296,8 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
     struct
     {
-        int16_t y[kVorbisMaxPosts];
-        bool isAudible; // false when the whole channel is silent in this block
+        int16_t y[kVorbisMaxPosts]; // the levels of the posts: see readFloor()
+        bool isAudible;             // false when the whole channel is silent in this block
     } floors[kVorbisMaxChannels];
     bool hasResidue[kVorbisMaxChannels];
     for (int i = 0; i < mChannels; ++i)
@@ -349,14 +350,14 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 // replace the two values, in reverse order.
 void VorbisDecoder::overlapBlocks(int channel)
 {
-    const int count = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));
-    const float *const window = vorbisWindow(count);
-    float *const previousBlock = overlapOf(channel) + count / 2;
-    float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - count / 2;
-    for (int i = 0; i < count / 2; i += 4)
+    const int overlapLength = std::min(valuesIn(mIsPreviousLong), valuesIn(mIsCurrentLong));
+    const float *const window = vorbisWindow(overlapLength);
+    float *const previousBlock = overlapOf(channel) + overlapLength / 2;
+    float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - overlapLength / 2;
+    for (int i = 0; i < overlapLength / 2; i += 4)
     {
         const Float4 rising = loadLanes<Float4>(window + i);
-        const Float4 falling = reverseLanes(loadLanes<Float4>(window + count - 4 - i));
+        const Float4 falling = reverseLanes(loadLanes<Float4>(window + overlapLength - 4 - i));
         const Float4 previous = reverseLanes(loadLanes<Float4>(previousBlock - 4 - i));
         const Float4 current = loadLanes<Float4>(currentBlock + i);
         storeLanes(previousBlock - 4 - i, reverseLanes(previous * falling - current * rising));
@@ -370,6 +371,7 @@ void VorbisDecoder::readFrames(float *frames, uint32_t count)
     const uint32_t previousHalf = uint32_t(valuesIn(mIsPreviousLong)) / 2;
     for (int channel = 0; frames && channel < mChannels; ++channel)
     {
+        // The samples of both blocks are in reverse order: see overlapBlocks().
         const float *const previousBlock = overlapOf(channel) + previousHalf - 1;
         const float *const currentBlock = workOf(channel) + valuesIn(mIsCurrentLong) - 1 + previousHalf;
         float *output = frames + channel;
