@@ -158,8 +158,8 @@ struct DSPClock
     Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
     // The last block before mTick in which the unit ran, usually mTick - 1. While the clock of a group is stopped, or a
     // unit has pitch 0, none of the units below run, not even effects. Later they resume as if no time had passed: in
-    // their first block, this is the last block before the stop. While the clock of this unit is stopped, the value
-    // equals mTick.
+    // the first block after the stop, mPreviousTick is the last block before the stop. While the clock is stopped,
+    // mPreviousTick equals mTick.
     uint32_t mPreviousTick = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     // Set in the block in which the unit starts, if the planned start lies between two samples: the time from the
@@ -231,7 +231,7 @@ public:
     // Set mSystem before this call.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
-    void addToHostUnits();
+    void addToHostUnits(); // marks the unit as created by the host
     // Fails for the engine's own units, to which a host can get a pointer through getInput() and getOutput().
     ZIRK_RESULT releaseByHost();
     // Frees the unit. No other object may refer to the unit any more.
@@ -250,8 +250,8 @@ public:
     ZIRK_RESULT resetInternal(bool byHost = false); // `byHost`: like resetByHost(), otherwise like reset()
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    // Stops the clock of the unit, the head of a group, and of all units below, with a short fade; or lets them resume.
-    // setActive() does the same without a fade.
+    // For the head of a group: stops the clocks of this unit and of all units below, with a short fade, or lets them
+    // run again. setActive() does the same without a fade.
     ZIRK_RESULT setClockStopped(bool stopped);
     void setClockStoppedInternal(bool stopped);
     ZIRK_RESULT setBypass(bool bypass);
@@ -471,8 +471,8 @@ public:
         float mDry = 0.0f;     // gain of the unprocessed input, which is added to the output
         bool operator==(const WetDry &) const = default;
     };
-    WetDry mWetDry; // as set by the host
-    // The levels at the start of the next block, while they ramp to mWetDry or to those of a bypass.
+    WetDry mWetDry; // the mixer's copy of mWetDryUser
+    // The levels at the start of the next block. They ramp to mWetDry, or to the levels of a bypassed unit.
     WetDry mWetDryCurrent;
     uint32_t mWetDryRamp = 0; // number of frames until the ramp ends; 0: no ramp
     bool mIsBypassed = false; // the mixer's copy of DSP_BYPASS; the crossfade may still be running
@@ -533,10 +533,10 @@ protected:
     // while it mixes the input into the next unit, which saves a buffer. If the result is false, the unit must process.
     bool deferLevels(DSPConnectionI *levels, bool isSteady)
     {
-        const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
+        const bool canDefer = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
                               mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
-        mDeferredLevels = possible ? levels : nullptr;
-        return possible;
+        mDeferredLevels = canDefer ? levels : nullptr;
+        return canDefer;
     }
 
 private:
@@ -606,8 +606,8 @@ private:
     {
         enum Kind : uint8_t
         {
-            DIRECT, // unchanged: the connection carried the sound in the last block, too, or the sound only starts now
-            CROSSFADE,          // the sound was heard through another connection in the last block, and fades out there
+            DIRECT,    // unchanged: the connection carried the sound in the last block, too, or the sound starts now
+            CROSSFADE, // the sound was heard through another connection in the last block, and fades out there
             CROSSFADE_AND_RISE, // like CROSSFADE, but the sound was softer there: its level also ramps up
             FADE_IN             // ramps up from silence, since the sound does not fade out anywhere else
         };
