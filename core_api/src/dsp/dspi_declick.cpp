@@ -300,9 +300,9 @@ bool DSPI::hadOnlyTail(uint32_t lastTick) const
 }
 
 // Called when the unit has no output, so its sound has ended with the last block. A sound must end on its exact sample.
-// But if the unit was connected to another one since then, its last output will fade out in the unit that it fed
-// before. So the same fade-out is subtracted in the unit that it feeds now. The two cancel each other where both paths
-// meet in the mix.
+// But if the unit was moved after that block, its last output will fade out in the unit that it fed before the move. So
+// the same fade-out is subtracted in the unit that it feeds now. The two cancel each other where both paths meet in the
+// mix.
 ZIRK_RESULT DSPI::cancelFadeOutOfEndedSound(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
@@ -452,7 +452,8 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 }
 
 // Crossfades from the unit's last output to its output in this block, in all units that it feeds. If the unit is the
-// head of the graph, `headDeclickFrames` does the same for the output of read(); otherwise it is null.
+// head of the graph, `headDeclickFrames` gets the frames that do the same for the output of read(). Otherwise it is
+// null.
 ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames)
 {
     mMustCrossfadeOutput = false;

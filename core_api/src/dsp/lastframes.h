@@ -77,13 +77,15 @@ struct LastFrames
     static constexpr int kMaxFrames = 4;
     static constexpr int kMaxSpeakers = 12;
     static_assert(kMaxSpeakers * kMaxFrames >= ZIRK_MAX_CHANNEL_WIDTH);
-    static constexpr uint32_t kNever = UINT32_MAX - 1; // mTick before the first output; UINT32_MAX is the tick before 0
-    uint32_t mTick = 0;                                // the block that ended with these frames
+    // The value of mTick before the first output. It is not UINT32_MAX, because that is the tick before tick 0.
+    static constexpr uint32_t kNever = UINT32_MAX - 1;
+    uint32_t mTick = 0; // the block that ended with these frames
     int mNumChannels = 0;
-    // Not interleaved: all frames of the first channel, then those of the next. The rest is undefined.
+    // Not interleaved: all frames of the first channel, then those of the next. The rest of the array is undefined.
     float mSamples[kMaxSpeakers * kMaxFrames];
 
 private:
     int sampleIndex(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }
+    // The part of set() for several channels and for short blocks.
     void copyLastFrames(const float *samples, uint32_t length);
 };

@@ -502,8 +502,8 @@ void Pan::sumRing(const Pan &target, int rowStride, float *matrix, int flags, fl
     rotation = wrapAngle(rotation);
     const float rotatedSpeakers = rotation / 360 * float(count); // the rotation as a number of speakers
     const int wholeSpeakers = int(std::floor(rotatedSpeakers));
-    // The level for addNormalizedGains(), which gives all channels together the power of this level. But if the target
-    // consists of stereo pairs, each pair must play the source at the full level.
+    // The level for addNormalizedGains(). That function distributes the power of one speaker at this level to all
+    // channels. But if the target consists of stereo pairs, each pair must play the source at the full level.
     const float normalizedLevel = target.mRing.count ? level : level * std::sqrt(float(target.mStereoLeft.count));
 
     for (int i = 0; i < count; ++i)

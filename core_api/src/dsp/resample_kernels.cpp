@@ -108,9 +108,9 @@ template <class Format> Float4 readFour(const void *source, int64_t index)
     else
     {
         const Short8 samples = (Short8)Long2{loadSampleBits<int64_t>(source, index)};
-        // Each sample is in the upper 16 bits of its lane. The shift extends its sign.
-        const Int4 shifted = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
-        return __builtin_convertvector(shifted >> 16, Float4) / Format::kFullScale;
+        // The upper 16 bits of each lane contain a sample. Shifting them down extends the sign.
+        const Int4 upperHalves = (Int4)__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3);
+        return __builtin_convertvector(upperHalves >> 16, Float4) / Format::kFullScale;
     }
 }
 
@@ -145,7 +145,8 @@ void resampleMonoLinear(float *__restrict out, uint32_t frames, const void *sour
         const Floats f = __builtin_convertvector((Ints)(fractions >> 1), Floats) * 0x1p-31f;
         if constexpr (!std::is_same_v<Format, PCMFloat>)
         {
-            constexpr int kBits = 8 * Format::kBytes, kUnusedBits = 32 - kBits; // of an integer that has one sample
+            // The size of a sample in bits, and the rest of a 32-bit integer.
+            constexpr int kBits = 8 * Format::kBytes, kUnusedBits = 32 - kBits;
             Ints samplePairs;
             for (int i = 0; i < N; i += 4, current += 4 * step)
                 for (int k = 0; k < 4; ++k)
