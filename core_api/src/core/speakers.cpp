@@ -38,20 +38,20 @@ constexpr float k5Point1Angles[] = {-30, 30, 0, 0, -110, 110};
 constexpr float k7Point1Point4Angles[] = {-30, 30, 0, 0, -90, 90, -150, 150, -45, 45, -135, 135};
 
 // The speakers, kinds and angles of 7.1.4. Most other modes use the first speakers and kinds.
-const std::span<const ZIRK_SPEAKER> kAllSpeakers = kSpeakers;
+const std::span<const ZIRK_SPEAKER> k7Point1Point4Speakers = kSpeakers;
 const std::span<const ChannelKind> kAllKinds = kAllChannelKinds;
 const std::span<const float> kAllAngles = k7Point1Point4Angles;
 
 const SpeakerConfiguration kConfigurations[ZIRK_SPEAKERMODE_MAX] = {
     {}, // default
     {}, // raw
-    {kMonoAngles, kAllSpeakers.first(1), kMonoKinds},
-    {kStereoAngles, kAllSpeakers.first(2), kStereoKinds},
+    {kMonoAngles, k7Point1Point4Speakers.first(1), kMonoKinds},
+    {kStereoAngles, k7Point1Point4Speakers.first(2), kStereoKinds},
     {kQuadAngles, kQuadSpeakers, std::span(kPositionedKinds).first(4)},
     {kSurroundAngles, kSurroundSpeakers, kPositionedKinds},
-    {k5Point1Angles, kAllSpeakers.first(6), kAllKinds.first(6)},
-    {kAllAngles.first(8), kAllSpeakers.first(8), kAllKinds.first(8)},
-    {kAllAngles, kAllSpeakers, kAllKinds},
+    {k5Point1Angles, k7Point1Point4Speakers.first(6), kAllKinds.first(6)},
+    {kAllAngles.first(8), k7Point1Point4Speakers.first(8), kAllKinds.first(8)},
+    {kAllAngles, k7Point1Point4Speakers, kAllKinds},
 };
 } // namespace
 
