@@ -34,7 +34,7 @@ struct History
 
 // Decodes a group of 32 samples. Each sample is predicted from the two samples before it: `predictor` selects their
 // weights. The difference from the prediction is the sample's 4-bit code, multiplied by 2 ^ `shift`.
-static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
+static void decodeGroup(const uint8_t *codes, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
     // Weights of the last sample and of the sample before it, in 64ths. The weighted last sample is added, the other
@@ -47,7 +47,7 @@ static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor
     int32_t secondLast = history->secondLast;
     for (int i = 0; i < kGroupSamples; ++i)
     {
-        const int32_t code = int8_t(i % 2 ? data[i / 2] : data[i / 2] << 4) >> 4;
+        const int32_t code = int8_t(i % 2 ? codes[i / 2] : codes[i / 2] << 4) >> 4;
         const int32_t sample = (code * (64 << shift) - secondLast * secondLastWeight + last * lastWeight) >> 6;
         secondLast = last;
         last = std::clamp(sample, INT16_MIN, INT16_MAX);

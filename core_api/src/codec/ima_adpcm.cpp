@@ -14,10 +14,10 @@ constexpr int16_t kSteps[89] = {
 // For the lower three bits of each code: how the index in kSteps changes after the sample.
 constexpr int8_t kIndexChange[8] = {-1, -1, -1, -1, 2, 4, 6, 8};
 
-ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t samples, int16_t *out)
+ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t frames, int16_t *out)
 {
-    samples = std::min(samples, imaSamplesPerBlock(blockBytes, uint32_t(channels)));
-    ZIRK_REQUIRE(samples, ZIRK_ERR_FILE_LOAD);
+    frames = std::min(frames, imaSamplesPerBlock(blockBytes, uint32_t(channels)));
+    ZIRK_REQUIRE(frames, ZIRK_ERR_FILE_LOAD);
     for (int channel = 0; channel < channels; ++channel)
     {
         const uint8_t *const header = block + 4 * channel;
@@ -28,7 +28,7 @@ ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channe
         *channelOutput = int16_t(sample);
 
         const uint8_t *codes = header + 4 * channels;
-        for (uint32_t i = 0; i + 1 < samples; ++i)
+        for (uint32_t i = 0; i + 1 < frames; ++i)
         {
             if (i && i % 8 == 0)
                 codes += 4 * channels;

@@ -6,9 +6,9 @@
 #pragma once
 #include "zirk_common.h"
 
-// Decodes the first `samples` frames of a block into `out`, or all of them if the block is shorter. Returns
+// Decodes the first `frames` frames of a block into `out`, or all of them if the block is shorter. Returns
 // ZIRK_ERR_FILE_LOAD when a header is damaged.
-ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t samples, int16_t *out);
+ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t frames, int16_t *out);
 
 // How many frames a block of this size can have; 0 when the block is too short for its headers.
 constexpr uint32_t imaSamplesPerBlock(uint32_t blockBytes, uint32_t channels)

@@ -15,8 +15,8 @@
 #include "codec/mpeg_tables.h"
 #include "runtime/os.h"
 
-// 18 samples of each subband, first those of the left channel, then those of the right one. Aligned, because four
-// values are processed at once.
+// 18 samples of each subband, first those of the left channel, then those of the right one. The block is aligned,
+// because four values are loaded together.
 struct alignas(16) SubbandBlock
 {
     static constexpr int kStride = 2 * kValuesPerSubband; // length of a row in `values`
@@ -45,8 +45,9 @@ public:
     void skip(const MPEGHeader &header);
 
 private:
-    static constexpr int kEarlierSpectra = 15;  // earlier spectra that the synthesis needs
-    static constexpr int kSumsPerSpectrum = 64; // cosine sums for each spectrum
+    // The synthesis calculates cosine sums from each spectrum: see mpeg_synthesis.cpp.
+    static constexpr int kEarlierSpectra = 15; // number of earlier spectra whose sums are needed
+    static constexpr int kSumsPerSpectrum = 64;
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
@@ -68,6 +69,7 @@ private:
     void transformWide(const Layer3Granule &granule, int activeLines, float *lines, int channel, SubbandBlock &block);
     void synthesiseWide(const SubbandBlock &block, int channels, int16_t *out, int stride);
 
+    // True when the processor has vectors of eight floats.
     const bool mIsWide = ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector);
 
     const MPEGTables *mTables = &MPEGTables::get();

@@ -37,7 +37,7 @@ struct MPEGHeader
         const uint32_t side = isLowSampleRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
     }
-    // The size of `count` frames together at this bit rate. A single frame may be one byte longer.
+    // The size of `count` frames together at this bit rate. A single frame can be one byte longer.
     uint64_t bytesOfFrames(uint64_t count) const
     {
         return count * uint32_t(kbps) * (samples() * 125) / uint32_t(frequency);

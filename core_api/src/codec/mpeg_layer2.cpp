@@ -5,7 +5,7 @@
 //     for each subband and channel: a code for its number of quantisation levels (2 to 4)
 //     for each subband and channel with samples: how many scale factors it has (2)
 //     the scale factors (6 each)
-//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels, one code holds three samples
+//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels, one code is for three samples
 #include "codec/mpeg_decoder.h"
 
 #include <bit>

@@ -26,7 +26,7 @@ struct Layer3Granule
     uint8_t scaleFactorShared;
     uint8_t scaleFactorStep; // 2 or 4: a scale factor of n multiplies the gain by 2 ^ (-n * scaleFactorStep / 4)
     BlockType blockType;
-    bool isMixed;             // in a short block, the lowest two subbands have a long block
+    bool isMixed;             // the lowest two subbands have a block of the type NORMAL, whatever blockType is
     uint8_t subblockGain[3];  // for each window of a short block: a value of n multiplies its gain by 2 ^ (-2 * n)
     bool hasHighBandEmphasis; // adds kHighBandEmphasis to the scale factors
     uint8_t quadrupleTable;   // index of the Huffman table for groups of four lines

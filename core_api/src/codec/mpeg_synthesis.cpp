@@ -8,8 +8,9 @@
 
 #include <algorithm>
 
-// A fast cosine transform: out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even results are a
-// transform of half the size. So are the odd ones: each is the sum of two neighbouring results of that transform.
+// A fast cosine transform: out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even results are
+// those of a transform of half the size. The odd results come from a second transform of half the size: each is the sum
+// of two neighbouring results of this transform.
 template <int N, class Floats> static inline void cosineSums(const Floats *in, Floats *out, const float *halfSecants)
 {
     if constexpr (N == 1)
@@ -50,10 +51,11 @@ static inline void calculateCosineSums(const SubbandBlock &block, int firstSpect
     // Stores four results as sum[i] to sum[i + 3]. They begin at sums[firstSum], and `step` is 1 or -1.
     const auto storeSums = [&](int i, int firstSum, int step)
     {
-        Floats four[4] = {sums[firstSum], sums[firstSum + step], sums[firstSum + 2 * step], sums[firstSum + 3 * step]};
-        transposeLanes(four);
+        Floats fourSums[4] = {sums[firstSum], sums[firstSum + step], sums[firstSum + 2 * step],
+                              sums[firstSum + 3 * step]};
+        transposeLanes(fourSums);
         for (int row = 0; row < 4; ++row)
-            storeHalves(rows[row] + i, rows[(row + 4) % kLanes] + i, four[row]);
+            storeHalves(rows[row] + i, rows[(row + 4) % kLanes] + i, fourSums[row]);
     };
     for (int i = 0; i < 16; i += 4)
     {
@@ -106,7 +108,7 @@ inline void MPEGDecoder::synthesiseWithLanes(const SubbandBlock &block, int chan
         for (int m = 0; m < 16; m += 2)
         {
             const float *const row = sums[channel][kEarlierSpectra + spectrum - m] + i;
-            const float *const window = mTables->window + m * 32 + i;
+            const float *const window = mTables->synthesisWindow + m * 32 + i;
             sum += loadLanes<Floats>(row) * loadLanes<Floats>(window) +
                    loadLanes<Floats>(row - kSumsPerSpectrum + 32) * loadLanes<Floats>(window + 32);
         }

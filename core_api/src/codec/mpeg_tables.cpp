@@ -284,7 +284,7 @@ MPEGTables::MPEGTables()
         const int mirrored = i <= 256 ? i : 512 - i;
         const bool hasSameSign = i <= 256 || i % 64 == 0;
         const float sample = float(kSynthesisWindow[mirrored]) / 65536 * (hasSameSign ? 1 : -1);
-        window[i] = (i % 64 <= 16 ? sample : -sample) * 32767;
+        synthesisWindow[i] = (i % 64 <= 16 ? sample : -sample) * 32767;
     }
 }
 
@@ -334,8 +334,8 @@ void MPEGTables::buildPairTables()
     for (int set = 0; set < kNumPairSets; ++set)
     {
         sets[set] = table;
-        uint32_t size = 1 << kFirstBits;
-        uint32_t position = 0; // the bits of the code, followed by zeros up to kLongestCodeBits bits
+        uint32_t tableSize = 1 << kFirstBits; // number of entries, with those of the second tables
+        uint32_t position = 0;                // the bits of the code, followed by zeros up to kLongestCodeBits bits
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)
         {
@@ -350,16 +350,16 @@ void MPEGTables::buildPairTables()
             // A second table for all codes that begin with the same kFirstBits bits.
             const uint32_t groupEnd = (firstIndex + 1) << (kLongestCodeBits - kFirstBits);
             const uint16_t *groupEndCode = code;
-            int longest = 0;
+            int longestBits = 0;
             for (; position < groupEnd; position += 1u << (kLongestCodeBits - (*groupEndCode++ >> 8)))
-                longest = std::max(longest, *groupEndCode >> 8);
-            table[firstIndex] = uint16_t(kNeedsSecondTable | (longest - kFirstBits) << 11 | size / 2);
-            uint16_t *to = table + size;
+                longestBits = std::max(longestBits, *groupEndCode >> 8);
+            table[firstIndex] = uint16_t(kNeedsSecondTable | (longestBits - kFirstBits) << 11 | tableSize / 2);
+            uint16_t *nextEntry = table + tableSize;
             for (; code < groupEndCode; ++code)
-                to = std::fill_n(to, 1 << (longest - (*code >> 8)), *code);
-            size = uint32_t(to - table);
+                nextEntry = std::fill_n(nextEntry, 1 << (longestBits - (*code >> 8)), *code);
+            tableSize = uint32_t(nextEntry - table);
         }
-        table += size;
+        table += tableSize;
     }
     for (int i = 0; i < 32; ++i)
         pairs[i] = {kSetOfTable[i] == kNoSet ? nullptr : sets[kSetOfTable[i]], kExtraBits[i]};

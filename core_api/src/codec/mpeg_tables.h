@@ -87,7 +87,7 @@ struct MPEGTables
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
     // The window of the synthesis filter, scaled to 16-bit samples. Its signs also correct the signs of the cosine
     // sums.
-    float window[512];
+    float synthesisWindow[512];
 
 private:
     MPEGTables();

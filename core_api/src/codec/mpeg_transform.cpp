@@ -50,9 +50,9 @@ template <class Floats> inline void longSums(const float *oddSumScales, const Fl
     nineSums(odd, oddSums);
     for (int j = 0; j < 9; ++j)
     {
-        const Floats o = oddSums[j] * oddSumScales[j];
-        y[j] = evenSums[j] + o;
-        y[17 - j] = evenSums[j] - o;
+        const Floats scaledOddSum = oddSums[j] * oddSumScales[j];
+        y[j] = evenSums[j] + scaledOddSum;
+        y[17 - j] = evenSums[j] - scaledOddSum;
     }
 }
 
@@ -64,7 +64,7 @@ template <class Floats> struct Block
     Floats secondHalf[kValuesPerSubband];
 };
 
-// Transforms a long block with the lines `x`. Its type selects the window.
+// Transforms a long block with the lines `x`. `type` is its Layer3Granule::BlockType, which selects the window.
 template <class Floats>
 inline void transformLong(const MPEGTables &tables, const Floats *x, int type, Block<Floats> &block)
 {
@@ -142,7 +142,8 @@ inline void MPEGDecoder::transformWithLanes(const Layer3Granule &granule, int ac
     if (isShort)
         activeLines = interleaveWindows(*granule.bands, activeLines, lines);
     int subbands = (activeLines + kValuesPerSubband - 1) / kValuesPerSubband;
-    // The borders between neighbouring long blocks. A mixed block has one: between its two lowest subbands.
+    // The borders between neighbouring long blocks. Short blocks have no such border, or if they are mixed, only the
+    // one between the two lowest subbands.
     const int borderCount = isShort ? granule.isMixed : std::min(subbands, kSubbands - 1);
     for (int border = 1; border <= borderCount; ++border)
         reduceAliases(lines + border * kValuesPerSubband);

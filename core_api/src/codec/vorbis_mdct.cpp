@@ -5,10 +5,10 @@
 #include <numbers>
 
 // Stores a[0], b[0], a[1], b[1], and so on.
-static void storeAlternating(float *to, Float4 a, Float4 b)
+static void storeAlternating(float *output, Float4 a, Float4 b)
 {
-    storeLanes(to, __builtin_shufflevector(a, b, 0, 4, 1, 5));
-    storeLanes(to + 4, __builtin_shufflevector(a, b, 2, 6, 3, 7));
+    storeLanes(output, __builtin_shufflevector(a, b, 0, 4, 1, 5));
+    storeLanes(output + 4, __builtin_shufflevector(a, b, 2, 6, 3, 7));
 }
 
 // The transform of `count` values uses a complex FFT of half this size: each complex number consists of two values.
@@ -34,10 +34,11 @@ template <int count> struct Transform
     void run(float *values) const;
 
     ComplexFFT fft;
-    alignas(16) float table[ComplexFFT::tableSize(kHalf)];
+    alignas(16) float table[ComplexFFT::tableSize(kHalf)]; // used by `fft`
+    // The complex factors by which the values are multiplied before and after the FFT.
     alignas(16) float cosine[kHalf];
     alignas(16) float sine[kHalf];
-    alignas(16) float window[count];
+    alignas(16) float window[count]; // see vorbisWindow()
 };
 
 template <int count> void Transform<count>::run(float *values) const
