@@ -22,7 +22,7 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
                  description ? description->mType : type);
         return ZIRK_ERR_PLUGIN_OTHER;
     }
-    const SystemCrit building(mSystem, CRIT_DSP_CODECPOOL);
+    const SystemCrit lock(mSystem, CRIT_DSP_CODECPOOL);
     if (mNumUnits)
         return count == mNumUnits - mReserve ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
     mReserve = reserveSize(type, count);

@@ -40,7 +40,7 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
 // while `use` runs.
 template <class Use> ZIRK_RESULT DSPConnectionI::withQueueLocked(Use use)
 {
-    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
+    const SystemCrit queueLock(mSystem, CRIT_DSP_QUEUE);
     ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
     return use();
 }
@@ -196,8 +196,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int rowStride,
                                          uint32_t ramp, bool queued)
 {
-    const bool preallocated = mFlags & CONNECTION_PREALLOCATED;
-    if (preallocated)
+    const bool isPreallocated = mFlags & CONNECTION_PREALLOCATED;
+    if (isPreallocated)
     {
         ramp = 0;
         queued = false;
@@ -205,7 +205,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     if (!matrix && !queued)
     {
         removeMatrixInternal(mVolume, ramp);
-        if (preallocated)
+        if (isPreallocated)
             mMixMatrixUser.release(mSystem->mDSPLevelsPool);
         return ZIRK_OK;
     }
@@ -226,7 +226,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     if (queued)
         return postMatrix(matrix, outchannels, inchannels, rowStride, ramp);
     ZIRK_TRY(setMatrixNow(matrix, outchannels, inchannels, rowStride, ramp));
-    if (preallocated)
+    if (isPreallocated)
         ZIRK_TRY(mMixMatrixUser.copy(mSystem->mDSPLevelsPool, mMixMatrix));
     return ZIRK_OK;
 }
@@ -466,17 +466,17 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Called when the input had `inputsBefore` channels and now has `inchannels`. `gains` expect the old number of
+// Called when the input had `inchannelsBefore` channels and now has `inchannels`. `gains` expect the old number of
 // channels. The function changes them for the new input: they then have the same effect as a conversion of the input to
-// `inputsBefore` channels, followed by the old gains.
+// `inchannelsBefore` channels, followed by the old gains.
 //
 // There is one exception: if the input was mono, its signal now arrives on left and right, at 0.707 each. Then the new
 // input is converted to stereo, and left and right both get the gain of the old mono channel, times 0.707. This keeps
 // the level.
-static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inputsBefore)
+static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int inchannels, int inchannelsBefore)
 {
-    const bool wasMono = inputsBefore == 1 && !isRaw;
-    const int oldChannels = wasMono ? 2 : inputsBefore;
+    const bool wasMono = inchannelsBefore == 1 && !isRaw;
+    const int oldChannels = wasMono ? 2 : inchannelsBefore;
     float toOldChannels[kKernelSize] = {};
     buildDefaultMixMatrix(toOldChannels, isRaw, oldChannels, inchannels, wasMono ? 0.70710677f : 1.0f);
     for (int out = 0; out < outchannels; ++out)
@@ -495,10 +495,10 @@ static void adaptGainsToInputs(float *gains, bool isRaw, int outchannels, int in
 void DSPConnectionI::fillCurrentGains(float *gains, bool isRaw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
-    const int inputs = mHasNewMatrix && mMixedInputChannels ? mMixedInputChannels : inchannels;
-    fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inputs);
-    if (inputs != inchannels)
-        adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inputs);
+    const int inchannelsOfMatrix = mHasNewMatrix && mMixedInputChannels ? mMixedInputChannels : inchannels;
+    fillGains(gains, matrix, mVolumePrevious, isRaw, outchannels, inchannelsOfMatrix);
+    if (inchannelsOfMatrix != inchannels)
+        adaptGainsToInputs(gains, isRaw, outchannels, inchannels, inchannelsOfMatrix);
 }
 
 [[gnu::hot]] LastFrames DSPConnectionI::applyGains(const LastFrames &sourceFrames, int channels) const
@@ -702,11 +702,11 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool is
 // has reached. In the next block, this ramp continues from there, or a new ramp starts there if new gains were set.
 void DSPConnectionI::storeGainsAsRampStart(const float *gains, int outchannels, int inchannels)
 {
-    MixMatrix &start = mMixMatrixBefore;
-    const bool fits = start.mData && start.numout() == outchannels && start.numin() == inchannels;
-    if (!fits && start.alloc(mSystem->mDSPLevelsPool, outchannels, inchannels) != ZIRK_OK)
+    MixMatrix &rampStart = mMixMatrixBefore;
+    const bool hasNeededSize = rampStart.mData && rampStart.numout() == outchannels && rampStart.numin() == inchannels;
+    if (!hasNeededSize && rampStart.alloc(mSystem->mDSPLevelsPool, outchannels, inchannels) != ZIRK_OK)
         return snapToTarget();
-    start.set(gains, outchannels, inchannels, kKernelStride);
+    rampStart.set(gains, outchannels, inchannels, kKernelStride);
     mVolumePrevious = 1;
     mMixedInputChannels = int16_t(inchannels);
 }

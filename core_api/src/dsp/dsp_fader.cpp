@@ -144,7 +144,7 @@ static float volumeBetween(const FadePoint &before, const FadePoint &after, uint
 ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     insertPoint(clock, volume);
     return ZIRK_OK;
 }
@@ -152,7 +152,7 @@ ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
 ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t now)
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     uint64_t &mixedUntil = mFadePointData.mMixedUntil;
     if (start == 0 && end >= kLastWholeSample)
     {
@@ -177,7 +177,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
 ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixedUntil)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     const uint64_t clockInSamples = clock >> DSPClock::kFraction;
     const uint64_t fullRampStart = (clockInSamples < kRampSamples ? 0 : clockInSamples - kRampSamples)
                                    << DSPClock::kFraction;
@@ -197,14 +197,14 @@ bool DSPFader::hasFadePoints() const
 {
     if (mFadePointData.mSettled)
         return false;
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     return !mFadePointData.mList.isEmpty();
 }
 
 ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes)
 {
     ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     uint32_t found = 0;
     for (const FadePoint *point : mFadePointData.mList)
     {
@@ -224,7 +224,7 @@ float DSPFader::volumeAt(uint64_t clock) const
 {
     if (mFadePointData.mSettled)
         return mFadeGain;
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     const FadePoint *pointBefore = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
@@ -242,7 +242,7 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
     const float volumeAtClock = volumeAt(clock);
     if (mFadePointData.mSettled)
         return volumeAtClock;
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
     // Updates mLoudest for all points together. Updating it with each new point would be slow, since a fade may consist
     // of thousands of points.
@@ -262,11 +262,12 @@ float DSPFader::highestVolumeFrom(uint64_t clock)
 
 DSPFader::FadeClock DSPFader::fadeClock() const
 {
-    const DSPClock &source = mClockSource ? *mClockSource : mJob;
-    const DSPClock *parent = source.mParent ? source.mParent : mJob.mParent;
+    const DSPClock &clockSource = mClockSource ? *mClockSource : mJob;
+    const DSPClock *parent = clockSource.mParent ? clockSource.mParent : mJob.mParent;
     if (!parent)
         return {};
-    return {std::max<uint64_t>(source.mDelayStart, parent->mClock), std::max<uint32_t>(parent->mClockIncrement, 1)};
+    return {std::max<uint64_t>(clockSource.mDelayStart, parent->mClock),
+            std::max<uint32_t>(parent->mClockIncrement, 1)};
 }
 
 // Returns the number of samples from the first frame of this block in which the fader is heard to `clock`; negative if
@@ -291,7 +292,7 @@ void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
         return;
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS);
     const bool wasHeard = mLastHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
@@ -358,23 +359,23 @@ uint32_t DSPFader::updateEnvelope(uint32_t firstFrame, uint32_t length)
     return frames;
 }
 
-// Returns the number of channels that the fader outputs with this matrix, for `inputs` input channels; kAsBus stands
-// for the format of the bus above. When the number changes, the effects above the fader lose the state of some
+// Returns the number of channels that the fader outputs with this matrix, for `inChannels` input channels; kAsBus
+// stands for the format of the bus above. When the number changes, the effects above the fader lose the state of some
 // channels. So the number must stay the same while the host moves the sound by changing the matrix, even if a matrix
 // has fewer outputs than the signal has channels.
 constexpr int kAsBus = 0;
-int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
+int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
 {
     if (!matrix.mData)
-        return inputs;
-    const bool hasAllChannels = matrix.numout() >= inputs;
+        return inChannels;
+    const bool hasAllChannels = matrix.numout() >= inChannels;
     if (feedsBus()) // there are no effects between the fader and the bus
         return hasAllChannels ? matrix.numout() : kAsBus;
-    const int busWidth = busChannels();
-    if (hasAllChannels && busWidth > 1)
+    const int busChannelCount = busChannels();
+    if (hasAllChannels && busChannelCount > 1)
         return matrix.numout();
-    return busWidth == 2 && matrix.numout() <= 2 ? inputs
-                                                 : kAsBus; // a stereo bus plays the first two channels unchanged
+    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels
+                                                        : kAsBus; // a stereo bus plays the first two channels unchanged
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -402,29 +403,29 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || wasInputSilent());
     }
 
-    const int inputs = out->buffernumchannels[0];
-    const int inputsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inputs;
+    const int inChannels = out->buffernumchannels[0];
+    const int inChannelsBefore = mConnection->mMixedInputChannels ? mConnection->mMixedInputChannels : inChannels;
     // The input has fewer channels than before. The old matrix can't be applied to it, so there can't be a ramp from
     // that matrix.
-    if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
+    if (length && !inputsIdle && mConnection->isBetweenMatrices() && inChannels < inChannelsBefore)
     {
         mConnection->snapToTarget();
         mMustCrossfadeOutput = true;
     }
     const bool rampsBetweenMatrices = length && !inputsIdle && mConnection->isBetweenMatrices();
-    int channels = outputChannelsFor(mConnection->mMixMatrix, inputs);
+    int channels = outputChannelsFor(mConnection->mMixMatrix, inChannels);
     if (rampsBetweenMatrices)
     {
-        if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inputsBefore);
+        if (const int channelsBefore = outputChannelsFor(mConnection->mMixMatrixBefore, inChannelsBefore);
             channelsBefore != channels)
             channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
                                                                                     : kAsBus;
     }
     else if (length && !inputsIdle) // mix() is not called if the signal passes unchanged
-        mConnection->mMixedInputChannels = int16_t(inputs);
+        mConnection->mMixedInputChannels = int16_t(inChannels);
     if (channels == kAsBus)
         requestBusFormat(out);
-    else if (channels != inputs || mConnection->hasMatrix())
+    else if (channels != inChannels || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
         out->speakermode = modeAfterMatrix();
@@ -432,7 +433,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
     if (inputsIdle || mConnection->isSilent())
     {
         // Nothing is heard. The envelope advances without a ramp, so that the next sound starts at the right volume.
-        const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
+        const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS, length && mIsFading);
         for (uint32_t frame = 0; mIsFading && frame < length;)
             frame += updateEnvelope(frame, length - frame);
         if (length)
@@ -443,7 +444,7 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inputs) const
         mLastHeardTick = mJob.mTick;
     const bool isWholeBlock = length == mSystem->mDSPBlockSize || !length;
     if (!isWholeBlock || mIsFading || rampsBetweenMatrices || mMustCrossfadeOutput ||
-        mConnection->outChannels(inputs) != channels)
+        mConnection->outChannels(inChannels) != channels)
         return ZIRK_OK;
     const bool needsNoProcessing =
         mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
@@ -459,7 +460,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
     const float *input = in.buffers[0] + size_t(firstFrame) * inChannels;
     float *output = out.buffers[0] + size_t(firstFrame) * outChannels;
 
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS, mIsFading);
+    const SystemCrit pointsLock(mSystem, CRIT_FADEPOINTS, mIsFading);
     for (uint32_t frame = 0, frames; frame < heardFrames; frame += frames)
     {
         frames = mIsFading ? updateEnvelope(frame, heardFrames - frame) : heardFrames - frame;

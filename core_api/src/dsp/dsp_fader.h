@@ -78,7 +78,7 @@ public:
 
 private:
     ZIRK_RESULT create();
-    int outputChannelsFor(const MixMatrix &matrix, int inputs) const;
+    int outputChannelsFor(const MixMatrix &matrix, int inChannels) const;
     ZIRK_RESULT processQuery(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 

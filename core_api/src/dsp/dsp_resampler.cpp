@@ -155,7 +155,7 @@ ZIRK_RESULT DSPResampler::copyInput(float *out, uint32_t frames, int channels)
 ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
-    uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
+    uint8_t *const newFrames = mResampleBuffer.get() + kHistory * frameBytes;
     int emptyReads = 0;
     while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < endPosition(step))
     {
@@ -169,10 +169,10 @@ ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
         uint32_t frames = mResampleBufferLength;
         if (mEndFrame != kNoEnd) // as in DSPWaveTable, the last frame is repeated after the end
             for (uint32_t i = 0; i < frames; ++i)
-                std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
+                std::memcpy(newFrames + i * frameBytes, newFrames - frameBytes, frameBytes);
         else
         {
-            const ZIRK_RESULT result = readSource(data, &frames, channels);
+            const ZIRK_RESULT result = readSource(newFrames, &frames, channels);
             if (result != ZIRK_ERR_FILE_EOF)
                 ZIRK_TRY(result);
             ZIRK_ASSERT_TEXT(frames <= mResampleBufferLength, "readlen <= mResampleBufferLength",
@@ -183,7 +183,7 @@ ZIRK_RESULT DSPResampler::fillBuffer(int channels, uint64_t step)
             // As in DSPWaveTable, copies of the first frame serve as the frames before the start.
             if (frames && !std::exchange(mHasHistory, true))
                 for (int i = 1; i <= kHistory; ++i)
-                    std::memcpy(data - i * frameBytes, data, frameBytes);
+                    std::memcpy(newFrames - i * frameBytes, newFrames, frameBytes);
         }
         mResampleFilled = frames;
     }

@@ -90,7 +90,7 @@ void DSPSource::markFreeAfterBlock()
 
 void DSPSource::markFree()
 {
-    const SystemCrit graph(mSystem, CRIT_DSP_GRAPH, mSystem);
+    const SystemCrit graphLock(mSystem, CRIT_DSP_GRAPH, mSystem);
     markFreeLocked();
 }
 

@@ -65,8 +65,9 @@ struct DSPWaveTable::SoundLimits
     // unknown.
     int64_t highestPosition() const
     {
-        const int64_t last = silenceStart() >= INT32_MAX ? INT64_MAX : silenceStart() * kOneFrame + lastFrameExtension;
-        return loops ? std::min(end * kOneFrame, last) : last;
+        const int64_t soundEnd =
+            silenceStart() >= INT32_MAX ? INT64_MAX : silenceStart() * kOneFrame + lastFrameExtension;
+        return loops ? std::min(end * kOneFrame, soundEnd) : soundEnd;
     }
     // Returns the frame that interpolation reads for `frame`, which may lie outside the sound or loop. Before the start
     // of the sound that is the first frame, after the end the last one. If interpolation read silence there, splines
