@@ -159,7 +159,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
         mFadePointData.mResetFadePending = true;
         mixedUntil = 0;
     }
-    // The channel may have moved to this group from another one, whose clock was later.
+    // The channel may have moved to this group from another group, whose clock was ahead of this group's clock.
     mixedUntil = std::min(mixedUntil, now & kLastWholeSample);
 
     // If a running fade loses its end point, a new point keeps the volume that the fade has reached.
@@ -374,8 +374,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
     const int busChannelCount = busChannels();
     if (hasAllChannels && busChannelCount > 1)
         return matrix.numout();
-    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels
-                                                        : kAsBus; // a stereo bus plays the first two channels unchanged
+    // A stereo bus plays the first two channels unchanged.
+    return busChannelCount == 2 && matrix.numout() <= 2 ? inChannels : kAsBus;
 }
 
 // Whether the fader's input was silent at the end of the last block, although effects below may have been running. This
@@ -421,7 +421,8 @@ int DSPFader::outputChannelsFor(const MixMatrix &matrix, int inChannels) const
             channels = std::min(channelsBefore, channels) == 1 && busChannels() > 1 ? std::max(channelsBefore, channels)
                                                                                     : kAsBus;
     }
-    else if (length && !inputsIdle) // mix() is not called if the signal passes unchanged
+    else if (length && !inputsIdle)
+        // Usually mix() sets this count. But mix() is not called if the signal passes unchanged.
         mConnection->mMixedInputChannels = int16_t(inChannels);
     if (channels == kAsBus)
         requestBusFormat(out);

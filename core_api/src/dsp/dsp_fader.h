@@ -101,7 +101,7 @@ private:
     uint32_t updateEnvelope(uint32_t firstFrame, uint32_t length);
     bool wasInputSilent() const;
 
-    // Only the mixer uses these two.
+    // --- Only the mixer uses the following two fields.
     // The fader applies fade points in this block. Points that are added during the block count from the next block on.
     bool mIsFading = false;
     // The last block in which the fader's output was heard up to the end of the block.

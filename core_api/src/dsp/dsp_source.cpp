@@ -130,7 +130,7 @@ void DSPSource::applyLoopCount()
 bool DSPSource::stopIfEndReached(uint32_t length)
 {
     // In the block in which the end is reached, the unit still plays the frames before the end, and stops in the next
-    // block. If there are no such frames (`length` is 0), the unit stops now.
+    // block. If `length` is 0, no frame before the end is left, and the unit stops now.
     const bool hasEndPassed = std::exchange(mHasPlannedEndPassed, mJob.mEnded);
     if (!hasEndPassed && (length || !mJob.mEnded))
         return false;

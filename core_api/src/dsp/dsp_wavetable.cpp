@@ -109,7 +109,7 @@ struct DSPWaveTable::SoundLimits
     const bool isBeforeLoop = position < limits.loopStart * kOneFrame;
     const bool isAfterLoop = position > limits.loopEnd * kOneFrame;
     limits.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // Wrapping on the side from which the play position comes, and on the side to which it moves.
+    // The play position moves away from one end of the loop (wrapsBehind) and towards the other end (wrapsAhead).
     bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
     bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
     wrapsBehind = mHasLooped && !isBeforeLoop && !isAfterLoop;
