@@ -1,4 +1,5 @@
-// Lowpass: fourth order, two resonant sections in series. The parameters glide to new values.
+// Lowpass: fourth order, two resonant sections in series. The parameters glide to new values. The methods and constants
+// that GlidingFilter needs are explained in effect/filter.h.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -8,7 +9,8 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETE
     floatParameter(ZIRK_DSP_LOWPASS_RESONANCE, "Resonance", "", 1, 10, 1,
                    "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
 
-// Uses doubles, since a low cutoff at a high sample rate changes the state by tiny amounts in each frame.
+// Calculates with doubles: with a low cutoff at a high sample rate, the state changes so little in each frame that
+// floats would be too inexact.
 class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double>
 {
 public:

@@ -1,4 +1,5 @@
-// IT Lowpass: the two-pole resonant filter that tracker instruments use, with its resonance from 1 to 127.
+// IT Lowpass: the two-pole resonant filter that the instruments of tracker modules use. Its resonance has the scale of
+// these modules, from 1 to 127.
 #include "effect/filter.h"
 #include "effect/lowpass_it.h"
 #include "effect/units.h"
@@ -9,6 +10,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_ITLOWPASS_NUM_PARAME
     floatParameter(ZIRK_DSP_ITLOWPASS_RESONANCE, "Resonance", "", 1, 127, 1,
                    "Lowpass resonance Q value. 0.0 to 127.0.  Default = 1.0"));
 
+// The 2 tells this class apart from DSPLowpass, the lowpass of fourth order.
 class DSPLowpass2 final : public Effect<DSPLowpass2, kParameters>
 {
 public:
@@ -23,14 +25,14 @@ public:
             mResonance != value<float>(ZIRK_DSP_ITLOWPASS_RESONANCE))
             updateCoefficients();
 
-        if (mFilter.gain == 0)
+        if (mFilter.gain == 0) // no frequency passes the filter
         {
             std::fill_n(out, frames * channels, 0.0f);
             std::fill_n(mHistory, channels, ITLowpassHistory{});
             return ZIRK_OK;
         }
         filterFrames(in, out, frames, channels, mGuard,
-                     [this](int channel, float x) { return mHistory[channel].next(mFilter, x); });
+                     [this](int channel, float input) { return mHistory[channel].next(mFilter, input); });
         return ZIRK_OK;
     }
 

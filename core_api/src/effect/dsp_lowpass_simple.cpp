@@ -1,5 +1,6 @@
-// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. It needs little processor time, so channels
-// have such a unit for occlusion and distance, if the host has asked for these filters at init.
+// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. It needs little processor time. With
+// ZIRK_INIT_CHANNEL_LOWPASS or ZIRK_INIT_CHANNEL_DISTANCEFILTER, each channel has such a unit, which muffles occluded
+// or distant sounds.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -16,7 +17,7 @@ public:
     void onSoundStart()
     {
         std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
-        mAlpha = mTarget;
+        mAlpha = mTargetAlpha;
     }
 
     // The filter of a channel need not run while it is fully open.
@@ -24,7 +25,7 @@ public:
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
-        if (!belongsToChannel() || mAlpha != 1 || mTarget != 1)
+        if (!belongsToChannel() || mAlpha != 1 || mTargetAlpha != 1)
             return queryUntilSilent(inputsIdle);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
@@ -35,22 +36,22 @@ public:
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (!belongsToChannel())
-            mAlpha = mTarget;
-        if (mAlpha != mTarget)
+            mAlpha = mTargetAlpha;
+        if (mAlpha != mTargetAlpha)
         {
-            glide(in, out, frames, channels);
+            filterWithGlidingCutoff(in, out, frames, channels);
             return ZIRK_OK;
         }
         if (mAlpha == 1)
         {
             // Keeps the state up to date, so that the filter can close without a click.
-            for (int c = 0; c < channels; ++c)
-                mHistory[c] = {in[(frames - 1) * channels + c], in[(frames - 1) * channels + c]};
+            for (int channel = 0; channel < channels; ++channel)
+                mHistory[channel] = {in[(frames - 1) * channels + channel], in[(frames - 1) * channels + channel]};
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
         }
         filterFrames(in, out, frames, channels, mGuard,
-                     [this](int channel, float x) { return mHistory[channel].next(x, mAlpha); });
+                     [this](int channel, float sample) { return mHistory[channel].next(sample, mAlpha); });
         return ZIRK_OK;
     }
 
@@ -59,41 +60,41 @@ private:
     {
         float firstOutput = 0, secondOutput = 0; // last outputs of both sections
 
-        float next(float x, float alpha)
+        float next(float sample, float alpha)
         {
-            firstOutput += alpha * (x - firstOutput);
+            firstOutput += alpha * (sample - firstOutput);
             return secondOutput += alpha * (firstOutput - secondOutput);
         }
     };
 
     bool belongsToChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
-    // Occlusion and distance change the cutoff of a channel's filter all the time, so its coefficient glides. The
-    // output of a lowpass lags behind the input: if the filter opened immediately, the output would jump to the input.
-    void glide(const float *in, float *out, uint32_t frames, int channels)
+    // Occlusion and distance change the cutoff of a channel's filter all the time, so the coefficient glides. If the
+    // filter opened immediately, the output would jump to the input, and click.
+    void filterWithGlidingCutoff(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float step = onePoleMaxStep(mSystem->mDSPSampleRate);
+        const float maxAlphaStep = onePoleMaxStep(mSystem->mDSPSampleRate);
         if (mAlpha == 1) // the filter was fully open, so its state is out of date
             for (int channel = 0; channel < channels; ++channel)
                 mHistory[channel] = {in[channel], in[channel]};
         for (uint32_t frame = 0; frame < frames; ++frame)
         {
-            mAlpha = approach(mAlpha, mTarget, step);
-            const float offset = mGuard.next();
+            mAlpha = approach(mAlpha, mTargetAlpha, maxAlphaStep);
+            const float denormalOffset = mGuard.next();
             for (int channel = 0; channel < channels; ++channel)
-                *out++ = mHistory[channel].next(*in++ + offset, mAlpha);
+                *out++ = mHistory[channel].next(*in++ + denormalOffset, mAlpha);
         }
     }
 
     void updateCoefficient()
     {
         mCutoff = value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ);
-        mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
+        mTargetAlpha = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // the cutoff for which mTarget was computed
-    float mAlpha = 1;  // the coefficient in use; 1 passes the input through unchanged
-    float mTarget = 1; // the coefficient for mCutoff
+    float mCutoff = 0;      // the cutoff for which mTargetAlpha was computed
+    float mAlpha = 1;       // the coefficient in use; 1 passes the input through unchanged
+    float mTargetAlpha = 1; // the coefficient for mCutoff
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

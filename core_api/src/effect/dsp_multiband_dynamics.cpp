@@ -5,8 +5,8 @@
 //     in -> lower crossover's highpass -> upper crossover's lowpass -> B x gain -
 //     in -> upper crossover's highpass ------------------------------> C x gain +
 //
-// The bands are processed at the same time, each in its own lane of a vector. The fourth lane holds the coefficients of
-// the middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
+// The bands are processed at the same time, each in its own lane of a vector. The fourth lane contains the coefficients
+// of the middle band's second filter. The gain of a band depends on the energy of the same band in the input, or in a
 // sidechain.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
@@ -22,8 +22,8 @@
 #include <cstring>
 
 constexpr int kBands = 3;
-constexpr int kFirstBand = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
-constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - kFirstBand;
+constexpr int kFirstBandParameter = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE;
+constexpr int kParametersPerBand = ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE - kFirstBandParameter;
 
 enum Mode
 {
@@ -33,8 +33,8 @@ enum Mode
     EXPAND_UP,
     EXPAND_DOWN
 };
-static constexpr const char *kModes[] = {"Disabled", "Compress Up", "Compress Down", "Expand Up", "Expand Down"};
-static constexpr const char *kSwitch[] = {"Disabled", "Enabled"};
+static constexpr const char *kModeNames[] = {"Disabled", "Compress Up", "Compress Down", "Expand Up", "Expand Down"};
+static constexpr const char *kSwitchNames[] = {"Disabled", "Enabled"};
 
 static constexpr auto kParameters = []
 {
@@ -44,15 +44,15 @@ static constexpr auto kParameters = []
         floatParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, "Upper Frequency", "Hz", 20, 22000, 4000,
                        "Crossover frequency between bands."),
         boolParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED, "Linked", "", true,
-                      "Whether to apply gain envelope per-channel, or linked to all channels.", kSwitch),
+                      "Whether to apply gain envelope per-channel, or linked to all channels.", kSwitchNames),
         dataParameter(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, "Sidechain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
                       "Whether to use an external signal to trigger the gain envelope.")};
     for (int band = 0; band < kBands; ++band)
     {
-        const int firstParameter = band * kBandParameters;
+        const int firstParameter = band * kParametersPerBand;
         const std::array rows = {
             intParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, "A) Mode", "", DISABLED, EXPAND_DOWN,
-                         COMPRESS_DOWN, "Dynamic compression or expansion mode.", kModes),
+                         COMPRESS_DOWN, "Dynamic compression or expansion mode.", kModeNames),
             floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN, "A) Gain", "dB", -30, 30, 0,
                            "Pre-gain to apply to frequency band."),
             floatParameter(firstParameter + ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, "A) Threshold", "dB", -80, 0, -5,
@@ -83,10 +83,11 @@ constexpr int MID_SECOND = 3; // the lane with the coefficients of band B's seco
 constexpr Float4 kOnes = {1, 1, 1, 1};
 constexpr float kMaxGain = 10000;
 
+// The parameters of one band.
 struct Settings
 {
     int mode;
-    float gain, threshold, ratio, attack, release, makeUp;
+    float gain, threshold, ratio, attack, release, makeUp; // levels in dB, times in ms
     bool operator==(const Settings &) const = default;
 };
 
@@ -97,9 +98,9 @@ struct Crossovers
     bool operator==(const Crossovers &) const = default;
 };
 
+// The values that ramp to new settings.
 struct RampedValues
 {
-    // These values ramp to new settings.
     Float4 preGain, makeUp;
     LaneDesign crossovers;
 };
@@ -107,9 +108,10 @@ struct RampedValues
 // The gain curves of all bands, for CurveRamp.
 struct Curve
 {
-    Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 changesAbove = {}; // flag for each band: the gain changes above the threshold, not below it
-    Int4 isActive = {};     // bands that are enabled and not empty
+    Float4 exponent = {}, threshold = {}, log2Threshold = {};
+    // -1 for a band whose gain changes above the threshold, 0 for one whose gain changes below it.
+    Int4 changesAbove = {};
+    Int4 isActive = {}; // -1 for a band that is enabled and not empty, otherwise 0
 
     Float4 gainAt(Float4 energy) const
     {
@@ -117,7 +119,7 @@ struct Curve
         const Int4 changes = isActive & ((changesAbove & louder) | (~changesAbove & quieter));
         if (!(changes[0] | changes[1] | changes[2]))
             return kOnes;
-        const Float4 gain = powerOfTwo((logarithm(energy) - thresholdLog) * exponent);
+        const Float4 gain = powerOfTwo((logarithm(energy) - log2Threshold) * exponent);
         return changes ? gain < kMaxGain ? gain : kMaxGain * kOnes : kOnes;
     }
     bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
@@ -162,7 +164,7 @@ public:
         if (index == ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN)
             return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
-        const int band = (index - kFirstBand) / kBandParameters;
+        const int band = (index - kFirstBandParameter) / kParametersPerBand;
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         *data = &mResponse.newest().band[band];
         *length = sizeof(ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE);
@@ -178,16 +180,16 @@ public:
         std::fill_n(mSidechainState, ZIRK_MAX_CHANNEL_WIDTH, CrossoverState{});
         applyParameters(true);
         const float frames = idleFrames();
-        Float4 decay = {};
+        Float4 decayFactor = {};
         for (int band = 0; band < kBands; ++band)
-            decay[band] = std::pow(1 - mRelease[band], frames);
-        for (Envelope<Float4> &envelope : mEnergy)
-            envelope.skipSilence(mRelease, frames, decay);
+            decayFactor[band] = std::pow(1 - mRelease[band], frames);
+        for (Envelope<Float4> &envelope : mEnvelope)
+            envelope.skipSilence(mRelease, frames, decayFactor);
         startEnvelopesAtThresholds();
     }
     void onReset()
     {
-        std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+        std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
         publishUnityGain();
     }
 
@@ -199,7 +201,7 @@ public:
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
-            if (mApplied[band].mode != DISABLED || settings(band).mode != DISABLED)
+            if (mAppliedSettings[band].mode != DISABLED || settings(band).mode != DISABLED)
                 return ZIRK_OK;
         startSoundIfIdle();
         return ZIRK_ERR_DSP_DONTPROCESS;
@@ -212,7 +214,7 @@ public:
         // The signal whose level sets the gains; null for the input, whose bands are known already.
         const float *key = mSidechain.isOn() ? mState.sidechaindata ? mState.sidechaindata : in : nullptr;
 
-        Float4 gainSquares[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        Float4 gainSquareSum[ZIRK_MAX_CHANNEL_WIDTH] = {};
         forChannels(
             channels,
             [&](auto count)
@@ -225,39 +227,40 @@ public:
                     Float4 gain = kOnes;
                     if (isLinked)
                     {
-                        gain = nextGain(mEnergy[0], key ? linkedSidechain(key, count) : sum(bands, count));
-                        gainSquares[0] += gain * gain;
+                        gain = nextGain(mEnvelope[0],
+                                        key ? nextLinkedSidechainBands(key, count) : sumChannels(bands, count));
+                        gainSquareSum[0] += gain * gain;
                     }
                     for (int channel = 0; channel < count; ++channel)
                     {
                         if (!isLinked)
                         {
-                            gain = nextGain(mEnergy[channel],
+                            gain = nextGain(mEnvelope[channel],
                                             key ? mSidechainState[channel].next(mCrossoverFilter, key[channel])
                                                 : bands[channel]);
-                            gainSquares[channel] += gain * gain;
+                            gainSquareSum[channel] += gain * gain;
                         }
                         const Float4 bandOutputs = bands[channel] * gain * mRamped.current.makeUp;
-                        // Band B is inverted: only then do the crossovers, of 12 dB per octave, add up to a
-                        // flat response.
+                        // Band B is inverted. Otherwise the bands would not add up to a flat response, because the
+                        // crossovers have 12 dB per octave.
                         const float mixed = bandOutputs[0] - bandOutputs[1] + bandOutputs[2];
                         out[channel] = mixed > kMaxOutput ? kMaxOutput : mixed < -kMaxOutput ? -kMaxOutput : mixed;
                     }
                     key += key ? int(count) : 0;
-                    mGain.advance();
+                    mCurveRamp.advance();
                     if (mRamped.framesLeft > 0)
-                        advanceValues(count);
+                        advanceSettingsRamp(count);
                 }
             });
         if (isLinked) // so that the envelopes continue if the channels are unlinked later
-            std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
+            std::fill_n(mEnvelope + 1, channels - 1, mEnvelope[0]);
 
         for (int band = 0; band < kBands; ++band)
         {
             ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response = mResponse.next().band[band];
             response.numchannels = channels;
             for (int channel = 0; channel < channels; ++channel)
-                response.rms[channel] = std::sqrt(gainSquares[isLinked ? 0 : channel][band] / frames);
+                response.rms[channel] = std::sqrt(gainSquareSum[isLinked ? 0 : channel][band] / frames);
         }
         mResponse.publish();
         return ZIRK_OK;
@@ -267,29 +270,30 @@ private:
     static constexpr float kMaxOutput = 2;
     static constexpr uint32_t kRampFrames = 1024; // length of the ramp to new settings
 
-    void advanceValues(int channels)
+    // Advances the ramp to new settings by one frame, and updates the crossover filters when necessary.
+    void advanceSettingsRamp(int channels)
     {
         mRamped.advance();
         if (mRamped.framesLeft % kCoefficientUpdateFrames != 0)
             return;
-        const LaneFilter before = std::exchange(mCrossoverFilter, LaneFilter(mRamped.current.crossovers));
+        const LaneFilter oldFilter = std::exchange(mCrossoverFilter, LaneFilter(mRamped.current.crossovers));
         for (int channel = 0; channel < channels; ++channel)
         {
-            mInputState[channel].adaptToCutoff(before, mCrossoverFilter);
-            mSidechainState[channel].adaptToCutoff(before, mCrossoverFilter);
+            mInputState[channel].adaptToCutoff(oldFilter, mCrossoverFilter);
+            mSidechainState[channel].adaptToCutoff(oldFilter, mCrossoverFilter);
         }
     }
 
-    static Float4 sum(const Float4 *bands, int channels)
+    static Float4 sumChannels(const Float4 *bands, int channels)
     {
         Float4 total = {};
         for (int channel = 0; channel < channels; ++channel)
             total += bands[channel];
         return total;
     }
-    // The bands of the sidechain for linked channels. The channels of the sidechain are added up, and the sum is
-    // multiplied by their number.
-    Float4 linkedSidechain(const float *key, int channels)
+    // Returns the bands of one sidechain frame for linked channels. The channels of the sidechain are added up, and the
+    // sum is multiplied by their number.
+    Float4 nextLinkedSidechainBands(const float *key, int channels)
     {
         float total = 0;
         for (int channel = 0; channel < channels; ++channel)
@@ -297,20 +301,23 @@ private:
         return mSidechainState[0].next(mCrossoverFilter, total) * float(channels);
     }
 
-    // The threshold is an amplitude, but the code compares an energy with it: existing settings rely on that.
+    // Updates the envelope with one frame of the signal, and returns the gains of the bands for this frame. The
+    // threshold is an amplitude, but is compared with an energy, because existing settings rely on that.
     Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
     {
-        // In pauses of the signal, upward compression holds its envelope. Otherwise the gain would rise to its maximum.
+        // While the signal is silent, the envelope of a band with upward compression doesn't change. Otherwise the gain
+        // would rise to its maximum.
         constexpr float kSilence = 1e-12f; // -120 dB
         const Float4 amplitude = signal * mRamped.current.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
         const Int4 usesAttack = (mCurve.changesAbove & rises) | (~mCurve.changesAbove & falls),
-                   isHeld = mCompressesUp & (energy < kSilence);
+                   keepsEnvelope = mCompressesUp & (energy < kSilence);
         const Float4 coefficient = usesAttack ? mAttack : mRelease;
-        envelope.update(energy, isHeld ? Float4{} : coefficient);
-        return mGain.gainAt(envelope.second);
+        envelope.update(energy, keepsEnvelope ? Float4{} : coefficient);
+        return mCurveRamp.gainAt(envelope.second);
     }
 
+    // Tells hosts that the gain of all bands is 1.
     void publishUnityGain()
     {
         for (ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response : mResponse.next().band)
@@ -325,32 +332,33 @@ private:
     // at 0, a sound after silence would start with a gain of up to 80 dB.
     void startEnvelopesAtThresholds()
     {
-        for (Envelope<Float4> &envelope : mEnergy)
+        for (Envelope<Float4> &envelope : mEnvelope)
             for (Float4 *const energy : {&envelope.first, &envelope.second})
                 *energy = mCompressesUp ? mCurve.threshold : *energy;
     }
 
-    void applyParameters(bool skipsRamps)
+    // Applies the parameters that have changed since the last block.
+    void applyParameters(bool withoutRamps)
     {
         bool hasChanged = false;
         for (int band = 0; band < kBands; ++band)
         {
             const Settings newSettings = settings(band);
-            if (newSettings == mApplied[band])
+            if (newSettings == mAppliedSettings[band])
                 continue;
-            mApplied[band] = newSettings;
+            mAppliedSettings[band] = newSettings;
             updateBand(band, newSettings);
             hasChanged = true;
         }
-        const Crossovers crossovers = {
-            value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
-            value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY),
-            std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
+        const Crossovers crossovers = {value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
+                                       value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY),
+                                       std::any_of(mAppliedSettings, std::end(mAppliedSettings),
+                                                   [](const Settings &band) { return band.mode != DISABLED; })};
         if (crossovers != mCrossoverSettings)
         {
             if (!mCrossoverSettings.isNeeded) // no envelope has been updated since all bands were disabled
             {
-                std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+                std::fill_n(mEnvelope, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
                 startEnvelopesAtThresholds();
             }
             mCrossoverSettings = crossovers;
@@ -358,20 +366,21 @@ private:
             hasChanged = true;
         }
         for (int band = 0; band < kBands; ++band)
-            mCurve.isActive[band] = mApplied[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
-        if (skipsRamps)
-            mGain.skipNextRamp();
-        mGain.rampTo(mCurve);
+            mCurve.isActive[band] = mAppliedSettings[band].mode != DISABLED && mHasBand[band] ? -1 : 0;
+        if (withoutRamps)
+            mCurveRamp.skipNextRamp();
+        mCurveRamp.rampTo(mCurve);
         if (hasChanged)
-            mRamped.startRamp(skipsRamps ? 0 : kRampFrames);
-        if (skipsRamps)
+            mRamped.startRamp(withoutRamps ? 0 : kRampFrames);
+        if (withoutRamps)
             mCrossoverFilter = LaneFilter(mRamped.current.crossovers);
     }
 
     Settings settings(int band) const
     {
-        const auto number = [&](int bandAParameter) { return value<float>(band * kBandParameters + bandAParameter); };
-        return {value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE),
+        const auto number = [&](int bandAParameter)
+        { return value<float>(band * kParametersPerBand + bandAParameter); };
+        return {value<int>(band * kParametersPerBand + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE),
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN),
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD),
                 number(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO),
@@ -383,25 +392,26 @@ private:
     void updateBand(int band, const Settings &newSettings)
     {
         constexpr float kLogOfZero = -1e6f; // used in place of the logarithm of 0, which is infinite
-        const bool compresses = newSettings.mode == COMPRESS_UP || newSettings.mode == COMPRESS_DOWN;
+        const bool isCompressor = newSettings.mode == COMPRESS_UP || newSettings.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(newSettings.threshold);
         mRamped.target.preGain[band] = decibelsToLinear(newSettings.gain);
         mRamped.target.makeUp[band] = newSettings.mode == DISABLED ? 1 : decibelsToLinear(newSettings.makeUp);
         // At the highest ratio, 50, the exponent is -0.98 for compression and 49 for expansion. Existing settings rely
         // on these formulas.
         mCurve.exponent[band] =
-            compresses ? (1 - newSettings.ratio) * 0.02f : (1 - newSettings.ratio) / (newSettings.ratio - 51);
+            isCompressor ? (1 - newSettings.ratio) * 0.02f : (1 - newSettings.ratio) / (newSettings.ratio - 51);
         mCurve.threshold[band] = threshold;
-        mCurve.thresholdLog[band] = threshold > 0 ? std::log2(threshold) : kLogOfZero;
+        mCurve.log2Threshold[band] = threshold > 0 ? std::log2(threshold) : kLogOfZero;
         mAttack[band] = smoothingCoefficient(newSettings.attack, mSystem->mDSPSampleRate);
         mRelease[band] = smoothingCoefficient(newSettings.release, mSystem->mDSPSampleRate);
         mCurve.changesAbove[band] = newSettings.mode == COMPRESS_DOWN || newSettings.mode == EXPAND_UP ? -1 : 0;
         mCompressesUp[band] = newSettings.mode == COMPRESS_UP ? -1 : 0;
     }
 
-    // A band is empty if its crossover lies at an end of the range, or if both crossovers have the same frequency. Its
-    // neighbour then covers its frequencies. If the lower crossover is set above the upper one, it gets the frequency
-    // of the upper one. While all bands are disabled, band A carries the whole input.
+    // Band A is empty if the lower crossover is at the lowest frequency, band C if the upper crossover is at the
+    // highest frequency, and band B if both crossovers have the same frequency. If the lower crossover is set above the
+    // upper one, the lower one gets the frequency of the upper one. While all bands are disabled, band A contains the
+    // whole input.
     void updateCrossovers()
     {
         const float upperHz = mCrossoverSettings.upper, lowerHz = std::min(mCrossoverSettings.lower, upperHz);
@@ -414,10 +424,12 @@ private:
         constexpr float kDamping = 2;
         const float lowerTangent = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
                     upperTangent = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
-        const auto setFilter = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
+        // Sets the filter that separates a band from its neighbour. If the neighbour is empty, this filter passes
+        // everything.
+        const auto setFilter = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &crossoverFilter)
         {
-            const SectionDesign part = hasNeighbour ? side : SectionDesign();
-            mRamped.target.crossovers.set(lane, exists ? part : SectionDesign::silence());
+            const SectionDesign design = hasNeighbour ? crossoverFilter : SectionDesign();
+            mRamped.target.crossovers.set(lane, exists ? design : SectionDesign::silence());
         };
         setFilter(0, hasLow, hasMiddle || hasHigh, SectionDesign::lowpass(lowerTangent, kDamping));
         setFilter(1, hasMiddle, hasLow, SectionDesign::highpass(lowerTangent, kDamping));
@@ -429,19 +441,20 @@ private:
     LaneFilter mCrossoverFilter;        // current coefficients
     Float4 mAttack = {}, mRelease = {}; // smoothing coefficients, see smoothingCoefficient()
     Curve mCurve;                       // gain curves for the current parameters
-    CurveRamp<Curve> mGain;
+    CurveRamp<Curve> mCurveRamp;
     Int4 mCompressesUp = {};    // mask of the bands with upward compression
     bool mHasBand[kBands] = {}; // false for an empty band
 
     CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];
     CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // one for each channel of the sidechain
-    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH];       // only the first is in use while the channels are linked
+    Envelope<Float4> mEnvelope[ZIRK_MAX_CHANNEL_WIDTH];     // only the first is in use while the channels are linked
 
-    // The parameter values that have been applied.
-    Settings mApplied[kBands] = {};
+    // The parameter values that applyParameters() has applied.
+    Settings mAppliedSettings[kBands] = {};
     Crossovers mCrossoverSettings = {};
 
     SidechainSwitch mSidechain;
+    // The gains that hosts read.
     struct Responses
     {
         ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE band[kBands];

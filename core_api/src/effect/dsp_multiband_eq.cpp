@@ -1,5 +1,5 @@
 // Multiband equaliser: up to five filters in series, A to E. When the parameters of a filter change, even its type, the
-// filter ramps to the new response within one block of the mixer, and in at least 256 frames.
+// filter ramps to the new response. The ramp takes one block of the mixer, but at least 256 frames.
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
 #include "effect/units.h"
@@ -8,7 +8,7 @@
 #include <cmath>
 #include <numbers>
 
-enum Filter
+enum FilterType
 {
     DISABLED,
     LOWPASS_12DB,
@@ -32,14 +32,14 @@ static constexpr const char *kFilterNames[] = {"Disabled",       "Low-pass 12dB"
                                                "All-pass",       "Low-pass 6dB",   "High-pass 6dB"};
 
 constexpr int kBands = 5;
-constexpr int kBandParameters = ZIRK_DSP_MULTIBAND_EQ_B_FILTER - ZIRK_DSP_MULTIBAND_EQ_A_FILTER;
+constexpr int kParametersPerBand = ZIRK_DSP_MULTIBAND_EQ_B_FILTER - ZIRK_DSP_MULTIBAND_EQ_A_FILTER;
 
 static constexpr auto kParameters = []
 {
     std::array<ParameterRow, ZIRK_DSP_MULTIBAND_EQ_NUM_PARAMETERS> table;
     for (int band = 0; band < kBands; ++band)
     {
-        const int firstParameter = band * kBandParameters;
+        const int firstParameter = band * kParametersPerBand;
         const std::array rows = {
             intParameter(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, "A) Filter", "", DISABLED, HIGHPASS_6DB,
                          band == 0 ? LOWPASS_12DB : DISABLED,
@@ -60,18 +60,19 @@ static constexpr auto kParameters = []
 
 namespace
 {
+// The parameters of one band.
 struct Settings
 {
-    int filter;
-    float frequency, q, gain;
+    int type;
+    float frequency, q, gain; // `frequency` in Hz, `gain` in dB
     bool operator==(const Settings &) const = default;
 
     // The number of equal second-order filters in series that this type needs.
     int filterCount() const
     {
-        const bool needsTwo = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
-        const bool needsFour = filter == LOWPASS_48DB || filter == HIGHPASS_48DB;
-        return filter == DISABLED ? 0 : needsFour ? 4 : needsTwo ? 2 : 1;
+        const bool needsTwo = type == LOWPASS_24DB || type == HIGHPASS_24DB;
+        const bool needsFour = type == LOWPASS_48DB || type == HIGHPASS_48DB;
+        return type == DISABLED ? 0 : needsFour ? 4 : needsTwo ? 2 : 1;
     }
     SectionDesign design(float rate) const;
 };
@@ -85,7 +86,7 @@ SectionDesign Settings::design(float rate) const
     const float damping = std::pow(q, -1.0f / std::max(filterCount(), 1));
     const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
     constexpr float kRoot2 = 1.4142135f;
-    switch (filter)
+    switch (type)
     {
     case LOWPASS_12DB:
     case LOWPASS_24DB:
@@ -119,11 +120,13 @@ SectionDesign Settings::design(float rate) const
 constexpr int kLanes = 4;
 using Chain = FilterChain<ZIRK_MAX_CHANNEL_WIDTH / kLanes>;
 
-// Filters `kChannels` neighbouring channels of interleaved frames, which are the group `group` of the chain.
-template <int kCount, int kChannels>
-void filter(Chain &chain, int group, const float *in, float *out, uint32_t frames, int stride)
+// Applies `kFilterCount` filters in series to `kChannels` neighbouring channels. `in` and `out` point to the first of
+// these channels in interleaved frames of `stride` channels. `groupIndex` is the index of the chain's state for these
+// channels.
+template <int kFilterCount, int kChannels>
+void filter(Chain &chain, int groupIndex, const float *in, float *out, uint32_t frames, int stride)
 {
-    typename Chain::BlockPass<kCount>(chain, group)
+    typename Chain::BlockPass<kFilterCount>(chain, groupIndex)
         .run(frames,
              [&](uint32_t frame, auto &filters)
              {
@@ -135,9 +138,10 @@ void filter(Chain &chain, int group, const float *in, float *out, uint32_t frame
                      out[frame * stride + i] = x[i];
              });
 }
-template <int kCount>
-constexpr auto kFilterByChannels =
-    std::array{filter<kCount, 1>, filter<kCount, 2>, filter<kCount, 3>, filter<kCount, 4>};
+// The functions for 1 to 4 channels.
+template <int kFilterCount>
+constexpr auto kFilterFunctions =
+    std::array{filter<kFilterCount, 1>, filter<kFilterCount, 2>, filter<kFilterCount, 3>, filter<kFilterCount, 4>};
 } // namespace
 
 class DSPMultibandEQ final : public Effect<DSPMultibandEQ, kParameters>
@@ -162,7 +166,7 @@ public:
     ZIRK_RESULT processQuery(bool inputsIdle, uint32_t)
     {
         for (int i = 0; i < kBands; ++i)
-            if (settings(i).filter != DISABLED || mBand[i].filters.activeFilters() > 0)
+            if (settings(i).type != DISABLED || mBand[i].filters.activeFilters() > 0)
                 return queryUntilSilent(inputsIdle);
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
@@ -174,16 +178,16 @@ public:
     {
         for (int i = 0; i < kBands; ++i)
         {
-            if (const Settings newSettings = settings(i); newSettings != mBand[i].applied)
+            if (const Settings newSettings = settings(i); newSettings != mBand[i].appliedSettings)
                 applySettings(i, newSettings, std::max(frames, kShortestRampFrames));
             Chain &filters = mBand[i].filters;
             if (filters.activeFilters() == 0)
                 continue;
-            const auto &kernels = filters.activeFilters() == 1   ? kFilterByChannels<1>
-                                  : filters.activeFilters() == 2 ? kFilterByChannels<2>
-                                                                 : kFilterByChannels<4>;
+            const auto &functions = filters.activeFilters() == 1   ? kFilterFunctions<1>
+                                    : filters.activeFilters() == 2 ? kFilterFunctions<2>
+                                                                   : kFilterFunctions<4>;
             for (int firstChannel = 0; firstChannel < channels; firstChannel += kLanes)
-                kernels[std::min(channels - firstChannel, kLanes) - 1](
+                functions[std::min(channels - firstChannel, kLanes) - 1](
                     filters, firstChannel / kLanes, in + firstChannel, out + firstChannel, frames, channels);
             filters.advance(frames);
             in = out; // input of the next band
@@ -198,24 +202,24 @@ private:
 
     struct Band
     {
-        Settings applied = {}; // the settings for which the filters were designed
+        Settings appliedSettings = {}; // the settings for which the filters were designed
         Chain filters;
     };
 
     Settings settings(int band) const
     {
-        const int firstParameter = band * kBandParameters;
+        const int firstParameter = band * kParametersPerBand;
         return {value<int>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FILTER),
                 value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY),
                 value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_Q),
                 value<float>(firstParameter + ZIRK_DSP_MULTIBAND_EQ_A_GAIN)};
     }
-    void applySettings(int band, const Settings &settings, uint32_t frames)
+    void applySettings(int band, const Settings &settings, uint32_t rampFrames)
     {
         Chain::Designs designs;
         std::fill_n(designs.begin(), settings.filterCount(), settings.design(float(mSystem->mDSPSampleRate)));
-        mBand[band].filters.rampTo(designs, settings.filterCount(), frames);
-        mBand[band].applied = settings;
+        mBand[band].filters.rampTo(designs, settings.filterCount(), rampFrames);
+        mBand[band].appliedSettings = settings;
     }
 
     Band mBand[kBands];

@@ -25,7 +25,7 @@ public:
     void onSoundStart()
     {
         mThreshold.skipNextRamp();
-        mGain.skipNextRamp();
+        mCurveRamp.skipNextRamp();
     }
     void onReset() { mPeak = 1; }
 
@@ -33,15 +33,16 @@ public:
     {
         const float fadeMs = value<float>(ZIRK_DSP_NORMALIZE_FADE_IN_TIME);
         mThreshold.rampTo(value<float>(ZIRK_DSP_NORMALIZE_THRESHOLD));
-        mGain.rampTo({value<float>(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP)});
-        const float step = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
+        mCurveRamp.rampTo({value<float>(ZIRK_DSP_NORMALIZE_MAXIMUM_AMP)});
+        // By how much the peak falls in each frame.
+        const float peakDecrease = fadeMs == 0 ? 1 : 1000 / (mSystem->mDSPSampleRate * fadeMs);
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels, out += channels)
         {
-            mPeak = std::max(mPeak - step, mThreshold.next());
+            mPeak = std::max(mPeak - peakDecrease, mThreshold.next());
             for (int channel = 0; channel < channels; ++channel)
                 mPeak = std::max(mPeak, std::fabs(in[channel]));
-            const float gain = mGain.gainAt(mPeak);
-            mGain.advance();
+            const float gain = mCurveRamp.gainAt(mPeak);
+            mCurveRamp.advance();
             for (int channel = 0; channel < channels; ++channel)
                 out[channel] = in[channel] * gain;
         }
@@ -49,6 +50,7 @@ public:
     }
 
 private:
+    // The gain for each value of the peak.
     struct Curve
     {
         float maxGain = 0;
@@ -57,9 +59,9 @@ private:
         bool operator==(const Curve &) const = default;
     };
 
-    float mPeak = 1;
-    GainRamp mThreshold;
-    CurveRamp<Curve> mGain;
+    float mPeak = 1;     // at first, full scale: the sound starts with a gain of 1
+    GainRamp mThreshold; // the lowest value of mPeak
+    CurveRamp<Curve> mCurveRamp;
 };
 
 constinit const BuiltInUnit kNormalizeUnit = effectUnit<DSPNormalize>();

@@ -30,10 +30,10 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAME
 struct ObjectParameters
 {
     ZIRK_VECTOR position;
-    float azimuth;
+    float azimuth; // degrees
     float horizontalDistance;
     int listenerCount;
-    HeardSource heard[ZIRK_MAX_LISTENERS]; // the nearest listener first
+    HeardSource heard[ZIRK_MAX_LISTENERS]; // how each listener hears the source; the nearest listener first
     AttenuationRange range;
     int rolloff;
     int extentMode;
@@ -71,13 +71,15 @@ public:
 private:
     void updateRange();
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
-    float gainAt(const ObjectParameters &parameters) const;
+    // The gain of the source at its distances from all listeners.
+    float distanceGain(const ObjectParameters &parameters) const;
     float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mDownstreamGain; }
-    float downstreamEnvelope(uint32_t sample) const;
+    float downstreamEnvelopeAt(uint32_t sample) const;
     void updateSlot(Object3DSlot &slot, const ObjectParameters &parameters) const;
 
     // Guarded by CRIT_PENDING_PARAMETERS.
-    AttenuationRange mEventRange = {};
+    AttenuationRange mEventRange = {}; // the range of the event that plays the source
+    // The newest parameters of the host. mLatest passes a copy to the mixer.
     ObjectParameters mPending = {.listenerCount = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
@@ -86,8 +88,8 @@ private:
     Relaxed<float> mDownstreamGain = 1;
 
     // Used by the mixer.
-    uint32_t mLatestVersion = 0;
-    ObjectParameters mParameters = {};
+    uint32_t mLatestVersion = 0;       // version of mParameters, for mLatest
+    ObjectParameters mParameters = {}; // the copy that the mixer has read from mLatest
     const Pan *mLayout = nullptr;
     ActiveSpeakers mActiveSpeakers; // the active speakers of mLayout
     Object3DVoice *mVoice = nullptr;
@@ -147,22 +149,24 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     // If the host gives no weights, all listeners get the same weight.
-    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weighted = attributes;
+    ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weightedAttributes = attributes;
     const int count = std::max(attributes.numlisteners, 0);
-    if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
-        std::fill_n(weighted.weight, count, 1.0f);
-    mPending.listenerCount = locateSource(weighted, mPending.heard);
+    if (std::all_of(weightedAttributes.weight, weightedAttributes.weight + count,
+                    [](float weight) { return weight == 0; }))
+        std::fill_n(weightedAttributes.weight, count, 1.0f);
+    mPending.listenerCount = locateSource(weightedAttributes, mPending.heard);
 
-    const float nearest = mPending.listenerCount ? mPending.heard[0].distance : 0;
-    const float maxDistance = std::max(nearest + mPending.range.max / 2, mPending.range.max);
+    const float nearestDistance = mPending.listenerCount ? mPending.heard[0].distance : 0;
+    const float maxDistance = std::max(nearestDistance + mPending.range.max / 2, mPending.range.max);
     ZIRK_VECTOR position = {};
     float weightSum = 0;
     for (int i = 0; i < count; ++i)
     {
-        const float distance = length(weighted.relative[i].position);
-        const float nearness = distance < maxDistance ? 1 - (distance - nearest) / (maxDistance - nearest) : 0;
-        const float weight = count == 1 ? 1 : nearness * nearness * std::max(0.0f, weighted.weight[i]);
-        position = position + weighted.relative[i].position * weight;
+        const float distance = length(weightedAttributes.relative[i].position);
+        const float nearness =
+            distance < maxDistance ? 1 - (distance - nearestDistance) / (maxDistance - nearestDistance) : 0;
+        const float weight = count == 1 ? 1 : nearness * nearness * std::max(0.0f, weightedAttributes.weight[i]);
+        position = position + weightedAttributes.relative[i].position * weight;
         weightSum += weight;
     }
     if (weightSum > 0)
@@ -174,7 +178,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
         mPending.azimuth = azimuthOf(position);
 }
 
-float DSPObjectPan::gainAt(const ObjectParameters &parameters) const
+float DSPObjectPan::distanceGain(const ObjectParameters &parameters) const
 {
     return weightedGain({parameters.heard, size_t(parameters.listenerCount)},
                         [&](const HeardSource &each)
@@ -186,13 +190,13 @@ float DSPObjectPan::gainAt(const ObjectParameters &parameters) const
                         });
 }
 
-// The overall gain, from which the engine computes how audible a sound is. The input does not pass through the unit,
-// but its voice adds to the mix.
+// Returns the overall gain, from which the engine computes how audible a sound is. The first of the two values is 0,
+// because the input does not get to the unit's output. The second value is the gain of the voice.
 ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    mOverallGain = {0, outputGain() * gainAt(mPending)};
+    mOverallGain = {0, outputGain() * distanceGain(mPending)};
     *data = &mOverallGain;
     *length = sizeof(mOverallGain);
     if (text)
@@ -200,6 +204,7 @@ ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char
     return ZIRK_OK;
 }
 
+// Handles DSP_EVENT_LEVEL: the levels of the units after this one have changed.
 ZIRK_RESULT DSPObjectPan::onEvent(uint32_t, void *data1, void *)
 {
     mDownstreamGain = *static_cast<const float *>(data1);
@@ -208,9 +213,10 @@ ZIRK_RESULT DSPObjectPan::onEvent(uint32_t, void *data1, void *)
 
 // ------------------------------------------------------------------------------------------ in the mixer
 
+// Writes the position, the gain and the priority of the voice to the slot of the current block.
 void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &parameters) const
 {
-    const float gain = gainAt(parameters);
+    const float gain = distanceGain(parameters);
     slot.mPosition = parameters.position;
     slot.mGain = std::min(gain, 1.0f);
     slot.mSpread = extentAt(parameters.horizontalDistance, parameters.extentMode, parameters.range.min,
@@ -229,15 +235,15 @@ void DSPObjectPan::updateSlot(Object3DSlot &slot, const ObjectParameters &parame
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
 }
 
-// The volume envelopes of the channel and the groups that follow the unit. The voice bypasses them, so they are applied
-// here.
-float DSPObjectPan::downstreamEnvelope(uint32_t sample) const
+// The product of the volume envelopes of the channel and the groups after this unit, at frame `sample` of the block.
+// The voice bypasses these faders, so the unit applies their envelopes to the voice.
+float DSPObjectPan::downstreamEnvelopeAt(uint32_t sample) const
 {
-    float fade = 1;
+    float envelopeProduct = 1;
     for (TreeWalk unit(this); unit.moveUp();)
         if (unit->isChannelOrGroupFader())
-            fade *= static_cast<const DSPFader &>(*unit).envelopeAt(sample);
-    return fade;
+            envelopeProduct *= static_cast<const DSPFader &>(*unit).envelopeAt(sample);
+    return envelopeProduct;
 }
 
 ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *,
@@ -251,7 +257,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
     Object3DSlot *slot = mVoice->prepare();
     mDownmix.setMixInternal(kRampSamples, false, outputGain());
     mDownmix.beginBlock(mJob.mTick, mJob);
-    mDownmix.setEnvelope(downstreamEnvelope(0), downstreamEnvelope(frames), frames);
+    mDownmix.setEnvelope(downstreamEnvelopeAt(0), downstreamEnvelopeAt(frames), frames);
     ZIRK_TRY(mDownmix.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
     const bool hasSameSpeakers = mActiveSpeakers.areUpToDate(*mSystem);

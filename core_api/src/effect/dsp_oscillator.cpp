@@ -17,11 +17,11 @@ enum
     NOISE
 };
 
-static constexpr const char *kWaveforms[] = {"Sine", "Square", "Saw Up", "Saw Down", "Triangle", "Noise"};
+static constexpr const char *kWaveformNames[] = {"Sine", "Square", "Saw Up", "Saw Down", "Triangle", "Noise"};
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_OSCILLATOR_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, "Oscillator type", "", SINE, NOISE, SINE,
-                 "Select a waveform type", kWaveforms),
+                 "Select a waveform type", kWaveformNames),
     floatParameter(ZIRK_DSP_OSCILLATOR_FREQUENCY, "Frequency", "hz", 1, 22000, 220,
                    "Playback frequency of tone, for example music note A above middle C is 440.0."));
 
@@ -65,16 +65,18 @@ public:
     }
 
 private:
-    void generate(float *out, uint32_t frames, int stride, double step)
+    // Writes the waveform to the first channel. `phaseStep` is the part of a cycle that passes in one frame.
+    void generate(float *out, uint32_t frames, int stride, double phaseStep)
     {
-        const auto fill = [&](auto next)
+        const auto fillFrames = [&](auto nextSample)
         {
             for (uint32_t i = 0; i < frames; ++i)
-                out[i * stride] = next();
+                out[i * stride] = nextSample();
         };
+        // Returns whether a new cycle has begun.
         const auto advancePhase = [&]
         {
-            mPhase += step;
+            mPhase += phaseStep;
             const bool hasWrapped = mPhase >= 1;
             while (mPhase >= 1) // at a low sample rate, a cycle may be shorter than a sample
                 mPhase -= 1;
@@ -84,7 +86,7 @@ private:
         switch (mWaveform)
         {
         case SINE:
-            return fill(
+            return fillFrames(
                 [&]
                 {
                     const float sample = std::sin(float(mPhase * 2 * std::numbers::pi));
@@ -92,7 +94,7 @@ private:
                     return sample;
                 });
         case SQUARE:
-            return fill(
+            return fillFrames(
                 [&]
                 {
                     const float sample = mDirection;
@@ -100,7 +102,7 @@ private:
                     return sample;
                 });
         case SAW_UP:
-            return fill(
+            return fillFrames(
                 [&]
                 {
                     const auto sample = float(2 * mPhase - 1);
@@ -108,7 +110,7 @@ private:
                     return sample;
                 });
         case SAW_DOWN:
-            return fill(
+            return fillFrames(
                 [&]
                 {
                     const auto sample = float(1 - 2 * mPhase);
@@ -116,11 +118,11 @@ private:
                     return sample;
                 });
         case TRIANGLE: // here the phase is the sample itself, from -1 to 1
-            return fill(
+            return fillFrames(
                 [&]
                 {
                     const auto sample = float(mPhase);
-                    mPhase += 2 * mDirection * step;
+                    mPhase += 2 * mDirection * phaseStep;
                     while (std::abs(mPhase) > 1) // reflects the part beyond the peak
                     {
                         mPhase = 2 * mDirection - mPhase;
@@ -129,7 +131,7 @@ private:
                     return sample;
                 });
         case NOISE:
-            return fill([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f /* 1 / 2^31 */) - 1; });
+            return fillFrames([&] { return 2 * ((mNoise() & 0x7FFFFFFF) * 4.656613e-10f /* 1 / 2^31 */) - 1; });
         }
     }
 
