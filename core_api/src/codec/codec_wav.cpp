@@ -83,7 +83,8 @@ ZIRK_RESULT CodecWav::chooseFormat(bool staysCompressed)
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     const uint64_t storedFrames = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock,
                    statedFrames = mWave.mFactSamples;
-    // Uses the stated length only if the end lies in the last block, which may have padding.
+    // The last block can have padding after the end of the sound. The length from the "fact" chunk tells where the
+    // sound ends, and is only used if this is in the last block.
     const bool endsInLastBlock = statedFrames < storedFrames && storedFrames - statedFrames < mSamplesPerBlock;
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? statedFrames : storedFrames, UINT32_MAX - 1));
     if (staysCompressed)
@@ -177,7 +178,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 {
     const CodecWav *const codec = static_cast<CodecWav *>(state);
     info->size = 0;
-    if (!codec) // for a pool of decoders
+    if (!codec) // any data of this kind: a pool of decoders is created
         info->blockLength = kBankSamplesPerBlock;
     else if (codec->isCompressed())
         info->blockLength = codec->mSamplesPerBlock;

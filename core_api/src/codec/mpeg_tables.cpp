@@ -281,10 +281,10 @@ MPEGTables::MPEGTables()
 
     for (int i = 0; i < 512; ++i)
     {
-        const int mirrored = i <= 256 ? i : 512 - i;
+        const int mirroredIndex = i <= 256 ? i : 512 - i;
         const bool hasSameSign = i <= 256 || i % 64 == 0;
-        const float sample = float(kSynthesisWindow[mirrored]) / 65536 * (hasSameSign ? 1 : -1);
-        synthesisWindow[i] = (i % 64 <= 16 ? sample : -sample) * 32767;
+        const float windowValue = float(kSynthesisWindow[mirroredIndex]) / 65536 * (hasSameSign ? 1 : -1);
+        synthesisWindow[i] = (i % 64 <= 16 ? windowValue : -windowValue) * 32767;
     }
 }
 

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead)
+ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t frames, uint32_t *framesRead)
 {
-    *samplesRead = 0;
+    *framesRead = 0;
     const uint32_t frameBytes = uint32_t(bytesPerFrame(*codec.waveformat));
     ZIRK_REQUIRE(frameBytes, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     uint32_t position = 0;
@@ -13,7 +13,7 @@ ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t sampl
     const uint32_t length = codec.waveformat->lengthbytes;
     const uint64_t end = length == kUnknownLength ? UINT64_MAX : uint64_t(codec.mDataOffset) + length;
     const uint32_t framesToRead =
-        uint32_t(std::min<uint64_t>(samples, position < end ? (end - position) / frameBytes : 0));
+        uint32_t(std::min<uint64_t>(frames, position < end ? (end - position) / frameBytes : 0));
     ZIRK_REQUIRE(framesToRead, ZIRK_ERR_FILE_EOF);
 
     // File::read() converts elements of 2 and 4 bytes to the processor's byte order. 24-bit samples are read as single
@@ -23,10 +23,10 @@ ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t sampl
     uint32_t numElements = 0;
     const ZIRK_RESULT result =
         codec.mFile->read(buffer, elementBytes, framesToRead * (frameBytes / elementBytes), &numElements);
-    *samplesRead = numElements / (frameBytes / elementBytes);
+    *framesRead = numElements / (frameBytes / elementBytes);
     if (sampleBytes == 1 && isUnsigned8)
         std::for_each_n(static_cast<uint8_t *>(buffer), numElements, [](uint8_t &sample) { sample ^= 0x80; });
-    return result == ZIRK_OK && framesToRead < samples ? ZIRK_ERR_FILE_EOF : result;
+    return result == ZIRK_OK && framesToRead < frames ? ZIRK_ERR_FILE_EOF : result;
 }
 
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)

@@ -3,9 +3,9 @@
 #pragma once
 #include "codec/codec.h"
 
-// Reads up to `samples` frames. Returns ZIRK_ERR_FILE_EOF when the data end earlier. `isUnsigned8` tells whether the
+// Reads up to `frames` frames. Returns ZIRK_ERR_FILE_EOF when the data end earlier. `isUnsigned8` tells whether the
 // file stores 8-bit samples without sign. The samples in `buffer` are always signed.
-ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
+ZIRK_RESULT readPCM(Codec &codec, bool isUnsigned8, void *buffer, uint32_t frames, uint32_t *framesRead);
 // Seeks to a position in frames or raw bytes, at most to the end of the data.
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
 

@@ -73,12 +73,13 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, "chunk : id %c%c%c%c size %d\n", chunk.id[0], chunk.id[1],
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
-        const uint64_t body = position + kChunkHeaderBytes;
+        const uint64_t bodyStart = position + kChunkHeaderBytes;
         // A chunk can't be longer than the list that contains it, or than the file. The size in the RIFF header is not
-        // checked, because it may be too small.
+        // checked, because some files have too small a number there.
         const uint64_t containerEnd = depth ? end : fileSize;
-        const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, containerEnd - std::min(body, containerEnd)));
-        position = body + chunk.size + (chunk.size & 1);
+        const uint32_t size =
+            uint32_t(std::min<uint64_t>(chunk.size, containerEnd - std::min(bodyStart, containerEnd)));
+        position = bodyStart + chunk.size + (chunk.size & 1);
         ZIRK_RESULT result = ZIRK_OK;
         if (chunk.is("fmt ") && depth == 0)
         {
@@ -89,13 +90,13 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
         else if (chunk.is("data") && depth == 0 && !mHasData)
         {
             mHasData = true;
-            mDataOffset = uint32_t(body);
+            mDataOffset = uint32_t(bodyStart);
             mDataBytes = chunk.size == kUnknownLength && fileSize == kUnknownLength ? kUnknownLength : size;
             if (!file->has(File::SEEKABLE))
                 return ZIRK_OK; // an unseekable file can't return to its samples after the later chunks
         }
         else if (chunk.is("LIST") && depth < kMaxListDepth)
-            result = parseChunk(file, body + 4, body + size, depth + 1);
+            result = parseChunk(file, bodyStart + 4, bodyStart + size, depth + 1);
         else if (chunk.is("cue "))
             result = readCuePoints(file, size);
         else if (chunk.is("labl"))
@@ -167,8 +168,8 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// The end of the loop should be the position of its last sample. Some programs store the position after that, so an end
-// that equals the length is also valid.
+// The end of the loop should be the position of its last frame. Some programs store the position after the last frame,
+// so an end that equals the length of the sound is also valid.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
     if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)

@@ -32,8 +32,8 @@ private:
 };
 
 // Reads the setup. This happens twice: the first pass has no memory block, and only counts the bytes that are needed.
-// So it can't check anything that depends on stored data. The read functions return false when the data are damaged or
-// not supported.
+// The first pass can't check anything that depends on stored data. The read functions return false when the data are
+// damaged or not supported.
 class SetupReader
 {
 public:
@@ -116,6 +116,7 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
             lengths[i] = !isSparse || mBits.read(1) ? uint8_t(mBits.read(5) + 1) : 0;
         return true;
     }
+    // The lengths are in rising order: for each length, the packet has the number of entries with this length.
     uint32_t length = mBits.read(5) + 1;
     for (uint32_t i = 0; i < entries; ++length)
     {
@@ -129,9 +130,9 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
 }
 
 // Calculates the codewords from their lengths. The codewords are the leaves of a binary tree, which is filled from the
-// left. All free nodes are right of the last leaf, at most one at each depth: freeNodes has their codewords. `sorted`
-// gets one number for each codeword: the codeword in the upper half, its entry in the lower half.
-static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t usedEntries, uint64_t *sorted)
+// left. All free nodes are right of the last leaf, at most one at each depth: freeNodes has their codewords.
+// `sortedCodewords` gets one number for each codeword: the codeword in the upper half, its entry in the lower half.
+static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t usedEntries, uint64_t *sortedCodewords)
 {
     uint32_t freeNodes[kLongestCodeword + 1] = {};
     uint64_t freeDepths = 1; // a bit for each depth; at first only the root is free
@@ -152,9 +153,9 @@ static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t u
             freeNodes[depth] = codeword | 1u << (kLongestCodeword - depth);
             freeDepths |= uint64_t(1) << depth;
         }
-        *sorted++ = uint64_t(codeword) << 32 | i;
+        *sortedCodewords++ = uint64_t(codeword) << 32 | i;
     }
-    std::sort(sorted - usedEntries, sorted);
+    std::sort(sortedCodewords - usedEntries, sortedCodewords);
     return !freeDepths || usedEntries == 1;
 }
 
@@ -179,10 +180,10 @@ uint32_t vorbisValuesPerDimension(uint32_t entries, uint32_t dimensions)
 {
     const auto fits = [=](uint32_t values)
     {
-        uint64_t points = 1;
-        for (uint32_t i = 0; i < dimensions && points <= entries; ++i)
-            points *= values;
-        return points <= entries;
+        uint64_t combinations = 1;
+        for (uint32_t i = 0; i < dimensions && combinations <= entries; ++i)
+            combinations *= values;
+        return combinations <= entries;
     };
     uint32_t values = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, because std::pow may round down
     while (values > 1 && !fits(values))
@@ -205,7 +206,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (!book.usedEntries)
         return false;
 
-    OwnedArray<uint16_t> multiplicands;
+    OwnedArray<uint16_t> multiplicands; // the values of which all vectors consist: see vorbisValuesPerDimension()
     uint32_t valuesPerDimension = 0;
     const uint32_t lookupType = mBits.read(4);
     if (lookupType == 1)
@@ -225,6 +226,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (lookupType > 1 || mBits.isPastEnd())
         return false;
 
+    // The number of bits in an index of `fast`.
     const uint32_t fastBits = std::clamp(5 * vorbisBitWidth(book.usedEntries) / 4, 5u, 8u);
     VorbisCodebook::Slot *const fast = mMemory.allocate<VorbisCodebook::Slot>(1u << fastBits);
     uint32_t *const codewords = mMemory.allocate<uint32_t>(book.usedEntries);
@@ -233,13 +235,13 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (!fast)
         return true;
 
-    const OwnedArray<uint64_t> sorted = makeScratch<uint64_t>(book.usedEntries);
-    if (!sorted || !assignCodewords(lengths.get(), entries, book.usedEntries, sorted.get()))
+    const OwnedArray<uint64_t> sortedCodewords = makeScratch<uint64_t>(book.usedEntries);
+    if (!sortedCodewords || !assignCodewords(lengths.get(), entries, book.usedEntries, sortedCodewords.get()))
         return false;
     for (uint32_t rank = 0; rank < book.usedEntries; ++rank)
     {
-        const uint32_t entry = uint32_t(sorted[rank]);
-        codewords[rank] = uint32_t(sorted[rank] >> 32);
+        const uint32_t entry = uint32_t(sortedCodewords[rank]);
+        codewords[rank] = uint32_t(sortedCodewords[rank] >> 32);
         sortedLengths[rank] = lengths[entry];
         payload[rank] = lookupType ? packValues(book, entry, multiplicands.get(), valuesPerDimension) : uint16_t(entry);
     }
@@ -289,16 +291,16 @@ bool SetupReader::readFloor(VorbisFloor1 &floor)
         }
     }
     floor.multiplier = uint8_t(mBits.read(2) + 1);
-    const uint32_t rangeBits = mBits.read(4);
+    const uint32_t positionBits = mBits.read(4);
     floor.x[0] = 0;
-    floor.x[1] = uint16_t(1 << rangeBits);
+    floor.x[1] = uint16_t(1 << positionBits);
     int posts = 2;
     for (int i = 0; i < floor.partitions; ++i)
         for (int k = 0; k < floor.classes[floor.partitionClass[i]].dimensions; ++k)
         {
             if (posts == kVorbisMaxPosts)
                 return false;
-            floor.x[posts++] = uint16_t(mBits.read(rangeBits));
+            floor.x[posts++] = uint16_t(mBits.read(positionBits));
         }
     floor.posts = uint8_t(posts);
 
@@ -333,8 +335,8 @@ bool SetupReader::readResidue(VorbisResidue &residue)
     residue.classifications = uint8_t(mBits.read(6) + 1);
     residue.classBook = uint8_t(mBits.read(8));
     const uint32_t end = std::min(residue.end, kVorbisMaxChannels * kVorbisLargestBlock / 2);
-    const uint32_t partitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMaxChannels);
-    if (type > 2 || partitions > kVorbisMaxPartitions || !hasNumbers(residue.classBook))
+    const uint32_t maxPartitions = end / residue.partitionSize * (type == 2 ? 1 : kVorbisMaxChannels);
+    if (type > 2 || maxPartitions > kVorbisMaxPartitions || !hasNumbers(residue.classBook))
         return false;
     uint8_t stagesOfClass[64]; // for each class, a bit for each stage that has a codebook
     for (int i = 0; i < residue.classifications; ++i)
@@ -423,6 +425,7 @@ bool SetupReader::read(VorbisSetup *setup)
     mSetup = setup;
     if (!readList(8, &setup->codebooks, &setup->numCodebooks, &SetupReader::readCodebook))
         return false;
+    // The packet lists the types of time transforms. Type 0 is the only one, and does nothing.
     for (uint32_t transforms = mBits.read(6) + 1; transforms; --transforms)
         if (mBits.read(16) != 0)
             return false;

@@ -168,5 +168,5 @@ struct VorbisSetup
 // Gets the size of the unpacked setup. `packet` is the whole setup header, from its packet type on. ZIRK_ERR_FILE_LOAD
 // when the header is damaged or not supported.
 ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes);
-// Unpacks the setup into `block`, which must have the size from vorbisSetupSize() and be aligned to 16 bytes.
+// Unpacks the setup into `block`, which must be zeroed, aligned to 16 bytes, and have the size from vorbisSetupSize().
 ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup);
