@@ -83,6 +83,7 @@ ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
     return decodeFrom(frameOf(position));
 }
 
+// Makes the decoder continue at the frame `position`.
 ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
 {
     mDecodePosition = position;
@@ -97,6 +98,7 @@ uint32_t DSPCodec::exactLength() const
     return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
 }
 
+// Returns the loop that the host has set. It never ends after the end of the sound.
 DSPCodec::Loop DSPCodec::currentLoop() const
 {
     const LoopPoints points = mLoopPoints;
@@ -146,6 +148,7 @@ ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const 
                              unit.mSystem->channelOrder(unit.mChannelOrder));
 }
 
+// The resampler's read callback.
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));

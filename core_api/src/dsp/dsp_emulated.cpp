@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+// Advances the play position by the time of `frames` mixer frames. At a loop point or at the end of the sound, does the
+// same as a real source.
 void DSPEmulated::advance(uint32_t frames, uint32_t clockIncrement)
 {
     const uint64_t nextPosition = mPosition + step(clockIncrement) * frames;

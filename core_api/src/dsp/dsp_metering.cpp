@@ -69,6 +69,7 @@ static uint32_t measureWithVectors(const float *samples, int channels, uint32_t 
     std::fill_n(levels, channels, SquaredLevel{});
     return 0;
 }
+// Like measureWithVectors(), for processors with vectors of eight floats.
 ZIRK_WIDE static uint32_t measureWide(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
 {
     return measureWithVectors<Lanes<float, 8>>(samples, channels, count, levels);
@@ -96,6 +97,7 @@ void BlockLevels::measure(const float *samples, int numChannels, uint32_t frames
 
 // --- A unit's meters.
 
+// Adds the levels of one block, times `gain`, to the meter.
 static void addBlock(DSPMeter &meter, const BlockLevels &block, float gain, uint32_t frames, uint32_t tick)
 {
     meter.mChannels = int16_t(block.channels);
@@ -117,6 +119,7 @@ static void clearLevels(DSPMeter &meter)
     meter.mEnabled = old.mEnabled;
 }
 
+// Measures mOutputBuffer, which contains the unit's input until the unit has processed the block, and then its output.
 void DSPI::measure(uint32_t frames, BlockLevels *levels) const
 {
     const float *const samples = mOutputBuffer.get();
@@ -125,6 +128,8 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
     levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
 }
 
+// `meters`: METERS_* bits. Called before the unit processes the block; meterOutput() then adds the levels of the input
+// to the meter.
 void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
     if (!mOutputBuffer.isEmpty())

@@ -106,6 +106,7 @@ void DSPResampler::synchronize(const DSPResampler &other)
 
 // --- The source.
 
+// Reads the next frames from the callback or the input unit, into the resampler's buffer.
 ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channels)
 {
     if (mReadCallback)
@@ -116,6 +117,8 @@ ZIRK_RESULT DSPResampler::readSource(void *buffer, uint32_t *frames, int channel
     return ZIRK_OK;
 }
 
+// Runs the input unit and all units below it for one block of `frames` frames, and converts their output to mFormat.
+// `runsWithMixer`: see DSPJobList::mRunsWithMixer.
 ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels, bool runsWithMixer)
 {
     const uint32_t tick = ++mReadTick;
@@ -250,6 +253,7 @@ void DSPResampler::advancePlayPosition(uint64_t distance)
 
 // --- The unit.
 
+// Tells the mixer the format of the output, and whether the unit must process this block.
 ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out)
 {
     if (isAvailable()) // the sound has ended

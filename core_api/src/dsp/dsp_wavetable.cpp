@@ -86,6 +86,7 @@ struct DSPWaveTable::SoundLimits
     }
 };
 
+// Returns the limits that apply when the sound continues from `position`.
 [[gnu::hot]] DSPWaveTable::SoundLimits DSPWaveTable::findLimits(int64_t position, int64_t lastFrameExtension) const
 {
     const bool backwards = mDirection;
