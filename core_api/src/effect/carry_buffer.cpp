@@ -13,16 +13,16 @@ ZIRK_RESULT CarryWriter::prepare(SystemCore *system)
 
 bool CarryWriter::beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames)
 {
+    // A bypassed unit still runs during its fade into the bypass. Its sound in the buffer must fade out, too.
     if (buffer && unitClock.mUnit->mIsBypassed)
-        level =
-            0; // a bypassed unit still runs during its fade into the bypass: its sound in the buffer must fade out, too
+        level = 0;
     const bool hasMissedTurn =
         buffer && !hasRecentlyWritten(buffer->updateTurn(mLevelConnection->mSystem->mMixerBlockNumber));
     if (hasMissedTurn || !unitClock.mBlockLength) // the unit was paused, or its end time has passed
         addFadeOut(buffer);
     else if (!frames) // the sound has ended by itself and needs no fade-out
         mLastFrames.mTick = 0;
-    if (frames > 0) // also at level 0, so that the level can ramp up from there during the sound
+    if (frames > 0) // also at level 0, so that the level can ramp up from 0 during the sound
     {
         // After a pause, the level ramps up from 0 in two cases. In the first case, the buffer was used by other units
         // during the pause. In the second case, the input of this unit comes from a return, which first plays the sound

@@ -25,6 +25,7 @@ public:
     // Call this before each block of the unit, with 0 frames if the block is silent. Returns whether mix() must be
     // called.
     bool beginBlock(CarryBuffer *buffer, const DSPClock &unitClock, float level, uint32_t frames);
+    // Adds the unit's sound of this block to the buffer.
     ZIRK_RESULT mix(CarryBuffer &buffer, const DSPClock &unitClock, const float *in, int channels, uint32_t frames);
     // Two functions that end the sound with a fade-out. Call endSoundInBlock() within a block, after the buffer's
     // updateTurn(), and endSoundBetweenBlocks() between two blocks.
@@ -32,7 +33,7 @@ public:
     void endSoundBetweenBlocks(CarryBuffer *buffer);
     // Whether the unit has written to the buffer in the buffer's current turn or in the one before.
     bool hasRecentlyWritten(uint32_t currentTurn) const { return mLastFrames.mTick + 1 >= currentTurn; }
-    // Fades out the sound after the last frame that was written, unless that part of the buffer has already been read.
+    // Adds a fade-out after the last frame that was written, unless the frames after it have already been read.
     void addFadeOut(CarryBuffer *buffer);
     void resetToSilence(); // the next sound ramps up from 0
 

@@ -143,11 +143,11 @@ ZIRK_RESULT ConvolutionPart::finishInputBlock()
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ConvolutionPart", __func__,
                  "Buffer underrun.  Block Size = %5d, QueueCount = %d\n", mBlockLength, waitingJobs);
 
-    mIsPlaying = mWasLastQueued && int(finishedJobs - mLastJob) > 0;
+    mIsPlaying = mWasLastJobQueued && int(finishedJobs - mLastJob) > 0;
     mPlayingJob = mLastJob;
-    mWasLastQueued = mMustWakeWorker = waitingJobs < kQueueLength - 1; // if the queue is full, this block is dropped
+    mWasLastJobQueued = mMustWakeWorker = waitingJobs < kQueueLength - 1; // if the queue is full, this block is dropped
     mLastJob = job;
-    if (mWasLastQueued)
+    if (mWasLastJobQueued)
         mQueuedJobs.store(job + 1, std::memory_order_release);
     return ZIRK_OK;
 }
@@ -159,7 +159,7 @@ void ConvolutionPart::clear()
     const uint32_t job = mQueuedJobs.load(std::memory_order_relaxed);
     for (int i = 0; i < mChannels; ++i)
         std::fill_n(input(job, i), mCollectedSamples, 0.0f);
-    mWasLastQueued = mIsPlaying = false;
+    mWasLastJobQueued = mIsPlaying = false;
     mIsFirstBlock = true;
 }
 

@@ -73,13 +73,13 @@ private:
     FFT *mFFT = nullptr; // belongs to the system; transforms a block and as many zeros
 
     // Used by the mixer.
-    int mCollectedSamples = 0;    // samples of the current input block that have been collected so far
-    bool mWasLastQueued = false;  // false if the queue was full, so that mLastJob was dropped
-    uint32_t mLastJob = 0;        // the last complete block of input; its output plays during the next block
-    bool mIsPlaying = false;      // mPlayingJob was finished in time, and plays in the current block
-    uint32_t mPlayingJob = 0;     // see mIsPlaying
-    bool mIsFirstBlock = true;    // no block of input has been completed since clear()
-    bool mMustWakeWorker = false; // the worker has a new job, but has not been woken yet
+    int mCollectedSamples = 0;      // samples of the current input block that have been collected so far
+    bool mWasLastJobQueued = false; // false if the queue was full, so that mLastJob was dropped
+    uint32_t mLastJob = 0;          // the last complete block of input; its output plays during the next block
+    bool mIsPlaying = false;        // mPlayingJob was finished in time, and plays in the current block
+    uint32_t mPlayingJob = 0;       // see mIsPlaying
+    bool mIsFirstBlock = true;      // no block of input has been completed since clear()
+    bool mMustWakeWorker = false;   // the worker has a new job, but has not been woken yet
 
     // How many jobs have been queued and finished so far. A thread that has read such a count may read the data of all
     // jobs up to it.

@@ -17,10 +17,10 @@
 // Converts the frames of a delay line to another channel count, with the default mix matrix, so that echoes stay on the
 // side of their sound. Works in place: the order of the conversion makes sure that no frame is overwritten before it
 // has been converted.
-template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int channels)
+template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int oldChannels, int newChannels)
 {
     float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, false, channels, oldChannels, 1);
+    buildDefaultMixMatrix(gains, false, newChannels, oldChannels, 1);
     const auto convertAll = [&](auto oldCount, auto newCount)
     {
         for (uint32_t i = 0; i < frames; ++i)
@@ -40,8 +40,8 @@ template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int
             }
         }
     };
-    forChannels(oldChannels,
-                [&](auto oldCount) { forChannels(channels, [&](auto newCount) { convertAll(oldCount, newCount); }); });
+    forChannels(oldChannels, [&](auto oldCount)
+                { forChannels(newChannels, [&](auto newCount) { convertAll(oldCount, newCount); }); });
 }
 
 template <class Sample> class DelayRing
@@ -54,7 +54,7 @@ public:
     }
 
     // Called by host threads. Allocates a buffer for at least `frames` frames of `channels` channels, unless the ring
-    // has one. The mixer uses the buffer from its next block on.
+    // already has a buffer of this length. The mixer uses the buffer from its next block on.
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
@@ -88,7 +88,7 @@ public:
             mMaxChannels = channels;
             switchTo(widerBuffer);
         }
-        if (mWrittenFrames == mLengthMask)
+        if (mWrittenFrames == mLengthMask) // mBuffer is full, so the old buffers are not read any more
             releaseOldBuffers();
         const int oldChannels = std::exchange(mChannels, channels);
         *startsEmpty = oldChannels != channels && !mWrittenFrames;
@@ -203,7 +203,7 @@ private:
     // Shared with host threads.
     Handover<Buffer> mNewBuffers;
     std::atomic<uint32_t> mReservedFrames = 0; // length of the longest buffer that was allocated
-    std::atomic<int> mMaxChannels = 0;         // the highest channel count of any block so far
+    std::atomic<int> mMaxChannels = 0;         // channel count for which the mixer itself has allocated; 0: it has not
 
     // Used by the mixer.
     Buffer *mBuffer = nullptr;
@@ -226,7 +226,7 @@ public:
     {
         const double decayPerFrame = -linearToDecibels(feedback) / delay;
         if (!inputsIdle)
-            mDecayDb = -delay * decayPerFrame;
+            mDecayDb = -delay * decayPerFrame; // reaches 0 when the last input is heard as its first echo
         const bool isHeard = mDecayDb < levelDb + 100;
         mDecayDb += frames * decayPerFrame;
         return isHeard || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;

@@ -90,8 +90,8 @@ private:
     // Used by the mixer.
     uint32_t mLatestVersion = 0;       // version of mParameters, for mLatest
     ObjectParameters mParameters = {}; // the copy that the mixer has read from mLatest
-    const Pan *mLayout = nullptr;
-    ActiveSpeakers mActiveSpeakers; // the active speakers of mLayout
+    const Pan *mLayout = nullptr;      // the speaker positions of the mixer's format
+    ActiveSpeakers mActiveSpeakers;    // the active speakers of mLayout
     Object3DVoice *mVoice = nullptr;
     DSPConnectionI mDownmix{nullptr}; // mixes the input down to mono
 };
