@@ -180,8 +180,8 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 // only the place of the channel or group in the tree decides about its speed, window and end.
 void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
-    static std::atomic<uint32_t> builds = 0;
-    jobs.mBuildNumber = ++builds;
+    static std::atomic<uint32_t> buildCount = 0;
+    jobs.mBuildNumber = ++buildCount;
     jobs.mNumJobs = 0;
 
     DSPClock &headClock = head->mJob;

@@ -215,8 +215,8 @@ int64_t DSPWaveTable::loopBack(const SoundLimits &limits, int64_t position)
     const int64_t framesAhead = std::clamp<int64_t>(int64_t(filledTo) - framesPlayed, 0, int64_t(length));
     if (framesAhead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
-    const int framesReadAhead = chooseResampling(mResamplerMethod, position, step).after;
-    return framesToCover((framesAhead - framesReadAhead) * kOneFrame - int64_t(uint32_t(position)), step);
+    const int interpolationFrames = chooseResampling(mResamplerMethod, position, step).after;
+    return framesToCover((framesAhead - interpolationFrames) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
 // Called in a block with an underrun, when the stream had data for the first `available` frames only, and in the first
