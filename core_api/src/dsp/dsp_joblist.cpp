@@ -189,7 +189,8 @@ void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t 
     headClock.mBlockLength = length;
     headClock.mClockIncrement = DSPClock::kUnity;
 
-    // Starts the visit of a unit. Returns false if the walk must not visit its inputs, nor list it.
+    // Starts the visit of a unit, which the walk reaches from `unitAbove`; `bySend`: through a send. Returns false if
+    // the walk must not visit the unit's inputs, nor list the unit.
     const auto startVisit = [&](DSPClock &unit, DSPClock &unitAbove, bool bySend)
     {
         // The walk may reach the resampler that is running this graph: see DSP_RUNS_INPUTS.

@@ -15,10 +15,9 @@ class SystemCore;
 struct DSPClock;
 struct LostInputUnits;
 
+// A job is the DSPClock of a unit (DSPI::mJob).
 struct DSPJobList
 {
-    // A job is the DSPClock of a unit (DSPI::mJob).
-
     // Makes room for `capacity` units. A full list grows by `growBy` units; 0: never.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 

@@ -18,9 +18,9 @@ struct SoundData
     Relaxed<uint32_t> mMode; // mode and loop are atomic: a host may change them while the engine decodes a stream
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
     int mChannels = 1;
-    int mChannelOrder = 0; // ZIRK_CHANNELORDER
-    Relaxed<float> mDefaultFrequency = 44100.0f;
-    uint32_t mLength = 0; // 0xFFFFFFFF when unknown
+    int mChannelOrder = 0;                       // ZIRK_CHANNELORDER
+    Relaxed<float> mDefaultFrequency = 44100.0f; // Hz; the rate at which the sound plays at normal speed
+    uint32_t mLength = 0;                        // 0xFFFFFFFF when unknown
     Relaxed<LoopPoints> mLoopPoints;
     Relaxed<int> mLoopCount = -1; // -1: endless
 

@@ -58,8 +58,8 @@ struct DSPWaveTable::SoundLimits
     // The first frame after the sound. Between the last frame and this one, the last frame is repeated: so the next
     // sound follows without a gap at every playback rate.
     int64_t silenceStart() const { return std::min(wrapsAfter ? INT64_MAX : length, ringEnd); }
-    // The lowest position that is played, as 32.32. A sound that plays backwards ends here. Before that, it repeats its
-    // first frame, as a forward one repeats its last frame.
+    // When playing backwards: the position at which the sound ends or loops, as 32.32. At its end, the sound repeats
+    // its first frame, just as a sound that plays forwards repeats its last frame.
     int64_t lowestPosition() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - lastFrameExtension; }
     // When playing forwards: the position at which the sound ends or loops, as 32.32; INT64_MAX while the length is
     // unknown.
@@ -110,7 +110,8 @@ struct DSPWaveTable::SoundLimits
     const bool isBeforeLoop = position < limits.loopStart * kOneFrame;
     const bool isAfterLoop = position > limits.loopEnd * kOneFrame;
     limits.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // The play position moves away from one end of the loop (wrapsBehind) and towards the other end (wrapsAhead).
+    // Does interpolation wrap at the end of the loop from which the play position comes, and at the end to which the
+    // position moves?
     bool &wrapsBehind = backwards ? limits.wrapsAfter : limits.wrapsBefore;
     bool &wrapsAhead = backwards ? limits.wrapsBefore : limits.wrapsAfter;
     wrapsBehind = mHasLooped && !isBeforeLoop && !isAfterLoop;
