@@ -11,7 +11,7 @@ namespace
 constexpr float kCos10 = 0.984807753f, kCos20 = 0.939692621f, kCos30 = 0.866025404f, kCos40 = 0.766044443f,
                 kCos50 = 0.642787610f, kCos70 = 0.342020143f, kCos80 = 0.173648178f;
 
-// out[j] = sum of in[m] cos(m (2j + 1) pi / 18), m = 0 to 8.
+// out[j] = sum of in[m] cos(m (2j + 1) pi / 18), m = 0 to 8. Several results have the terms a, b, c and d in common.
 template <class Floats> inline void nineSums(const Floats *in, Floats *out)
 {
     const Floats a = in[0] + in[6] * 0.5f;

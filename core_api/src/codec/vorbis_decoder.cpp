@@ -58,9 +58,9 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         // The stored numbers 1, 2, 3, 4 mean the distances -1, 1, -2, 2, and so on. When one direction has no more
         // levels, all higher numbers are distances in the other direction.
         const int levelsAbove = levelCount - expectedLevel;
-        const int firstOneSided = 2 * std::min(levelsAbove, expectedLevel);
+        const int firstOneSidedNumber = 2 * std::min(levelsAbove, expectedLevel);
         const int distance =
-            storedNumbers[i] >= firstOneSided
+            storedNumbers[i] >= firstOneSidedNumber
                 ? (levelsAbove > expectedLevel ? storedNumbers[i] - expectedLevel : levelsAbove - 1 - storedNumbers[i])
             : storedNumbers[i] % 2 ? -(storedNumbers[i] + 1) / 2
                                    : storedNumbers[i] / 2;

@@ -43,30 +43,31 @@ template <int count> struct Transform
 
 template <int count> void Transform<count>::run(float *values) const
 {
-    alignas(16) float work[4][kHalf];
-    const ComplexFFT::Buffers packed = {work[0], work[1]};
+    alignas(16) float fftBuffers[4][kHalf];
+    const ComplexFFT::Buffers fftInput = {fftBuffers[0], fftBuffers[1]};
     const auto twiddle = [&](int k) {
         return Complex<Float4>{loadLanes<Float4>(cosine + k), loadLanes<Float4>(sine + k)};
     };
 
-    // Complex number k has values[2 k] as its real part, and values[count - 1 - 2 k] as its imaginary part.
+    // Complex number k has -values[2 k] as its real part, and values[count - 1 - 2 k] as its imaginary part.
     for (int k = 0; k < kHalf; k += 4)
     {
+        // Four complex numbers together: a and b contain their real parts, c and d their imaginary parts.
         const Float4 a = loadLanes<Float4>(values + 2 * k);
         const Float4 b = loadLanes<Float4>(values + 2 * k + 4);
         const Float4 c = loadLanes<Float4>(values + count - 8 - 2 * k);
         const Float4 d = loadLanes<Float4>(values + count - 4 - 2 * k);
-        const Complex<Float4> pair = {-__builtin_shufflevector(a, b, 0, 2, 4, 6),
-                                      __builtin_shufflevector(d, c, 3, 1, 7, 5)};
-        storeComplex(packed, k, pair * twiddle(k));
+        const Complex<Float4> numbers = {-__builtin_shufflevector(a, b, 0, 2, 4, 6),
+                                         __builtin_shufflevector(d, c, 3, 1, 7, 5)};
+        storeComplex(fftInput, k, numbers * twiddle(k));
     }
-    const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
+    const ComplexFFT::Buffers fftOutput = fft.transform(fftInput, {fftBuffers[2], fftBuffers[3]});
     // The complex result k is stored in the same two places of `values` from which complex number k was loaded.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;
-        const Complex<Float4> front = loadComplex<Float4>(sums, k) * twiddle(k);
-        const Complex<Float4> back = loadComplex<Float4>(sums, mirror) * twiddle(mirror);
+        const Complex<Float4> front = loadComplex<Float4>(fftOutput, k) * twiddle(k);
+        const Complex<Float4> back = loadComplex<Float4>(fftOutput, mirror) * twiddle(mirror);
         storeAlternating(values + 2 * k, front.re, reverseLanes(back.im));
         storeAlternating(values + 2 * mirror, back.re, reverseLanes(front.im));
     }
