@@ -4,8 +4,8 @@
 
 ZIRK_RESULT ConvolutionWorker::init()
 {
-    ZIRK_TRY(mThreadCrit.create());
-    return mPartsCrit.create();
+    ZIRK_TRY(mThreadLock.create());
+    return mPartsLock.create();
 }
 
 ConvolutionWorker::~ConvolutionWorker()
@@ -20,19 +20,19 @@ ConvolutionWorker::~ConvolutionWorker()
 
 ZIRK_RESULT ConvolutionWorker::add(ConvolutionPart *part)
 {
-    CritScope threadLock(mThreadCrit);
+    CritScope threadLock(mThreadLock);
     if (!running())
         ZIRK_TRY(initThread("ZIRK Convolution thread", nullptr, nullptr,
                             ZIRK_THREAD_TYPE(ZIRK_THREAD_TYPE_CONVOLUTION1 + mIndex), true, 0, mSystem, true));
-    CritScope partsLock(mPartsCrit);
+    CritScope partsLock(mPartsLock);
     part->mWorker = this;
     return mParts.pushBack(part);
 }
 
 void ConvolutionWorker::remove(ConvolutionPart *part)
 {
-    CritScope threadLock(mThreadCrit);
-    CritScope partsLock(mPartsCrit);
+    CritScope threadLock(mThreadLock);
+    CritScope partsLock(mPartsLock);
     IntrusiveList<ConvolutionPart>::unlink(part);
     const bool hasNoParts = !mParts.first();
     partsLock.leave();
@@ -42,7 +42,7 @@ void ConvolutionWorker::remove(ConvolutionPart *part)
 
 ZIRK_RESULT ConvolutionWorker::threadFunction()
 {
-    CritScope partsLock(mPartsCrit);
+    CritScope partsLock(mPartsLock);
     unsigned int oldFloatMode;
     ZIRK_OS_MixBlockBegin(&oldFloatMode);
     mSystem->mConvolutionMeter[mIndex].stampIn();

@@ -26,7 +26,7 @@ private:
 
     SystemCore *const mSystem;
     const int mIndex;
-    OwnedCrit mThreadCrit; // locked while the thread is started or stopped; always locked before mPartsCrit
-    OwnedCrit mPartsCrit;  // guards mParts; locked while the thread convolves
+    OwnedCrit mThreadLock; // locked while the thread is started or stopped; always locked before mPartsLock
+    OwnedCrit mPartsLock;  // guards mParts; locked while the thread convolves
     IntrusiveList<ConvolutionPart> mParts;
 };

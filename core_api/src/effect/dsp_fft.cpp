@@ -61,19 +61,19 @@ struct Analysis
         bins = makeArray<ZIRK_COMPLEX>(size);
         work = makeArray<float>(FFT::workFloats(size));
         ZIRK_REQUIRE(history && samples && window && bins && work, ZIRK_ERR_NO_MEMORY);
-        double sum = 0, power = 0;
-        for (int n = 0; n < size; ++n)
+        double weightSum = 0, weightSquareSum = 0;
+        for (int sample = 0; sample < size; ++sample)
         {
-            const double x = double(n) / size;
+            const double x = double(sample) / size;
             double weight = shape == kTriangle ? 1 - std::abs(2 * x - 1) : 0;
             for (int i = 0; i < 4; ++i)
                 weight += kWindowShapes[shape][i] * std::cos(2 * std::numbers::pi * i * x);
-            window[n] = float(weight);
-            sum += weight;
-            power += weight * weight;
+            window[sample] = float(weight);
+            weightSum += weight;
+            weightSquareSum += weight * weight;
         }
-        windowSum = float(sum);
-        windowPower = float(power);
+        windowSum = float(weightSum);
+        windowPower = float(weightSquareSum);
         return system->getFFT(size, &fft);
     }
 

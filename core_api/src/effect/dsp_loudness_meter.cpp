@@ -52,6 +52,7 @@ float toLoudness(float power)
     constexpr float kMinPower = 1e-8f;
     return 10 * std::log10(std::max(power, kMinPower)) - 0.691f;
 }
+// The inverse of toLoudness().
 float toPower(float loudness)
 {
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
@@ -357,25 +358,25 @@ private:
     }
 
     // The energy of the samples after the K-weighting filters.
-    float weightedEnergy(int index, const float *in, uint32_t frames, int stride)
+    float weightedEnergy(int channel, const float *in, uint32_t frames, int stride)
     {
-        FilterState headShelf = mChannel[index].headShelf, lowCut = mChannel[index].lowCut;
+        FilterState headShelf = mChannel[channel].headShelf, lowCut = mChannel[channel].lowCut;
         float energy = 0;
         for (uint32_t i = 0; i < frames; ++i)
         {
             const auto y = float(lowCut.next(mLowCut, headShelf.next(mHeadShelf, in[i * stride])));
             energy += y * y;
         }
-        mChannel[index].headShelf = headShelf;
-        mChannel[index].lowCut = lowCut;
+        mChannel[channel].headShelf = headShelf;
+        mChannel[channel].lowCut = lowCut;
         return energy;
     }
 
-    void updateTruePeak(int index, const float *in, uint32_t frames, int stride)
+    void updateTruePeak(int channel, const float *in, uint32_t frames, int stride)
     {
         constexpr uint32_t kPartFrames = 256, kHistorySamples = kTaps - 1;
         float samples[kHistorySamples + kPartFrames];
-        float *const history = mChannel[index].history;
+        float *const history = mChannel[channel].history;
         Float4 peaks = {};
         for (uint32_t processed = 0; processed < frames; processed += kPartFrames)
         {
@@ -444,6 +445,7 @@ private:
             mInfo.loudnesshistogram[bin]++;
     }
 
+    // The state of the filters and the interpolator for one channel.
     struct Channel
     {
         FilterState headShelf, lowCut;

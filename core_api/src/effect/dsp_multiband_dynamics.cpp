@@ -91,6 +91,7 @@ struct Settings
     bool operator==(const Settings &) const = default;
 };
 
+// The settings of the crossovers.
 struct Crossovers
 {
     float lower, upper; // Hz
@@ -98,7 +99,7 @@ struct Crossovers
     bool operator==(const Crossovers &) const = default;
 };
 
-// The values that ramp to new settings.
+// The values that ramp to new settings. The gains of the bands are factors, not decibels.
 struct RampedValues
 {
     Float4 preGain, makeUp;
@@ -445,7 +446,7 @@ private:
     Int4 mCompressesUp = {};    // mask of the bands with upward compression
     bool mHasBand[kBands] = {}; // false for an empty band
 
-    CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];
+    CrossoverState mInputState[ZIRK_MAX_CHANNEL_WIDTH];     // one for each channel of the input
     CrossoverState mSidechainState[ZIRK_MAX_CHANNEL_WIDTH]; // one for each channel of the sidechain
     Envelope<Float4> mEnvelope[ZIRK_MAX_CHANNEL_WIDTH];     // only the first is in use while the channels are linked
 
