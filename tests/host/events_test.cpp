@@ -136,11 +136,12 @@ TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
     // The process's ID makes the name unique.
     const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank";
     std::string newerBank = validBank;
-    newerBank[20] = newerBank[24] = 127; // the file's version, and the oldest version that can read it
+    newerBank[20] = newerBank[24] = char(250); // the file's version, and the oldest version that can read it
     const std::pair<std::string, ZIRK_RESULT> files[] = {
         {validBank.substr(0, validBank.size() / 2), ZIRK_ERR_FILE_LOAD},
         {std::string(4096, 'x'), ZIRK_ERR_FORMAT},
         {"", ZIRK_ERR_FILE_LOAD},
+        {newerBank, ZIRK_ERR_FILE_VERSION},
         {validBank, ZIRK_OK},
         {validBank, ZIRK_ERR_BANK_LOADED}};
     ZIRK_QUORIN_BANK *bank = nullptr;

@@ -27,7 +27,7 @@ struct CpuMeter : testing::Test
     }
 
     TimeStamp meter;
-    uint32_t now = UINT32_MAX - 3000; // microseconds
+    uint32_t now = UINT32_MAX - 1200; // microseconds; exceeds the range during each test, and continues at 0
 };
 
 TEST_F(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)

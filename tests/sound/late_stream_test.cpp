@@ -60,7 +60,8 @@ struct SleepyFile
         ++readCount;
         if (isEjected)
             return ZIRK_ERR_MEDIA_EJECTED;
-        *bytesRead = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(offset, bytes.size())));
+        offset = std::min(offset, unsigned(bytes.size()));
+        *bytesRead = unsigned(std::min<size_t>(size, bytes.size() - offset));
         std::memcpy(buffer, bytes.data() + offset, *bytesRead);
         if (readMs)
             ZIRK_OS_Time_Sleep(readMs);

@@ -129,7 +129,8 @@ ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size,
     if (source.behavior == FAILS && readCount > 12)
         return ZIRK_ERR_FILE_LOAD;
     const size_t end = source.bytes.size() / (source.behavior == ENDS_EARLY ? 2 : 1);
-    *bytesRead = unsigned(std::min<size_t>(size, end - std::min(end, position)));
+    position = std::min(end, position);
+    *bytesRead = unsigned(std::min<size_t>(size, end - position));
     std::memcpy(buffer, source.bytes.data() + position, *bytesRead);
     return *bytesRead < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }

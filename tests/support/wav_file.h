@@ -2,6 +2,7 @@
 #pragma once
 #include "bank_writer/signal.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <fstream>
@@ -45,8 +46,9 @@ inline WavFile readWav(const std::string &path)
         }
         if (id != "data")
             continue;
-        wav.complete = wav.complete && data + readNumber(position + 4, 4) <= bytes.size();
-        for (size_t i = data; i + wav.bits / 8 <= bytes.size(); i += wav.bits / 8)
+        const size_t end = data + readNumber(position + 4, 4);
+        wav.complete = wav.complete && end <= bytes.size();
+        for (size_t i = data; i + wav.bits / 8 <= std::min(end, bytes.size()); i += wav.bits / 8)
         {
             float sample;
             const uint32_t storedValue = readNumber(i, wav.bits / 8);
