@@ -245,16 +245,16 @@ void addJourney(EventBank &bank, uint32_t bus)
 // A footstep. Each start of the event plays a different sound.
 void addStep(EventBank &bank, uint32_t bus)
 {
-    EventItem walk{.number = 300, .inputBus = bus};
+    EventItem step{.number = 300, .inputBus = bus};
     std::vector<uint32_t> stepInstruments;
     for (int seed = 1; seed <= 4; ++seed)
-        stepInstruments.push_back(bank.instrument(bank.waveform(makeStepSound(seed)), walk, {.isEntry = true}));
+        stepInstruments.push_back(bank.instrument(bank.waveform(makeStepSound(seed)), step, {.isEntry = true}));
     constexpr uint32_t kShuffled = 2;
-    walk.triggered = {{bank.multi(stepInstruments, walk, kShuffled), 0, 480}};
+    step.triggered = {{bank.multi(stepInstruments, step, kShuffled), 0, 480}};
     constexpr uint32_t kPitch = 1;
-    walk.trackProperties = {{.index = kPitch, .modulators = {bank.random(walk.masterTrack(), kPitch, 4)}}};
-    bank.add(walk);
-    bank.names["event:/Step"] = walk.number;
+    step.trackProperties = {{.index = kPitch, .modulators = {bank.random(step.masterTrack(), kPitch, 4)}}};
+    bank.add(step);
+    bank.names["event:/Step"] = step.number;
 }
 } // namespace
 
