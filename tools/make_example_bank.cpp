@@ -146,6 +146,7 @@ void addPad(EventBank &bank, uint32_t bus)
     constexpr uint32_t kLowpass = 3, kCutoff = 1000; // the type of the effect, and the index of its first parameter
     const uint32_t filter = bank.next();
     const uint32_t cutoffCurve = bank.curve(filter, kCutoff, {{0, 300}, {1, 8000, 0.5f}});
+    // With method 5, the curve sets the cutoff frequency instead of adding to it.
     bank.effect(kLowpass, {parameterBytes(300.0f), parameterBytes(1.0f)},
                 {.properties = {{.index = kCutoff, .curves = {cutoffCurve}, .method = 5}}, .number = filter});
     pad.effects = {filter};
