@@ -237,7 +237,7 @@ ZIRK_RESULT ChannelSoftware::fadeInIfNeeded()
     set(kVoiceNeedsFadeIn, false);
     // A sound that plays backwards begins with its last sample, and needs no fade-in there.
     const bool isAtBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
-    return isAtBeginning ? ZIRK_OK : mChannel->mFader->rampUpFromSilence();
+    return isAtBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
 
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)

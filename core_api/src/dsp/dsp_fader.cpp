@@ -68,7 +68,7 @@ ZIRK_RESULT DSPFader::init()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::setFadeClock(DSPClock *clockSource)
+ZIRK_RESULT DSPFader::setQueuedValue(DSPClock *clockSource)
 {
     if (mJob.is(DSP_OUTSIDE_GRAPH))
         mClockSource = clockSource;
@@ -90,7 +90,7 @@ ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inC
     return mConnection->setMixMatrix(matrix, outChannels, inChannels, rowStride, ramp, queued);
 }
 
-ZIRK_RESULT DSPFader::rampUpFromSilence()
+ZIRK_RESULT DSPFader::refreshMix()
 {
     return setMix(mConnection->mVolumeUser, {.isQueued = !mJob.is(DSP_OUTSIDE_GRAPH), .isFromSilence = true});
 }

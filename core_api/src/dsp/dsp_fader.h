@@ -46,12 +46,12 @@ public:
     ZIRK_RESULT init();
     // Chooses the clock to which the times of fade points refer: the clock of the unit that `clockSource` feeds.
     // `clockSource` is the head of the channel's chain. The mixer applies the change later, from its command queue.
-    ZIRK_RESULT setFadeClock(DSPClock *clockSource);
+    ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &change = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int rowStride, uint32_t ramp,
                              bool queued);
     // Starts a ramp from silence to the level that the host has set last.
-    ZIRK_RESULT rampUpFromSilence();
+    ZIRK_RESULT refreshMix();
 
     // --- The mixer.
     void resetInternal(FaderReset what);
@@ -59,7 +59,7 @@ public:
     float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
-    DSPClock *mClockSource = nullptr;    // see setFadeClock; null: the fader itself
+    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null: the fader itself
     std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
     // Guarded by CRIT_FADEPOINTS.

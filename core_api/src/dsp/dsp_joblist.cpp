@@ -26,9 +26,9 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
     // Changes of the graph are only reported to the mixer's own list.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
-        DSPI::buildJobList(*this, head, length, tick);
+        DSPI::runJobList(*this, head, length, tick);
     else
-        DSPI::advanceClocks(*this, length, tick);
+        DSPI::runClockList(*this, length, tick);
     while (DSPI *unit = mLostInputUnits.first())
     {
         mLostInputUnits.unlink(unit);
@@ -65,7 +65,7 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
 //
 // The head of the graph feeds no unit and is its own parent. The clock of the head also advances outside the window:
 // otherwise the delay of the head would never end.
-void DSPI::advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
+void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
     unit.mClock = unit.mClockNext;
@@ -178,7 +178,7 @@ static bool feedsThroughTree(const DSPI *head, const DSPI *unit)
 // unit that receives the send. At the end, units that were reached only through sends are removed. If a host connects a
 // channel or group to a second unit, such as a compressor's sidechain, the walk treats this connection like a send:
 // only the place of the channel or group in the tree decides about its speed, window and end.
-void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
+void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> buildCount = 0;
     jobs.mBuildNumber = ++buildCount;
@@ -201,7 +201,7 @@ void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t 
             unit.mSendReachedInBuild = jobs.mBuildNumber;
         else
         {
-            advanceClock(unit, unitAbove, jobs);
+            runClock(unit, unitAbove, jobs);
             unit.mUnit->runClockEvent();
             // The unit's clock does not advance in this block.
             if (unit.mIsClockStoppedHere || !unitAbove.mClockIncrement)
@@ -248,7 +248,7 @@ void DSPI::buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t 
         int(std::remove_if(firstJob, endOfJobs, [=](DSPClock *job) { return job->mTick != tick; }) - firstJob);
 }
 
-void DSPI::advanceClocks(DSPJobList &jobs, uint32_t length, uint32_t tick)
+void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
 {
     if (!jobs.mNumJobs)
         return;
@@ -260,7 +260,7 @@ void DSPI::advanceClocks(DSPJobList &jobs, uint32_t length, uint32_t tick)
     {
         jobs.prefetch(i - 6, sizeof(DSPClock));
         DSPClock &unit = *jobs.mJobs[i];
-        advanceClock(unit, *unit.mParent, jobs);
+        runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
         unit.enterBlock(tick, false);
     }

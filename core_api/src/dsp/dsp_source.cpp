@@ -151,7 +151,7 @@ static bool hasHostUnitBelowFader(const DSPI *unit)
     return walk->mJob.is(DSP_FROM_HOST);
 }
 
-ZIRK_RESULT DSPSource::replaceWith(DSPSource *next, bool active)
+ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
     DSPConnectionI *const connection = mOutputs.first();
     ZIRK_REQUIRE(connection, ZIRK_ERR_DSP_UNIT_MISSING);

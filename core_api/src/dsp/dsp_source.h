@@ -81,7 +81,7 @@ public:
     int getLoopCount() const;
 
     // Called by the mixer: puts `next` at the place of this unit in the graph, and marks this unit as free.
-    ZIRK_RESULT replaceWith(DSPSource *next, bool active);
+    ZIRK_RESULT replaceInput(DSPSource *next, bool active);
 
 protected:
     // Called by the mixer at the start of a block: applies a posted loop count.

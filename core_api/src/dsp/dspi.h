@@ -174,7 +174,7 @@ struct DSPClock
     bool mMayMissInput = false;
     bool mWasChainHead = false; // the unit was the head of its chain when the job list was last built
 
-    // Temporary data of DSPI::buildJobList, which walks the graph depth first.
+    // Temporary data of DSPI::runJobList, which walks the graph depth first.
     uint32_t mListedInBuild = 0;          // DSPJobList::mBuildNumber when the unit was last added to a list
     uint32_t mSendReachedInBuild = 0;     // DSPJobList::mBuildNumber when the walk last reached the unit through a send
     bool mIsReachedOnlyBySend = false;    // the current walk has reached the unit only through a send
@@ -373,9 +373,9 @@ public:
 
     // --- Running the graph, on the thread that mixes.
     // Lists the units that the head needs for this block, inputs first, and advances their clocks.
-    static void buildJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
+    static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
     // Advances the clocks of the listed units by one block.
-    static void advanceClocks(DSPJobList &jobs, uint32_t length, uint32_t tick);
+    static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
     // Call this when the job list is ready, for each unit that has lost an input. A unit that does not run in this
     // block can't fade the input out. Instead, the first unit above that runs in this block fades it out.
     ZIRK_RESULT moveDeclickUp(uint32_t tick);
@@ -652,7 +652,7 @@ private:
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrames *headDeclickFrames);
 
     // Clocks.
-    static void advanceClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
+    static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     // The part of a block in which the unit has an output. For effects that is the whole block; a source has none

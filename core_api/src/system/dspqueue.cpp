@@ -150,7 +150,7 @@ static void run(SystemCore *, const SetWetDryCmd &command)
 
 static void run(SystemCore *, const ReplaceSourceCmd &command)
 {
-    command.mOld->replaceWith(command.mNew, command.mActive); // mNew takes the place of mOld in the graph
+    command.mOld->replaceInput(command.mNew, command.mActive); // mNew takes the place of mOld in the graph
     command.mNew->mJob.set(DSP_REPLACE_QUEUED, false);
 }
 
