@@ -7,10 +7,10 @@
 #include "output/output.h"
 #include "output/spatialrenderer.h"
 
-constexpr int kRate = 48000;
-constexpr uint32_t kBlockFrames = 480;
+constexpr int kDeviceRate = 48000;
+constexpr uint32_t kDeviceBlockFrames = 480;
 constexpr int kDeviceBlocks = 3;
-constexpr uint32_t kBedSamples = kBlockFrames * SpatialRenderer::kBedChannels;
+constexpr uint32_t kBedSamples = kDeviceBlockFrames * SpatialRenderer::kBedChannels;
 constexpr int kPorts = 2;
 
 // The names for the log, by ZIRK_PORT_TYPE. "???" stands for numbers without a port type.
@@ -36,7 +36,7 @@ public:
         ZIRK_ASSERT(speakerMode, ZIRK_ERR_BAD_ARGUMENT);
         AudioFormat format;
         ZIRK_TRY(from<SpatialOutput>(state)->mPlaybackDevices.getInfo(id, name, namelen, guid, &format));
-        *systemRate = kRate;
+        *systemRate = kDeviceRate;
         *speakerMode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         return ZIRK_OK;
     }
@@ -44,9 +44,9 @@ public:
     static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode,
                             int *channels, ZIRK_SOUND_FORMAT *format, int blockLength, int *blockCount, int *, void *)
     {
-        if (*rate != kRate)
+        if (*rate != kDeviceRate)
         {
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "DSP sample rate must be %d.\n", kRate);
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "DSP sample rate must be %d.\n", kDeviceRate);
             return ZIRK_ERR_PLUGIN_OTHER;
         }
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
@@ -54,7 +54,7 @@ public:
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
         // The ring buffer must hold two blocks of the device: the device reads one of them in a single call, while the
         // mixer renders the next.
-        constexpr int kMinFrames = 2 * kBlockFrames;
+        constexpr int kMinFrames = 2 * kDeviceBlockFrames;
         *blockCount = std::max(*blockCount, (kMinFrames + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
         ZIRK_REQUIRE(self, ZIRK_ERR_NO_DEVICE);
@@ -100,17 +100,17 @@ public:
     static ZIRK_RESULT openPort(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE type, uint64_t index, int *id, int *rate,
                                 int *channels, ZIRK_SOUND_FORMAT *format)
     {
-        ZIRK_TRY(checkPort(type, index));
+        ZIRK_TRY(checkPortIsSupported(type, index));
         auto *self = from<SpatialOutput>(state);
-        const auto free = std::find(std::begin(self->mIsPortOpen), std::end(self->mIsPortOpen), false);
-        if (free == std::end(self->mIsPortOpen))
+        const auto freePort = std::find(std::begin(self->mIsPortOpen), std::end(self->mIsPortOpen), false);
+        if (freePort == std::end(self->mIsPortOpen))
         {
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SpatialOutput", __func__, "Maximum port count exceeded.\n");
             return ZIRK_ERR_DEVICE_IN_USE;
         }
-        *free = true;
-        *id = int(free - self->mIsPortOpen);
-        *rate = kRate;
+        *freePort = true;
+        *id = int(freePort - self->mIsPortOpen);
+        *rate = kDeviceRate;
         *channels = 2;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
         return ZIRK_OK;
@@ -123,7 +123,7 @@ public:
     }
 
 private:
-    static ZIRK_RESULT checkPort(ZIRK_PORT_TYPE type, uint64_t index)
+    static ZIRK_RESULT checkPortIsSupported(ZIRK_PORT_TYPE type, uint64_t index)
     {
         const auto number = unsigned(type);
         if (number >= std::size(kPortNames))
@@ -141,12 +141,12 @@ private:
 
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
-        ZIRK_TRY(open(driver, {{kRate, 0}, true, kBlockFrames, kDeviceBlocks}));
+        ZIRK_TRY(open(driver, {{kDeviceRate, 0}, true, kDeviceBlockFrames, kDeviceBlocks}));
         const ZIRK_SPEAKERMODE mode = speakerModeFromChannels(mStream->format.channels);
-        ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kRate, ZIRK_ERR_DEVICE_FORMAT);
-        ZIRK_TRY(buildDefaultMixMatrix(mPortMatrix, false, mStream->format.channels, 2, 1));
-        ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));
-        ZIRK_REQUIRE(mBed.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE(mode != ZIRK_SPEAKERMODE_RAW && mStream->format.rate == kDeviceRate, ZIRK_ERR_DEVICE_FORMAT);
+        ZIRK_TRY(buildDefaultMixMatrix(mPortMixMatrix, false, mStream->format.channels, 2, 1));
+        ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kDeviceBlockFrames));
+        ZIRK_REQUIRE(mBedBuffer.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
         // Limit of the host: 0 means as many objects as the device has, -1 means no objects.
         const int maxObjects = SpatialRenderer::kMaxObjects;
@@ -156,26 +156,26 @@ private:
 
     ZIRK_RESULT playBlock(ZIRK_OUTPUT_STATE *state)
     {
-        float *bed = mBed.get(kBedSamples);
-        ZIRK_TRY(state->readfrommixer(state, bed, kBlockFrames));
+        float *bed = mBedBuffer.get(kBedSamples);
+        ZIRK_TRY(state->readfrommixer(state, bed, kDeviceBlockFrames));
         float *mix = mRenderer.finishBlock(bed);
         const int channels = mStream->format.channels;
         for (int port = 0; port < kPorts; ++port)
         {
-            alignas(16) float stereo[kBlockFrames * 2];
-            if (!mIsPortOpen[port] || state->copyport(state, port, stereo, kBlockFrames) != ZIRK_OK)
+            alignas(16) float stereo[kDeviceBlockFrames * 2];
+            if (!mIsPortOpen[port] || state->copyport(state, port, stereo, kDeviceBlockFrames) != ZIRK_OK)
                 continue;
-            gMixKernels[kMixAnyToAny](stereo, mix, kBlockFrames, mPortMatrix, 2, channels, false);
+            gMixKernels[kMixAnyToAny](stereo, mix, kDeviceBlockFrames, mPortMixMatrix, 2, channels, false);
         }
-        ZIRK_TRY(remapChannelOrder(mix, int(kBlockFrames), channels, ZIRK_CHANNELORDER_WAV));
+        ZIRK_TRY(remapChannelOrder(mix, int(kDeviceBlockFrames), channels, ZIRK_CHANNELORDER_WAV));
         writeBlock(mix);
         return ZIRK_OK;
     }
 
     SpatialRenderer mRenderer;
-    WorkBuffer mBed;
+    WorkBuffer mBedBuffer;
     int mMaxObjects = 0;
-    float mPortMatrix[kKernelSize] = {};
+    float mPortMixMatrix[kKernelSize] = {};
     std::atomic<bool> mIsPortOpen[kPorts] = {};
 };
 

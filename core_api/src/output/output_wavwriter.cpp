@@ -10,7 +10,7 @@
 #include <utility>
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
-constexpr int kNumberLength = 10; // digits of the largest number
+constexpr int kMaxNumberDigits = 10; // digits of the largest number
 
 namespace
 {
@@ -57,9 +57,9 @@ private:
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
             for (uint32_t i = 0; i < mBlockBytes; ++i)
                 mBuffer[i] = char(mBuffer[i] ^ 0x80); // 8-bit samples are unsigned in WAV files
-        const uint64_t start = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
-        const uint64_t filePosition = WavHeaderSize(mFormat, mChannels) + start;
-        if (start != mDataBytes && filePosition <= UINT32_MAX)
+        const uint64_t blockStart = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
+        const uint64_t filePosition = WavHeaderSize(mFormat, mChannels) + blockStart;
+        if (blockStart != mDataBytes && filePosition <= UINT32_MAX)
             ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(filePosition)));
         ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, false));
         mDataBytes = mMixedBytes;
@@ -119,21 +119,21 @@ ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
     if (requestedName)
     {
         ZIRK_TRY(copyName(requestedName, &system.mMixFileName));
-        system.mMixFiles = 0;
+        system.mMixFileCount = 0;
     }
     if (!requestedName && output.mFileName)
         return ZIRK_OK;
     const char *const baseName = system.mMixFileName ? system.mMixFileName.get() : kDefaultFileName;
-    if (!system.mMixFiles)
+    if (!system.mMixFileCount)
         return copyName(baseName, &output.mFileName);
-    const int size = ZIRK_strlen(baseName) + kNumberLength + 1;
+    const int size = ZIRK_strlen(baseName) + kMaxNumberDigits + 1;
     output.mFileName = makeArray<char>(uint32_t(size));
     ZIRK_REQUIRE(output.mFileName, ZIRK_ERR_NO_MEMORY);
     const char *const dot = ZIRK_strrchr(baseName, '.');
-    const bool hasEnding = dot && !ZIRK_strchr(dot, '/') && !ZIRK_strchr(dot, '\\');
-    const char *const ending = hasEnding ? dot : baseName + ZIRK_strlen(baseName);
-    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(ending - baseName), baseName, system.mMixFiles + 1,
-                  ending);
+    const bool hasExtension = dot && !ZIRK_strchr(dot, '/') && !ZIRK_strchr(dot, '\\');
+    const char *const extension = hasExtension ? dot : baseName + ZIRK_strlen(baseName);
+    ZIRK_snprintf(output.mFileName.get(), size, "%.*s%d%s", int(extension - baseName), baseName,
+                  system.mMixFileCount + 1, extension);
     return ZIRK_OK;
 }
 
@@ -151,7 +151,7 @@ ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS, i
     const bool isNewFile = extradriverdata || !output.mFileName;
     ZIRK_TRY(chooseFileName(output, static_cast<const char *>(extradriverdata)));
     ZIRK_TRY(writer->open(output.mFileName.get(), *outputFormat));
-    output.mSystem->mMixFiles += isNewFile;
+    output.mSystem->mMixFileCount += isNewFile;
     state->plugindata = static_cast<BlockOutput *>(writer.release());
     return ZIRK_OK;
 }

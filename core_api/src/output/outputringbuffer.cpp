@@ -9,8 +9,8 @@ ZIRK_RESULT OutputRingBuffer::init(uint32_t blockSize, uint32_t numBlocks, uint3
                                    uint32_t additionalBlocks)
 {
     const uint64_t frames = (uint64_t(numBlocks) + additionalBlocks) * blockSize;
-    const bool fits = frames <= UINT32_MAX && frames * bytesPerSample <= UINT32_MAX;
-    mBuffer = fits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
+    const bool fitsIn32Bits = frames <= UINT32_MAX && frames * bytesPerSample <= UINT32_MAX;
+    mBuffer = fitsIn32Bits ? static_cast<char *>(MemPool::global().calloc(frames * bytesPerSample)) : nullptr;
     ZIRK_REQUIRE(mBuffer, ZIRK_ERR_NO_MEMORY);
     mBlockSize = blockSize;
     mRingFrames = uint32_t(frames);
@@ -48,33 +48,33 @@ uint32_t OutputRingBuffer::read(void *ptr, uint32_t bytes, bool advance)
     ZIRK_ASSERT(mBuffer, 0);
     ZIRK_ASSERT(bytes % mBytesPerSample == 0, 0);
 
-    const uint32_t lengthBytes = mRingFrames * mBytesPerSample;
-    if (bytes > lengthBytes)
+    const uint32_t ringBytes = mRingFrames * mBytesPerSample;
+    if (bytes > ringBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
                  "Insufficient buffer size detected, requested %d bytes, buffer size is %d bytes.\n", int(bytes),
-                 int(lengthBytes));
+                 int(ringBytes));
         memset(ptr, 0, bytes);
         return 0;
     }
 
-    const uint32_t available = bufferedFrames() * mBytesPerSample;
-    if (bytes > available)
+    const uint32_t availableBytes = bufferedFrames() * mBytesPerSample;
+    if (bytes > availableBytes)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__,
                  "Buffer starvation detected, requested %d bytes, %d / %d bytes available.\n", int(bytes),
-                 int(available), int(lengthBytes));
-        memset(static_cast<char *>(ptr) + available, 0, bytes - available);
-        bytes = available;
+                 int(availableBytes), int(ringBytes));
+        memset(static_cast<char *>(ptr) + availableBytes, 0, bytes - availableBytes);
+        bytes = availableBytes;
         if (blockCount() < maxBlockCount())
         {
-            const uint32_t count = ++mBlockCount;
+            const uint32_t newBlockCount = ++mBlockCount;
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "OutputRingBuffer", __func__, "Increasing block count to %d.\n",
-                     int(count));
+                     int(newBlockCount));
         }
     }
 
-    const uint32_t bytesToEnd = std::min(bytes, lengthBytes - mReadPos * mBytesPerSample);
+    const uint32_t bytesToEnd = std::min(bytes, ringBytes - mReadPos * mBytesPerSample);
     memcpy(ptr, mBuffer + size_t(mReadPos) * mBytesPerSample, bytesToEnd);
     memcpy(static_cast<char *>(ptr) + bytesToEnd, mBuffer, bytes - bytesToEnd);
     if (advance)

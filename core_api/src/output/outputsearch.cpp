@@ -10,8 +10,8 @@ ZIRK_RESULT OutputSearch::startSearch(const OutputDescription &description, Syst
     mResult = {.aim = aim, .output = make<Output>(description, system)};
     ZIRK_REQUIRE(mResult.output, ZIRK_ERR_NO_MEMORY);
     system->getDSPBufferSize(nullptr, &mResult.blockCount);
-    mDriverGuid = driverGuid;
-    mDriver = driver;
+    mChosenDriverGuid = driverGuid;
+    mChosenDriver = driver;
     mState = BUSY;
     const ZIRK_RESULT startResult =
         running() ? ZIRK_OK : initThread("ZIRK device search", nullptr, nullptr, -1, true, 0, system, true);
@@ -28,14 +28,14 @@ ZIRK_RESULT OutputSearch::threadFunction()
     int count = 0;
     if (mState == BUSY && output.countDrivers(&count) == ZIRK_OK && count > 0)
     {
-        mResult.driver = output.findDriver(mDriverGuid, mDriver, count);
-        const bool isChosenDriver = output.driverGuid(mResult.driver) == mDriverGuid;
+        mResult.driver = output.findDriver(mChosenDriverGuid, mChosenDriver, count);
+        const bool isChosenDriver = output.driverGuid(mResult.driver) == mChosenDriverGuid;
         if (mResult.aim == OPEN_DRIVER || (mResult.aim == REPLACE_IF_GONE && !isChosenDriver))
             mResult.isOpen =
                 output.init(mResult.driver, nullptr, &mResult.blockCount, &mResult.additionalBlocks) == ZIRK_OK;
     }
-    State busy = BUSY;
-    if (!mState.compare_exchange_strong(busy, DONE))
+    State previousState = BUSY;
+    if (!mState.compare_exchange_strong(previousState, DONE))
         takeResult();
     return ZIRK_OK;
 }
@@ -49,8 +49,8 @@ OutputSearch::Result OutputSearch::takeResult()
 
 void OutputSearch::cancel()
 {
-    State busy = BUSY;
-    if (!mState.compare_exchange_strong(busy, CANCELLED) && busy == DONE)
+    State previousState = BUSY;
+    if (!mState.compare_exchange_strong(previousState, CANCELLED) && previousState == DONE)
         takeResult();
 }
 

@@ -47,7 +47,7 @@ private:
     ZIRK_RESULT threadFunction() override;
 
     std::atomic<State> mState = IDLE;
-    ZIRK_GUID mDriverGuid = {};
-    int mDriver = 0;
+    ZIRK_GUID mChosenDriverGuid = {};
+    int mChosenDriver = 0;
     Result mResult; // used by the thread while it is busy
 };

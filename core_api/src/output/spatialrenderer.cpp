@@ -21,11 +21,12 @@ ZIRK_RESULT SpatialRenderer::init(const SpeakerConfiguration &speakers, uint32_t
 
 SpatialRenderer::Object *SpatialRenderer::allocateObject()
 {
-    const auto free = std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.isUsed; });
-    if (free == std::end(mObjects))
+    const auto freeObject =
+        std::find_if(mObjects, std::end(mObjects), [](const Object &object) { return !object.isUsed; });
+    if (freeObject == std::end(mObjects))
         return nullptr;
-    *free = {.isUsed = true};
-    return free;
+    *freeObject = {.isUsed = true};
+    return freeObject;
 }
 
 // The higher an object is, the more of it moves from the speakers around the listener to the height speakers. Without
@@ -33,14 +34,14 @@ SpatialRenderer::Object *SpatialRenderer::allocateObject()
 void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const
 {
     const float distance = length(info.position);
-    const ZIRK_VECTOR direction3D = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
-    const float direction = std::atan2(direction3D.x, direction3D.z) * kDegreesPerRadian;
-    const float height = std::clamp(direction3D.y, -1.0f, 1.0f);
+    const ZIRK_VECTOR directionVector = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
+    const float azimuthDegrees = std::atan2(directionVector.x, directionVector.z) * kDegreesPerRadian;
+    const float height = std::clamp(directionVector.y, -1.0f, 1.0f);
     if (!mSpeakerRing.hasHeight())
-        return mSpeakerRing.panToDirection(true, 1, gains, direction, std::fabs(height) * 360, info.gain);
+        return mSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, std::fabs(height) * 360, info.gain);
     const float upwardPart = std::max(height, 0.0f);
-    mSpeakerRing.panToDirection(true, 1, gains, direction, 0, info.gain * std::sqrt(1 - upwardPart * upwardPart));
-    mHeightSpeakerRing.panToDirection(true, 1, gains, direction, 0, info.gain * upwardPart);
+    mSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, 0, info.gain * std::sqrt(1 - upwardPart * upwardPart));
+    mHeightSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, 0, info.gain * upwardPart);
 }
 
 void SpatialRenderer::mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info)

@@ -23,9 +23,9 @@ namespace
 class HeaderBytes
 {
 public:
-    void text(const char *fourLetters) { append(fourLetters, 4); }
-    void u16(uint32_t value) { number(value, 2); }
-    void u32(uint64_t value) { number(std::min<uint64_t>(value, UINT32_MAX), 4); }
+    void appendText(const char *fourLetters) { append(fourLetters, 4); }
+    void appendU16(uint32_t value) { appendNumber(value, 2); }
+    void appendU32(uint64_t value) { appendNumber(std::min<uint64_t>(value, UINT32_MAX), 4); }
     void append(const void *data, size_t size)
     {
         memcpy(mData + mSize, data, size);
@@ -36,7 +36,7 @@ public:
     uint32_t size() const { return mSize; }
 
 private:
-    void number(uint64_t value, int size)
+    void appendNumber(uint64_t value, int size)
     {
         for (int i = 0; i < size; ++i)
             mData[mSize++] = uint8_t(value >> (8 * i));
@@ -69,31 +69,31 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     const bool extensible = formatSize > 18;
 
     HeaderBytes header;
-    header.text("RIFF");
-    header.u32(formatSize + dataLength + 20);
-    header.text("WAVE");
-    header.text("fmt ");
-    header.u32(formatSize);
-    header.u16(extensible ? kTagExtensible : tag);
-    header.u16(uint32_t(channels));
-    header.u32(uint32_t(rate));
-    header.u32(uint64_t(frameBytes) * uint32_t(rate));
-    header.u16(frameBytes);
-    header.u16(sampleBytes * 8);
-    header.u16(extensible ? 22 : 0); // size of the extension that follows
+    header.appendText("RIFF");
+    header.appendU32(formatSize + dataLength + 20);
+    header.appendText("WAVE");
+    header.appendText("fmt ");
+    header.appendU32(formatSize);
+    header.appendU16(extensible ? kTagExtensible : tag);
+    header.appendU16(uint32_t(channels));
+    header.appendU32(uint32_t(rate));
+    header.appendU32(uint64_t(frameBytes) * uint32_t(rate));
+    header.appendU16(frameBytes);
+    header.appendU16(sampleBytes * 8);
+    header.appendU16(extensible ? 22 : 0); // size of the extension that follows
     if (extensible)
     {
         // The extensible form names the sample format by a GUID: 4 bytes with the tag, then always these 12 bytes.
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
-        header.u16(sampleBytes * 8);
-        header.u32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
-                   : channels == 12                         ? k7Point1Point4Mask
-                                                            : UINT32_MAX);
-        header.u32(tag);
+        header.appendU16(sampleBytes * 8);
+        header.appendU32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
+                         : channels == 12                         ? k7Point1Point4Mask
+                                                                  : UINT32_MAX);
+        header.appendU32(tag);
         header.append(subFormatTail, sizeof subFormatTail);
     }
-    header.text("data");
-    header.u32(dataLength);
+    header.appendText("data");
+    header.appendU32(dataLength);
 
     ZIRK_TRY(ZIRK_OS_File_Seek(file, 0));
     ZIRK_TRY(ZIRK_OS_File_Write(file, header.data(), header.size(), false));

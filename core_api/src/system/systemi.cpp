@@ -330,7 +330,7 @@ ZIRK_RESULT SystemI::closeInternal(bool hasInitFailed)
     else if (mOutput)
         releaseOutput();
     mMixFileName.reset();
-    mMixFiles = 0;
+    mMixFileCount = 0;
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
         ZIRK_TRY(releaseDSPCodecPool(type));
     freeChannels();
