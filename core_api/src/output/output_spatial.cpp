@@ -11,9 +11,9 @@ constexpr int kDeviceRate = 48000;
 constexpr uint32_t kDeviceBlockFrames = 480;
 constexpr int kDeviceBlocks = 3;
 constexpr uint32_t kBedSamples = kDeviceBlockFrames * SpatialRenderer::kBedChannels;
-constexpr int kPorts = 2;
+constexpr int kPorts = 2; // number of ports that can be open at the same time
 
-// The names for the log, by ZIRK_PORT_TYPE. "???" stands for numbers without a port type.
+// The names of the port types, for the log. The index is a ZIRK_PORT_TYPE; 6 and 8 are not port types.
 static const char *const kPortNames[] = {"ZIRK_PORT_TYPE_MUSIC",
                                          "ZIRK_PORT_TYPE_COPYRIGHT_MUSIC",
                                          "ZIRK_PORT_TYPE_VOICE",
@@ -64,7 +64,7 @@ public:
     static ZIRK_RESULT mixer(ZIRK_OUTPUT_STATE *state)
     {
         auto *self = from<SpatialOutput>(state);
-        ZIRK_TRY(self->waitForRoom(state, 100));
+        ZIRK_TRY(self->waitForRoom(state, 100)); // milliseconds
         return self->hasRoom() ? self->playBlock(state) : ZIRK_OK;
     }
 
@@ -123,6 +123,7 @@ public:
     }
 
 private:
+    // Fails and logs the reason if the device has no such port.
     static ZIRK_RESULT checkPortIsSupported(ZIRK_PORT_TYPE type, uint64_t index)
     {
         const auto number = unsigned(type);
@@ -139,6 +140,7 @@ private:
         return ZIRK_ERR_BAD_ARGUMENT;
     }
 
+    // Opens the device and prepares the renderer for its speakers.
     ZIRK_RESULT start(int driver, int maxSpatialObjects)
     {
         ZIRK_TRY(open(driver, {{kDeviceRate, 0}, true, kDeviceBlockFrames, kDeviceBlocks}));
@@ -148,12 +150,13 @@ private:
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kDeviceBlockFrames));
         ZIRK_REQUIRE(mBedBuffer.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
-        // Limit of the host: 0 means as many objects as the device has, -1 means no objects.
+        // The limit that the host has set: 0 means as many objects as the renderer can play, -1 means no objects.
         const int maxObjects = SpatialRenderer::kMaxObjects;
         mMaxObjects = maxSpatialObjects == 0 ? maxObjects : std::clamp(maxSpatialObjects, 0, maxObjects);
         return ZIRK_OK;
     }
 
+    // Mixes one block, with the objects and the open ports, and writes the block to the device.
     ZIRK_RESULT playBlock(ZIRK_OUTPUT_STATE *state)
     {
         float *bed = mBedBuffer.get(kBedSamples);
@@ -175,7 +178,7 @@ private:
     SpatialRenderer mRenderer;
     WorkBuffer mBedBuffer;
     int mMaxObjects = 0;
-    float mPortMixMatrix[kKernelSize] = {};
+    float mPortMixMatrix[kKernelSize] = {}; // mixes a stereo port to the speakers of the device
     std::atomic<bool> mIsPortOpen[kPorts] = {};
 };
 

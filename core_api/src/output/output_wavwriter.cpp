@@ -1,5 +1,5 @@
-// The outputs that write the mix to a WAV file. Each driver stands for a sample format. Each time a host selects such
-// an output again, it writes to a new file: after "mix.wav" comes "mix2.wav".
+// The outputs that write the mix to a WAV file. Each driver stands for a sample format. When a host selects such
+// an output once more, the new output writes to a new file: after "mix.wav" comes "mix2.wav".
 #include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"
@@ -10,7 +10,7 @@
 #include <utility>
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
-constexpr int kMaxNumberDigits = 10; // digits of the largest number
+constexpr int kMaxNumberDigits = 10; // of the number in a file name, such as "mix2.wav"
 
 namespace
 {
@@ -77,6 +77,7 @@ private:
     ZIRK_OS_FILE *mFile = nullptr;
 };
 
+// Fails if there is no driver with this number.
 ZIRK_RESULT checkDriver(int id)
 {
     ZIRK_ASSERT(id >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -102,6 +103,7 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int namelen, 
     return ZIRK_OK;
 }
 
+// Copies the name to new memory.
 ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 {
     const int size = ZIRK_strlen(name) + 1;
@@ -111,8 +113,8 @@ ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
     return ZIRK_OK;
 }
 
-// An output that is only opened again, for example in another format, keeps its file. Each further output of the same
-// system gets a file of its own.
+// Sets the name of the file that the output writes. An output that is closed and opened again, for example in another
+// format, writes to the same file name again. Each further output of the same system gets a new file name.
 ZIRK_RESULT chooseFileName(Output &output, const char *requestedName)
 {
     SystemCore &system = *output.mSystem;

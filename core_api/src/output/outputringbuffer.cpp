@@ -101,6 +101,7 @@ void OutputRingBuffer::writeAdvance()
     mFramesWritten.fetch_add(mBlockSize, std::memory_order_release);
 }
 
+// A block that the reader has partly read still counts as a buffered block.
 bool OutputRingBuffer::isFilled() const
 {
     return bufferedFrames() > (blockCount() - 1) * mBlockSize;

@@ -14,7 +14,8 @@ public:
     OutputRingBuffer(const OutputRingBuffer &) = delete;
     OutputRingBuffer &operator=(const OutputRingBuffer &) = delete;
 
-    // The writer renders `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. A new buffer is
+    // The writer renders `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. `blockSize` is
+    // the length of a block in frames, `bytesPerSample` the size of one frame with all its channels. A new buffer is
     // full of silence.
     ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
@@ -26,10 +27,11 @@ public:
         return mBuffer && mBlockSize == blockSize && mRingFrames == blockSize * maxBlockCount &&
                mBytesPerSample == bytesPerSample;
     }
+    // Empties the buffer.
     void reset();
 
-    // Fills all of `ptr`, with silence where data is missing. Returns the number of bytes that are data. If `advance`
-    // is false, the next call reads the same frames again, until advanceRead() is called.
+    // Fills all of `ptr`, with silence where data is missing. Returns how many of the bytes came from the buffer. If
+    // `advance` is false, the next call reads the same frames again, until advanceRead() is called.
     uint32_t read(void *ptr, uint32_t bytes, bool advance);
     void advanceRead(uint32_t frames);
 
@@ -39,7 +41,8 @@ public:
     // Whether as many blocks are buffered as the writer should render ahead.
     bool isFilled() const;
 
-    // Set the position and the number of frames read or written to those of `other`, a ring buffer of the same length.
+    // These functions move the reader or the writer to the position that it has in `other`, a ring buffer of the same
+    // length. syncWritePosition() also clears the buffer.
     void syncReadPosition(const OutputRingBuffer &other);
     void syncWritePosition(const OutputRingBuffer &other);
     bool hasSameWritePosition(const OutputRingBuffer &other) const
@@ -47,7 +50,7 @@ public:
         return mFramesWritten.load() == other.mFramesWritten.load();
     }
 
-    uint32_t bytesPerSample() const { return mBytesPerSample; } // one sample of each channel together: one frame
+    uint32_t bytesPerSample() const { return mBytesPerSample; } // size of one frame, with all channels
     uint32_t blockSizeBytes() const { return mBlockSize * mBytesPerSample; }
     uint32_t blockCount() const { return mBlockCount.load(std::memory_order_relaxed); }
     uint32_t maxBlockCount() const { return mRingFrames / mBlockSize; }
@@ -61,7 +64,8 @@ private:
     uint32_t mWritePos = 0;                // frames; used by the writer
     uint32_t mReadPos = 0;                 // frames; used by the reader
     std::atomic<uint32_t> mBlockCount = 0; // number of blocks that the writer renders ahead
-    // Like mFramesWritten, a total that wraps around; the difference is the number of buffered frames.
+    // Totals of the frames that were read and written; both wrap around. Their difference is the number of buffered
+    // frames.
     std::atomic<uint32_t> mFramesRead = 0;
     std::atomic<uint32_t> mFramesWritten = 0;
 };

@@ -36,7 +36,7 @@ ZIRK_RESULT OutputSearch::threadFunction()
     }
     State previousState = BUSY;
     if (!mState.compare_exchange_strong(previousState, DONE))
-        takeResult();
+        takeResult(); // the search was cancelled: discard the result
     return ZIRK_OK;
 }
 
@@ -51,7 +51,7 @@ void OutputSearch::cancel()
 {
     State previousState = BUSY;
     if (!mState.compare_exchange_strong(previousState, CANCELLED) && previousState == DONE)
-        takeResult();
+        takeResult(); // discard the result
 }
 
 void OutputSearch::endThread()

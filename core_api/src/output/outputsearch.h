@@ -26,6 +26,7 @@ public:
 
     bool isIdle() const { return mState == IDLE; }
     bool isDone() const { return mState == DONE; }
+    // `driverGuid` identifies the chosen device. If the GUID is zero, `driver` is the number of the device.
     ZIRK_RESULT startSearch(const OutputDescription &description, SystemCore *system, Aim aim,
                             const ZIRK_GUID &driverGuid, int driver);
     // Call this once when isDone() returns true.
@@ -47,7 +48,7 @@ private:
     ZIRK_RESULT threadFunction() override;
 
     std::atomic<State> mState = IDLE;
-    ZIRK_GUID mChosenDriverGuid = {};
+    ZIRK_GUID mChosenDriverGuid = {}; // as in startSearch()
     int mChosenDriver = 0;
     Result mResult; // used by the thread while it is busy
 };

@@ -36,7 +36,7 @@ void SpatialRenderer::computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *
     const float distance = length(info.position);
     const ZIRK_VECTOR directionVector = distance > 0 ? info.position * (1 / distance) : ZIRK_VECTOR{0, 1, 0};
     const float azimuthDegrees = std::atan2(directionVector.x, directionVector.z) * kDegreesPerRadian;
-    const float height = std::clamp(directionVector.y, -1.0f, 1.0f);
+    const float height = std::clamp(directionVector.y, -1.0f, 1.0f); // 1 above the listener, -1 below
     if (!mSpeakerRing.hasHeight())
         return mSpeakerRing.panToDirection(true, 1, gains, azimuthDegrees, std::fabs(height) * 360, info.gain);
     const float upwardPart = std::max(height, 0.0f);

@@ -15,8 +15,8 @@ public:
     struct Object
     {
         bool isUsed;
-        bool hasPlayed;                // the object has played a block, with `gains` at its end
-        float gains[ZIRK_SPEAKER_MAX]; // one for each channel of the device
+        bool hasPlayed;                // false until the object has played its first block
+        float gains[ZIRK_SPEAKER_MAX]; // at the end of the last block; one for each channel of the device
     };
 
     // `blockFrames` is the length of every block.
@@ -24,19 +24,20 @@ public:
 
     // Returns a free object, or null if all objects are in use.
     Object *allocateObject();
-    // Adds one block of an object to the mix. Its gains ramp from those of the last block.
+    // Adds one block of an object to the mix. The gains ramp from those at the end of the last block.
     void mixObject(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
     // Returns the finished block: the bed, and all objects that were mixed since the last call.
     float *finishBlock(const float *bed);
 
 private:
+    // Calculates one gain for each channel of the device.
     void computeGains(const ZIRK_OUTPUT_OBJECT3DINFO &info, float *gains) const;
 
-    Pan mSpeakerRing;
-    Pan mHeightSpeakerRing;
-    int mChannels = 0;
+    Pan mSpeakerRing;       // pans to the speakers around the listener
+    Pan mHeightSpeakerRing; // pans to the speakers above; used if the device has some
+    int mChannels = 0;      // of the device
     uint32_t mBlockFrames = 0;
-    float mBedMatrix[kKernelSize] = {};
+    float mBedMatrix[kKernelSize] = {}; // mixes the bed to the channels of the device
     Object mObjects[kMaxObjects] = {};
     OwnedArray<float> mMix; // sum of the objects; finishBlock() adds the bed
     OwnedArray<float> mFinishedBlock;

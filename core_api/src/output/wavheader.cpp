@@ -13,7 +13,7 @@
 constexpr uint16_t kTagPCM = 1;
 constexpr uint16_t kTagFloat = 3;
 constexpr uint16_t kTagExtensible = 0xFFFE;
-// The speakers for each channel count. From 7 channels on, they include the side pair.
+// The speakers for each channel count, one bit for each speaker. From 7 channels on, they include the side pair.
 constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F};
 constexpr uint32_t k7Point1Point4Mask = 0x2D63F;
 
@@ -25,6 +25,7 @@ class HeaderBytes
 public:
     void appendText(const char *fourLetters) { append(fourLetters, 4); }
     void appendU16(uint32_t value) { appendNumber(value, 2); }
+    // Larger values become UINT32_MAX.
     void appendU32(uint64_t value) { appendNumber(std::min<uint64_t>(value, UINT32_MAX), 4); }
     void append(const void *data, size_t size)
     {

@@ -21,5 +21,5 @@ public:
 
 private:
     AlignedArray<float> mSamples;
-    uint64_t mSize = 0;
+    uint64_t mSize = 0; // number of samples that the memory has room for
 };
