@@ -96,7 +96,7 @@ ZIRK_RESULT CodecVorbis::addCodecSetup(int channels, int, uint32_t hash)
         ++existingSetup->refCount;
         return ZIRK_OK;
     }
-    const MemoryTracking::SharedScope shared;
+    const MemoryTracking::UnownedMemoryScope shared;
     Owned<CodecSetup> newSetup = make<CodecSetup>();
     ZIRK_REQUIRE(newSetup, ZIRK_ERR_NO_MEMORY);
     const auto packed = std::find_if(gPackedCodecSetups.begin(), gPackedCodecSetups.end(),

@@ -55,7 +55,7 @@ ZIRK_RESULT FileThread::getFileThread(File *file, FileThread **thread)
 ZIRK_RESULT FileThread::create(ThreadOwner *system, FileThread **thread)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", "getFileThread", "creating file thread\n");
-    const MemoryTracking::SharedScope shared;
+    const MemoryTracking::UnownedMemoryScope shared;
     Owned<FileThread> newThread = make<FileThread>();
     ZIRK_REQUIRE(newThread, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(newThread->mCrit.create());

@@ -14,69 +14,69 @@ class LiveObjects
 public:
     bool add(const void *object)
     {
-        std::atomic<uint64_t> *word = makeWord(uintptr_t(object));
-        return word && (word->fetch_or(bitOf(object), std::memory_order_release), true);
+        std::atomic<uint64_t> *bitWord = makeBitWord(uintptr_t(object));
+        return bitWord && (bitWord->fetch_or(bitOf(object), std::memory_order_release), true);
     }
 
     void remove(const void *object)
     {
-        if (std::atomic<uint64_t> *word = findWord(uintptr_t(object)))
-            word->fetch_and(~bitOf(object), std::memory_order_release);
+        if (std::atomic<uint64_t> *bitWord = findBitWord(uintptr_t(object)))
+            bitWord->fetch_and(~bitOf(object), std::memory_order_release);
     }
 
     bool contains(const void *object) const
     {
-        const std::atomic<uint64_t> *word = uintptr_t(object) & 7 ? nullptr : findWord(uintptr_t(object));
-        return word && word->load(std::memory_order_acquire) & bitOf(object);
+        const std::atomic<uint64_t> *bitWord = uintptr_t(object) & 7 ? nullptr : findBitWord(uintptr_t(object));
+        return bitWord && bitWord->load(std::memory_order_acquire) & bitOf(object);
     }
 
 private:
-    struct Leaf
+    struct BitTable
     {
-        std::atomic<uint64_t> words[128];
+        std::atomic<uint64_t> bitWords[128];
     }; // 64 KB of addresses
-    struct Node
+    struct AddressTable
     {
-        std::atomic<void *> next[1024];
+        std::atomic<void *> children[1024];
     }; // each entry covers 64 KB of addresses in a low node, 64 MB in a middle node
 
     static uint64_t bitOf(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
-    template <class T> static T *loadChild(const std::atomic<void *> &slot)
+    template <class T> static T *getTable(const std::atomic<void *> &entry)
     {
-        return static_cast<T *>(slot.load(std::memory_order_acquire));
+        return static_cast<T *>(entry.load(std::memory_order_acquire));
     }
 
-    template <class T> static T *makeChild(std::atomic<void *> &slot)
+    template <class T> static T *getOrMakeTable(std::atomic<void *> &entry)
     {
-        void *existing = slot.load(std::memory_order_acquire);
+        void *existing = entry.load(std::memory_order_acquire);
         if (existing)
             return static_cast<T *>(existing);
         void *created = calloc(1, sizeof(T));
-        if (created && slot.compare_exchange_strong(existing, created))
+        if (created && entry.compare_exchange_strong(existing, created))
             return static_cast<T *>(created);
         free(created); // another thread was first, or there is no memory
         return static_cast<T *>(existing);
     }
 
-    std::atomic<uint64_t> *findWord(uintptr_t address) const
+    std::atomic<uint64_t> *findBitWord(uintptr_t address) const
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = loadChild<Node>(mRoot[address >> 36]);
-        Node *low = middle ? loadChild<Node>(middle->next[address >> 26 & 1023]) : nullptr;
-        Leaf *leaf = low ? loadChild<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
-        return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
+        AddressTable *middle = getTable<AddressTable>(mRoot[address >> 36]);
+        AddressTable *low = middle ? getTable<AddressTable>(middle->children[address >> 26 & 1023]) : nullptr;
+        BitTable *bits = low ? getTable<BitTable>(low->children[address >> 16 & 1023]) : nullptr;
+        return bits ? &bits->bitWords[address >> 9 & 127] : nullptr;
     }
 
-    std::atomic<uint64_t> *makeWord(uintptr_t address)
+    std::atomic<uint64_t> *makeBitWord(uintptr_t address)
     {
         if (address >> 48)
             return nullptr;
-        Node *middle = makeChild<Node>(mRoot[address >> 36]);
-        Node *low = middle ? makeChild<Node>(middle->next[address >> 26 & 1023]) : nullptr;
-        Leaf *leaf = low ? makeChild<Leaf>(low->next[address >> 16 & 1023]) : nullptr;
-        return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
+        AddressTable *middle = getOrMakeTable<AddressTable>(mRoot[address >> 36]);
+        AddressTable *low = middle ? getOrMakeTable<AddressTable>(middle->children[address >> 26 & 1023]) : nullptr;
+        BitTable *bits = low ? getOrMakeTable<BitTable>(low->children[address >> 16 & 1023]) : nullptr;
+        return bits ? &bits->bitWords[address >> 9 & 127] : nullptr;
     }
 
     std::atomic<void *> mRoot[4096] = {}; // each entry covers 64 GB of addresses; most are never used

@@ -6,26 +6,26 @@
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
 
-template <class Member> struct MemberOf;
-template <class Owner, class Kept> struct MemberOf<Kept Owner::*>
+template <class Member> struct MemberTypes;
+template <class Owner, class T> struct MemberTypes<T Owner::*>
 {
     using Object = Owner;
-    using Value = Kept;
+    using Value = T;
 };
-template <class Owner, class Kept> struct MemberOf<Relaxed<Kept> Owner::*>
+template <class Owner, class T> struct MemberTypes<Relaxed<T> Owner::*>
 {
     using Object = Owner;
-    using Value = Kept;
+    using Value = T;
 };
 
-template <auto Member, class Of = MemberOf<decltype(Member)>>
-ZIRK_RESULT getMember(typename Of::Object &object, typename Of::Value &value)
+template <auto Member, class Types = MemberTypes<decltype(Member)>>
+ZIRK_RESULT getMember(typename Types::Object &object, typename Types::Value &value)
 {
     value = object.*Member;
     return ZIRK_OK;
 }
-template <auto Member, class Of = MemberOf<decltype(Member)>>
-ZIRK_RESULT setMember(typename Of::Object &object, typename Of::Value value)
+template <auto Member, class Types = MemberTypes<decltype(Member)>>
+ZIRK_RESULT setMember(typename Types::Object &object, typename Types::Value value)
 {
     object.*Member = value;
     return ZIRK_OK;

@@ -105,12 +105,12 @@ void *MemPool::resize(void *block, uint64_t fullSize, const char *file, int line
     const uint32_t type = maskedType(header->type);
     if (mAlloc && !mRealloc)
     {
-        void *moved = allocateRaw(fullSize, type, file, line);
-        if (!moved)
+        void *newBlock = allocateRaw(fullSize, type, file, line);
+        if (!newBlock)
             return nullptr;
-        std::memcpy(moved, block, std::min<uint64_t>(header->size, fullSize) - sizeof(BlockHeader));
+        std::memcpy(newBlock, block, std::min<uint64_t>(header->size, fullSize) - sizeof(BlockHeader));
         freeRaw(block, file, line);
-        return moved;
+        return newBlock;
     }
     void *memory = mRealloc ? mRealloc(header, uint32_t(fullSize), type, SourceText(file, line).text)
                             : std::realloc(header, fullSize);
@@ -127,23 +127,23 @@ bool MemPool::isRecordingBlocks() const
            (MemoryTracking::isEnabled() || gGlobal.mDebugFlags & ZIRK_DEBUG_TYPE_MEMORY);
 }
 
-void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track)
+void *MemPool::allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool isTracked)
 {
-    const bool recorded = track && isRecordingBlocks();
-    if (mCrit || recorded || size > UINT32_MAX - sizeof(BlockHeader)) [[unlikely]]
-        return allocateLocked(size, file, line, type, clear, recorded);
+    const bool mustRecord = isTracked && isRecordingBlocks();
+    if (mCrit || mustRecord || size > UINT32_MAX - sizeof(BlockHeader)) [[unlikely]]
+        return allocateLocked(size, file, line, type, clear, mustRecord);
     const uint32_t fullSize = uint32_t(size + sizeof(BlockHeader));
     void *memory = clear ? std::calloc(1, fullSize) : std::malloc(fullSize);
     if (!memory) [[unlikely]]
-        return allocateLocked(size, file, line, type, clear, recorded);
+        return allocateLocked(size, file, line, type, clear, mustRecord);
     mBytes.add(fullSize);
     return writeHeader(memory, fullSize, type);
 }
 
-void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool recorded)
+void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool mustRecord)
 {
-    const uint32_t call = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
-    const MemoryTracking::LockScope tracker(recorded);
+    const uint32_t callNumber = mCallCount.fetch_add(1, std::memory_order_relaxed) + 1;
+    const MemoryTracking::LockScope trackingLock(mustRecord);
     const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
     void *const block = allocateRaw(fullSize, maskedType(type), file, line);
@@ -154,11 +154,11 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
     }
     const uint32_t bytes = countedSize(block);
     mBytes.add(bytes);
-    if (recorded)
+    if (mustRecord)
     {
         MemoryTracking::logAllocation(block, bytes);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "alloc", "%6d bytes (%p) %s(%d) #%d\n", int(bytes), block, file,
-                 line, int(call));
+                 line, int(callNumber));
     }
     lock.leave();
     if (clear) // after the lock was released, because it takes long for a large block
@@ -166,28 +166,28 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
     return block;
 }
 
-void MemPool::release(void *block, const char *file, int line, bool track)
+void MemPool::release(void *block, const char *file, int line, bool isTracked)
 {
     if (!block)
         return;
-    const bool recorded = track && isRecordingBlocks();
-    if (!mCrit && !recorded) [[likely]]
+    const bool mustRecord = isTracked && isRecordingBlocks();
+    if (!mCrit && !mustRecord) [[likely]]
     {
         BlockHeader *header = static_cast<BlockHeader *>(block) - 1;
         mBytes.subtract(header->size);
         std::free(header);
         return;
     }
-    releaseLocked(block, file, line, recorded);
+    releaseLocked(block, file, line, mustRecord);
 }
 
-void MemPool::releaseLocked(void *block, const char *file, int line, bool recorded)
+void MemPool::releaseLocked(void *block, const char *file, int line, bool mustRecord)
 {
-    const MemoryTracking::LockScope tracker(recorded);
+    const MemoryTracking::LockScope trackingLock(mustRecord);
     CritScope lock(mCrit);
     const uint32_t bytes = countedSize(block);
     mBytes.subtract(bytes);
-    if (recorded)
+    if (mustRecord)
     {
         MemoryTracking::logFree(block, bytes);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "free", "%6d bytes (%p) %s(%d)\n", int(bytes), block, file, line);
@@ -199,25 +199,25 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
 {
     if (!block)
         return allocate(size, file, line, type, false, true);
-    const bool recorded = isRecordingBlocks();
-    const MemoryTracking::LockScope tracker(recorded);
+    const bool mustRecord = isRecordingBlocks();
+    const MemoryTracking::LockScope trackingLock(mustRecord);
     const uint64_t fullSize = sizeWithHeader(size);
     CritScope lock(mCrit);
-    const uint32_t previous = countedSize(block);
+    const uint32_t oldBytes = countedSize(block);
     void *const resized = resize(block, fullSize, file, line);
     if (!resized)
     {
         reportFailure("realloc", fullSize, file, line, lock);
         return nullptr;
     }
-    const uint32_t bytes = countedSize(resized);
-    mBytes.subtract(previous);
-    mBytes.add(bytes);
-    if (recorded)
+    const uint32_t newBytes = countedSize(resized);
+    mBytes.subtract(oldBytes);
+    mBytes.add(newBytes);
+    if (mustRecord)
     {
-        MemoryTracking::logFree(block, previous);
-        MemoryTracking::logAllocation(resized, bytes);
-        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "realloc", "from %6d to %6d bytes %s(%d)\n", int(previous),
+        MemoryTracking::logFree(block, oldBytes);
+        MemoryTracking::logAllocation(resized, newBytes);
+        ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "realloc", "from %6d to %6d bytes %s(%d)\n", int(oldBytes),
                  int(size), file, line);
     }
     return resized;
@@ -245,10 +245,10 @@ static uint64_t sizeWithPadding(uint64_t size, int alignment)
     return size + std::min(uint64_t(std::max(alignment, 8)) + sizeof(void *), UINT64_MAX - size);
 }
 
-static void **alignWithin(void *raw, int alignment)
+static void **alignInside(void *raw, int alignment)
 {
-    const uintptr_t unit = uintptr_t(std::max(alignment, 8));
-    return reinterpret_cast<void **>((uintptr_t(raw) + sizeof(void *) + unit - 1) & ~(unit - 1));
+    const uintptr_t alignmentBytes = uintptr_t(std::max(alignment, 8));
+    return reinterpret_cast<void **>((uintptr_t(raw) + sizeof(void *) + alignmentBytes - 1) & ~(alignmentBytes - 1));
 }
 
 void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear)
@@ -256,7 +256,7 @@ void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, i
     void *const raw = allocate(sizeWithPadding(size, alignment), file, line, type, clear, true);
     if (!raw)
         return nullptr;
-    void **const aligned = alignWithin(raw, alignment);
+    void **const aligned = alignInside(raw, alignment);
     aligned[-1] = raw;
     return aligned;
 }
@@ -265,14 +265,14 @@ void *MemPool::reallocAligned(void *block, uint64_t size, int alignment, uint32_
 {
     if (!block)
         return allocateAligned(size, alignment, file, line, type, false);
-    void *const previous = static_cast<void **>(block)[-1];
-    const ptrdiff_t offset = static_cast<char *>(block) - static_cast<char *>(previous);
-    void *const raw = realloc(previous, sizeWithPadding(size, alignment), type, file, line);
+    void *const oldRaw = static_cast<void **>(block)[-1];
+    const ptrdiff_t offsetInRaw = static_cast<char *>(block) - static_cast<char *>(oldRaw);
+    void *const raw = realloc(oldRaw, sizeWithPadding(size, alignment), type, file, line);
     if (!raw)
         return nullptr;
-    void **const aligned = alignWithin(raw, alignment);
-    if (char *const moved = static_cast<char *>(raw) + offset; moved != static_cast<void *>(aligned))
-        std::memmove(aligned, moved, size);
+    void **const aligned = alignInside(raw, alignment);
+    if (char *const contents = static_cast<char *>(raw) + offsetInRaw; contents != static_cast<void *>(aligned))
+        std::memmove(aligned, contents, size);
     aligned[-1] = raw;
     return aligned;
 }
@@ -301,8 +301,8 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
             space = create_mspace_with_base(reinterpret_cast<void *>(start), (end - start) & ~(kSpaceAlignment - 1),
                                             nullptr, nullptr);
     }
-    else if (void *first = morecore(length, this); first != kNoMoreCore)
-        space = create_mspace_with_base(first, length, morecore, this);
+    else if (void *firstBlock = morecore(length, this); firstBlock != kNoMoreCore)
+        space = create_mspace_with_base(firstBlock, length, morecore, this);
     ZIRK_REQUIRE(space, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&mCrit, !(flags & ZIRK_MEMPOOL_SUBPOOL)));
     mBytes.clearCurrent();
@@ -313,21 +313,21 @@ ZIRK_RESULT MemPool::init(void *block, uint32_t length, uint32_t flags, uint32_t
 
 void *MemPool::morecore(intptr_t size, void *pool)
 {
-    constexpr uintptr_t kAlign = 16;
+    constexpr uintptr_t kAlignment = 16;
     MemPool *self = static_cast<MemPool *>(pool);
     if (size == 0)
         return self->mNewestBlockEnd;
-    void *raw = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + kAlign, self->mMemoryType);
-    if (!raw)
+    void *memory = size < 0 ? nullptr : global().alloc(uint64_t(size) + sizeof(Block) + kAlignment, self->mMemoryType);
+    if (!memory)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool::morecore", "morecore",
                  "could not allocate memory block.\n");
         return kNoMoreCore;
     }
-    Block *block = static_cast<Block *>(raw);
+    Block *block = static_cast<Block *>(memory);
     block->next = self->mBlocks;
     self->mBlocks = block;
-    const uintptr_t start = (uintptr_t(raw) + sizeof(Block) + kAlign - 1) & ~(kAlign - 1);
+    const uintptr_t start = (uintptr_t(memory) + sizeof(Block) + kAlignment - 1) & ~(kAlignment - 1);
     self->mNewestBlockEnd = reinterpret_cast<void *>(start + uintptr_t(size));
     return reinterpret_cast<void *>(start);
 }
@@ -347,14 +347,14 @@ ZIRK_RESULT MemPool::close()
 void MemPool::setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
                            ZIRK_MEMORY_FREE_CALLBACK free)
 {
-    const bool shared = !(mFlags & ZIRK_MEMPOOL_SUBPOOL);
+    const bool usesStaticLock = !(mFlags & ZIRK_MEMPOOL_SUBPOOL);
     if (mCrit)
-        ZIRK_OS_CriticalSection_Free(mCrit, shared);
+        ZIRK_OS_CriticalSection_Free(mCrit, usesStaticLock);
     mCrit = nullptr;
     mSpace = nullptr;
     mAlloc = alloc;
     mRealloc = realloc;
     mFree = free;
     if (mAlloc)
-        ZIRK_OS_CriticalSection_Create(&mCrit, shared);
+        ZIRK_OS_CriticalSection_Create(&mCrit, usesStaticLock);
 }

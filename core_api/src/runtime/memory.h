@@ -26,7 +26,7 @@ enum ZIRK_MEMPOOL_FLAGS : uint32_t
 class MemPool
 {
 public:
-    constexpr explicit MemPool(bool countByThread = false) : mBytes(countByThread) {}
+    constexpr explicit MemPool(bool countsEachThread = false) : mBytes(countsEachThread) {}
     ~MemPool() { close(); }
     MemPool(const MemPool &) = delete;
     MemPool &operator=(const MemPool &) = delete;
@@ -96,11 +96,11 @@ public:
 private:
     struct Block;
 
-    void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool track);
+    void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool isTracked);
     void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
-    void release(void *block, const char *file, int line, bool track);
-    void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool recorded);
-    void releaseLocked(void *block, const char *file, int line, bool recorded);
+    void release(void *block, const char *file, int line, bool isTracked);
+    void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool mustRecord);
+    void releaseLocked(void *block, const char *file, int line, bool mustRecord);
 
     void *allocateRaw(uint64_t fullSize, uint32_t type, const char *file, int line);
     void *resize(void *block, uint64_t fullSize, const char *file, int line);

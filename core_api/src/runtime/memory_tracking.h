@@ -52,7 +52,7 @@ Owner getCurrentOwner();
 class LockScope
 {
 public:
-    explicit LockScope(bool tracked) : mLocked(tracked && enter()) {}
+    explicit LockScope(bool isNeeded) : mLocked(isNeeded && enter()) {}
     ~LockScope()
     {
         if (mLocked)
@@ -103,12 +103,12 @@ private:
 
 // Charges the calling thread's allocations to nobody until the end of a scope. For memory that all systems of the
 // process share.
-class SharedScope
+class UnownedMemoryScope
 {
 public:
-    SharedScope() = default;
-    SharedScope(const SharedScope &) = delete;
-    SharedScope &operator=(const SharedScope &) = delete;
+    UnownedMemoryScope() = default;
+    UnownedMemoryScope(const UnownedMemoryScope &) = delete;
+    UnownedMemoryScope &operator=(const UnownedMemoryScope &) = delete;
 
 private:
     const ThreadOwnerScope mOwner{nullptr};

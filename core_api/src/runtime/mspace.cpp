@@ -16,46 +16,46 @@
 namespace
 {
 constexpr size_t kAlign = 16;
-constexpr size_t kSmallestChunk = 32;
+constexpr size_t kMinChunkSize = 32;
 constexpr size_t kWord = 8;
-constexpr size_t kSpaceChunk = 976;
+constexpr size_t kSpaceChunkSize = 976;
 constexpr size_t kSegmentFooter = 80; // bytes at the end of each segment for the end mark and the Segment
-constexpr size_t kGranularity = 4096;
-constexpr size_t kLargestRequest = size_t(-128);
+constexpr size_t kRequestUnit = 4096;
+constexpr size_t kRequestLimit = size_t(-128);
 
 constexpr size_t kPreviousInUse = 1;
 constexpr size_t kInUse = 2;
-constexpr size_t kFlags = kAlign - 1;
+constexpr size_t kFlagMask = kAlign - 1;
 
 // Each chunk size below 256 has its own bin. For larger sizes, there are four bins between two powers of two.
-constexpr size_t kSmallSizes = 256;
-constexpr int kSmallBins = (kSmallSizes - kSmallestChunk) / kAlign;
-constexpr int kBins = kSmallBins + (32 - 8) * 4;
+constexpr size_t kSmallSizeLimit = 256;
+constexpr int kSmallBinCount = (kSmallSizeLimit - kMinChunkSize) / kAlign;
+constexpr int kBinCount = kSmallBinCount + (32 - 8) * 4;
 
 int binOf(size_t size)
 {
-    if (size < kSmallSizes)
-        return int((size - kSmallestChunk) / kAlign);
+    if (size < kSmallSizeLimit)
+        return int((size - kMinChunkSize) / kAlign);
     const int power = std::bit_width(size) - 1;
-    return std::min(kSmallBins + (power - 8) * 4 + int(size >> (power - 2) & 3), kBins - 1);
+    return std::min(kSmallBinCount + (power - 8) * 4 + int(size >> (power - 2) & 3), kBinCount - 1);
 }
 
 // The header of a chunk.
 struct Chunk
 {
-    size_t head; // size and flags
-    Chunk *next; // only in free chunks, like `previous`; in used chunks, the caller's memory begins here
-    Chunk *previous;
+    size_t head;      // size and flags
+    Chunk *nextInBin; // only in free chunks, like `previous`; in used chunks, the caller's memory begins here
+    Chunk *previousInBin;
 
-    size_t size() const { return head & ~kFlags; }
+    size_t size() const { return head & ~kFlagMask; }
     bool inUse() const { return head & kInUse; }
     bool previousInUse() const { return head & kPreviousInUse; }
-    char *at(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
-    Chunk *after() { return reinterpret_cast<Chunk *>(at(size())); }
+    char *addressAt(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
+    Chunk *nextInMemory() { return reinterpret_cast<Chunk *>(addressAt(size())); }
     // The size of the previous chunk. Only valid if that chunk is free.
-    size_t &sizeBefore() { return reinterpret_cast<size_t *>(at(0))[-1]; }
-    Chunk *before() { return reinterpret_cast<Chunk *>(at(0) - sizeBefore()); }
-    void *memory() { return at(kWord); }
+    size_t &sizeOfPrevious() { return reinterpret_cast<size_t *>(addressAt(0))[-1]; }
+    Chunk *previousInMemory() { return reinterpret_cast<Chunk *>(addressAt(0) - sizeOfPrevious()); }
+    void *memory() { return addressAt(kWord); }
     static Chunk *of(const void *memory)
     {
         return reinterpret_cast<Chunk *>(const_cast<char *>(static_cast<const char *>(memory)) - kWord);
@@ -69,24 +69,24 @@ struct Segment
     char *start;
     char *end;
     Segment *next;
-    bool external; // the block in which the space was created; never merged with other segments
+    bool isFirstBlock; // the block in which the space was created; never merged with other segments
 
     static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
-    static Segment *make(char *start, char *end, Segment *next, bool external)
+    static Segment *make(char *start, char *end, Segment *next, bool isFirstBlock)
     {
         reinterpret_cast<Chunk *>(endMarkOf(end))->head = kInUse | kPreviousInUse;
         Segment *segment = reinterpret_cast<Segment *>(endMarkOf(end) + kWord);
-        *segment = {start, end, next, external};
+        *segment = {start, end, next, isFirstBlock};
         return segment;
     }
-    Chunk *first() { return reinterpret_cast<Chunk *>(start + kWord); }
+    Chunk *firstChunk() { return reinterpret_cast<Chunk *>(start + kWord); }
     Chunk *endMark() { return reinterpret_cast<Chunk *>(endMarkOf(end)); }
 };
 static_assert(kWord * 2 + sizeof(Segment) <= kSegmentFooter);
 
 size_t chunkSizeFor(size_t bytes)
 {
-    return bytes < kSmallestChunk - kWord ? kSmallestChunk : (bytes + kWord + kAlign - 1) & ~(kAlign - 1);
+    return bytes < kMinChunkSize - kWord ? kMinChunkSize : (bytes + kWord + kAlign - 1) & ~(kAlign - 1);
 }
 
 template <class T> T *alignUp(T *address)
@@ -101,28 +101,28 @@ public:
     {
         char *const start = alignUp(base);
         char *const end = base + (capacity - (uintptr_t(base) + capacity) % kAlign);
-        if (capacity <= kSpaceChunk + kSegmentFooter || size_t(end - start) <= kSpaceChunk + kSegmentFooter)
+        if (capacity <= kSpaceChunkSize + kSegmentFooter || size_t(end - start) <= kSpaceChunkSize + kSegmentFooter)
             return nullptr;
-        Chunk *own = reinterpret_cast<Chunk *>(start + kWord);
-        Space *space = static_cast<Space *>(own->memory());
+        Chunk *spaceChunk = reinterpret_cast<Chunk *>(start + kWord);
+        Space *space = static_cast<Space *>(spaceChunk->memory());
         std::memset(static_cast<void *>(space), 0, sizeof(Space));
-        own->head = kSpaceChunk | kInUse | kPreviousInUse;
+        spaceChunk->head = kSpaceChunkSize | kInUse | kPreviousInUse;
         space->mLowest = base;
-        space->mGrowUnit = capacity;
+        space->mGrowthUnit = capacity;
         space->mMoreCore = moreCore;
-        space->mArgument = argument;
+        space->mMoreCoreArgument = argument;
         space->mSegments = Segment::make(start, end, nullptr, true);
-        space->setTop(own->after(), end);
+        space->setTop(spaceChunk->nextInMemory(), end);
         return space;
     }
 
     // Looks first at a few free chunks of the right size, then at mTop, and only then at all free chunks.
     void *allocate(size_t bytes)
     {
-        if (bytes >= kLargestRequest)
+        if (bytes >= kRequestLimit)
             return nullptr;
         const size_t size = chunkSizeFor(bytes);
-        if (Chunk *chunk = findFree(size, kQuickTries))
+        if (Chunk *chunk = findFree(size, kMaxQuickTries))
             return allocateFromChunk(chunk, size);
         if (mTop->size() > size)
             return allocateFromTop(size);
@@ -137,7 +137,7 @@ public:
         if (static_cast<char *>(memory) < mLowest || uintptr_t(memory) % kAlign)
             return false;
         Chunk *chunk = Chunk::of(memory);
-        return chunk->inUse() && chunk->size() >= kSmallestChunk && chunk->after()->previousInUse();
+        return chunk->inUse() && chunk->size() >= kMinChunkSize && chunk->nextInMemory()->previousInUse();
     }
 
     void free(Chunk *chunk)
@@ -146,28 +146,28 @@ public:
         chunk->head &= ~kInUse; // so that isAllocated() detects a second free
         if (!chunk->previousInUse())
         {
-            chunk = chunk->before();
+            chunk = chunk->previousInMemory();
             size += chunk->size();
             removeFromBin(chunk);
         }
-        Chunk *const next = reinterpret_cast<Chunk *>(chunk->at(size));
-        if (next == mTop)
+        Chunk *const nextChunk = reinterpret_cast<Chunk *>(chunk->addressAt(size));
+        if (nextChunk == mTop)
         {
             chunk->head = (size + mTop->size()) | kPreviousInUse;
             mTop = chunk;
             return;
         }
-        if (!next->inUse())
+        if (!nextChunk->inUse())
         {
-            size += next->size();
-            removeFromBin(next);
+            size += nextChunk->size();
+            removeFromBin(nextChunk);
         }
         addToBin(chunk, size);
     }
 
     void *reallocate(Chunk *chunk, size_t bytes)
     {
-        if (bytes >= kLargestRequest)
+        if (bytes >= kRequestLimit)
             return nullptr;
         const size_t oldSize = chunk->size();
         const size_t size = chunkSizeFor(bytes);
@@ -176,12 +176,12 @@ public:
             split(chunk, size);
             return chunk->memory();
         }
-        if (chunk->after() == mTop && oldSize + mTop->size() > size)
+        if (chunk->nextInMemory() == mTop && oldSize + mTop->size() > size)
         {
             chunk->head += mTop->size();
-            mTop = reinterpret_cast<Chunk *>(chunk->at(size));
+            mTop = reinterpret_cast<Chunk *>(chunk->addressAt(size));
             mTop->head = (chunk->size() - size) | kPreviousInUse;
-            chunk->head = size | (chunk->head & kFlags);
+            chunk->head = size | (chunk->head & kFlagMask);
             return chunk->memory();
         }
         void *const moved = allocate(bytes);
@@ -200,13 +200,14 @@ public:
         for (Segment *segment = mSegments; segment; segment = segment->next)
         {
             bool previousInUse = true;
-            Chunk *chunk = segment->first();
-            for (; chunk < segment->endMark() && chunk != mTop; chunk = chunk->after())
+            Chunk *chunk = segment->firstChunk();
+            for (; chunk < segment->endMark() && chunk != mTop; chunk = chunk->nextInMemory())
             {
                 const bool inUse = chunk->inUse();
                 if (chunk->previousInUse() != previousInUse || (!previousInUse && !inUse))
                     return false;
-                if (!inUse && (chunk->size() < kSmallestChunk || chunk->after()->sizeBefore() != chunk->size()))
+                if (!inUse &&
+                    (chunk->size() < kMinChunkSize || chunk->nextInMemory()->sizeOfPrevious() != chunk->size()))
                     return false;
                 previousInUse = inUse;
                 freeChunks += !inUse;
@@ -216,7 +217,7 @@ public:
                 if (hasTop || !previousInUse || !chunk->previousInUse())
                     return false;
                 hasTop = true;
-                chunk = chunk->after();
+                chunk = chunk->nextInMemory();
             }
             else if (chunk->previousInUse() != previousInUse)
                 return false;
@@ -227,20 +228,20 @@ public:
     }
 
 private:
-    static constexpr size_t kQuickTries = 16;
+    static constexpr size_t kMaxQuickTries = 16;
 
     void addToBin(Chunk *chunk, size_t size)
     {
         chunk->head = size | kPreviousInUse;
-        Chunk *const next = chunk->after();
-        next->head &= ~kPreviousInUse;
-        next->sizeBefore() = size;
+        Chunk *const nextChunk = chunk->nextInMemory();
+        nextChunk->head &= ~kPreviousInUse;
+        nextChunk->sizeOfPrevious() = size;
 
         const int bin = binOf(size);
-        chunk->previous = nullptr;
-        chunk->next = mBins[bin];
-        if (chunk->next)
-            chunk->next->previous = chunk;
+        chunk->previousInBin = nullptr;
+        chunk->nextInBin = mBins[bin];
+        if (chunk->nextInBin)
+            chunk->nextInBin->previousInBin = chunk;
         mBins[bin] = chunk;
         mNonEmptyBins[bin / 64] |= uint64_t(1) << bin % 64;
     }
@@ -248,9 +249,9 @@ private:
     void removeFromBin(Chunk *chunk)
     {
         const int bin = binOf(chunk->size());
-        (chunk->previous ? chunk->previous->next : mBins[bin]) = chunk->next;
-        if (chunk->next)
-            chunk->next->previous = chunk->previous;
+        (chunk->previousInBin ? chunk->previousInBin->nextInBin : mBins[bin]) = chunk->nextInBin;
+        if (chunk->nextInBin)
+            chunk->nextInBin->previousInBin = chunk->previousInBin;
         if (!mBins[bin])
             mNonEmptyBins[bin / 64] &= ~(uint64_t(1) << bin % 64);
     }
@@ -261,14 +262,14 @@ private:
     {
         const int bin = binOf(size);
         Chunk *best = nullptr;
-        for (Chunk *chunk = mBins[bin]; chunk && maxTries; chunk = chunk->next, --maxTries)
+        for (Chunk *chunk = mBins[bin]; chunk && maxTries; chunk = chunk->nextInBin, --maxTries)
         {
             if (chunk->size() >= size && (!best || chunk->size() < best->size()))
                 best = chunk;
             if (best && best->size() == size)
                 break;
         }
-        if (best || bin + 1 == kBins)
+        if (best || bin + 1 == kBinCount)
             return best;
         int word = (bin + 1) / 64;
         uint64_t nonEmpty = mNonEmptyBins[word] & ~uint64_t(0) << (bin + 1) % 64;
@@ -285,7 +286,7 @@ private:
     {
         removeFromBin(chunk);
         chunk->head |= kInUse;
-        chunk->after()->head |= kPreviousInUse;
+        chunk->nextInMemory()->head |= kPreviousInUse;
         split(chunk, size);
         return chunk->memory();
     }
@@ -294,18 +295,18 @@ private:
     void split(Chunk *chunk, size_t size)
     {
         const size_t remainder = chunk->size() - size;
-        if (remainder < kSmallestChunk)
+        if (remainder < kMinChunkSize)
             return;
         chunk->head -= remainder;
-        chunk->after()->head = remainder | kInUse | kPreviousInUse;
-        free(chunk->after());
+        chunk->nextInMemory()->head = remainder | kInUse | kPreviousInUse;
+        free(chunk->nextInMemory());
     }
 
     // Makes the memory from `chunk` to the end mark of its segment the new mTop.
     void setTop(Chunk *chunk, char *segmentEnd)
     {
         mTop = chunk;
-        mTop->head = size_t(Segment::endMarkOf(segmentEnd) - chunk->at(0)) | kPreviousInUse;
+        mTop->head = size_t(Segment::endMarkOf(segmentEnd) - chunk->addressAt(0)) | kPreviousInUse;
     }
 
     void *allocateFromTop(size_t size)
@@ -313,7 +314,7 @@ private:
         Chunk *const chunk = mTop;
         const size_t remainder = chunk->size() - size;
         chunk->head = size | kInUse | kPreviousInUse;
-        mTop = chunk->after();
+        mTop = chunk->nextInMemory();
         mTop->head = remainder | kPreviousInUse;
         return chunk->memory();
     }
@@ -324,29 +325,29 @@ private:
     {
         if (!mMoreCore)
             return nullptr;
-        const size_t needed = size + mGrowUnit - size % mGrowUnit;
-        const size_t request = (needed + kSegmentFooter + 1 + kGranularity) & ~(kGranularity - 1);
-        if (needed < size || request < needed || request > size_t(INTPTR_MAX))
+        const size_t usableBytes = size + mGrowthUnit - size % mGrowthUnit;
+        const size_t requestedBytes = (usableBytes + kSegmentFooter + 1 + kRequestUnit) & ~(kRequestUnit - 1);
+        if (usableBytes < size || requestedBytes < usableBytes || requestedBytes > size_t(INTPTR_MAX))
             return nullptr;
-        char *const start = static_cast<char *>(mMoreCore(intptr_t(request), mArgument));
-        char *const end = static_cast<char *>(start == kNoMoreCore ? kNoMoreCore : mMoreCore(0, mArgument));
+        char *const start = static_cast<char *>(mMoreCore(intptr_t(requestedBytes), mMoreCoreArgument));
+        char *const end = static_cast<char *>(start == kNoMoreCore ? kNoMoreCore : mMoreCore(0, mMoreCoreArgument));
         if (start == kNoMoreCore || end == kNoMoreCore || start >= end ||
-            size_t(end - start) <= needed + kSegmentFooter)
+            size_t(end - start) <= usableBytes + kSegmentFooter)
             return nullptr;
         mLowest = std::min(mLowest, start);
 
         for (Segment **link = &mSegments; *link; link = &(*link)->next)
         {
-            const Segment old = **link;
-            if (old.external)
+            const Segment oldSegment = **link;
+            if (oldSegment.isFirstBlock)
                 continue;
-            if (old.end == start && (*link)->endMark() == mTop->after())
+            if (oldSegment.end == start && (*link)->endMark() == mTop->nextInMemory())
             {
-                *link = Segment::make(old.start, end, old.next, false);
+                *link = Segment::make(oldSegment.start, end, oldSegment.next, false);
                 setTop(mTop, end);
                 return mTop->size() > size ? allocateFromTop(size) : nullptr;
             }
-            if (old.start == end)
+            if (oldSegment.start == end)
             {
                 (*link)->start = start;
                 Chunk *const chunk = reinterpret_cast<Chunk *>(start + kWord);
@@ -355,23 +356,23 @@ private:
                 return chunk->memory();
             }
         }
-        if (mTop->size() >= kSmallestChunk)
+        if (mTop->size() >= kMinChunkSize)
             addToBin(mTop, mTop->size());
         else
             mTop->head |= kInUse; // too small for a free chunk: not used again
         mSegments = Segment::make(start, end, mSegments, false);
-        setTop(mSegments->first(), end);
+        setTop(mSegments->firstChunk(), end);
         return mTop->size() > size ? allocateFromTop(size) : nullptr;
     }
 
     // Whether the bins contain exactly `freeChunks` chunks, each in the right bin.
     bool areBinsValid(size_t freeChunks)
     {
-        for (int bin = 0; bin < kBins; ++bin)
+        for (int bin = 0; bin < kBinCount; ++bin)
         {
             if (bool(mBins[bin]) != bool(mNonEmptyBins[bin / 64] >> bin % 64 & 1))
                 return false;
-            for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->next, --freeChunks)
+            for (Chunk *chunk = mBins[bin]; chunk; chunk = chunk->nextInBin, --freeChunks)
                 if (chunk->inUse() || binOf(chunk->size()) != bin || !freeChunks)
                     return false;
         }
@@ -381,13 +382,13 @@ private:
     char *mLowest; // lowest address of all segments
     Chunk *mTop;
     Segment *mSegments; // newest first
-    size_t mGrowUnit;   // new blocks have a multiple of this size
+    size_t mGrowthUnit; // new blocks have a multiple of this size
     MoreCore mMoreCore;
-    void *mArgument;
-    uint64_t mNonEmptyBins[(kBins + 63) / 64]; // one bit for each bin: set if the bin has chunks
-    Chunk *mBins[kBins];
+    void *mMoreCoreArgument;
+    uint64_t mNonEmptyBins[(kBinCount + 63) / 64]; // one bit for each bin: set if the bin has chunks
+    Chunk *mBins[kBinCount];
 };
-static_assert(sizeof(Space) + kWord <= kSpaceChunk);
+static_assert(sizeof(Space) + kWord <= kSpaceChunkSize);
 } // namespace
 
 mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, void *argument)

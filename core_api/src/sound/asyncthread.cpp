@@ -69,7 +69,7 @@ ZIRK_RESULT AsyncThread::createThread(int index, AsyncThread *opener)
 {
     if (gAsyncThread[index])
         return ZIRK_OK;
-    const MemoryTracking::SharedScope shared;
+    const MemoryTracking::UnownedMemoryScope shared;
     Owned<AsyncThread> made = make<AsyncThread>();
     ZIRK_ASSERT_TEXT(made, "asyncthread", ZIRK_ERR_NO_MEMORY);
     if (!opener)
