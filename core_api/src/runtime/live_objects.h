@@ -12,6 +12,7 @@
 class LiveObjects
 {
 public:
+    // Returns false when there is no memory for the tables.
     bool add(const void *object)
     {
         std::atomic<uint64_t> *bitWord = makeBitWord(uintptr_t(object));
@@ -31,15 +32,19 @@ public:
     }
 
 private:
+    // The bits for 64 KB of addresses.
     struct BitTable
     {
         std::atomic<uint64_t> bitWords[128];
-    }; // 64 KB of addresses
+    };
+    // Refers to the tables of the next lower level: AddressTables in the middle level, BitTables in the lowest.
+    // Null where no object has ever been.
     struct AddressTable
     {
         std::atomic<void *> children[1024];
-    }; // each entry covers 64 KB of addresses in a low node, 64 MB in a middle node
+    }; // each entry covers 64 KB of addresses in the lowest level, 64 MB in the middle one
 
+    // The bit of an object in its word of 64 bits.
     static uint64_t bitOf(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
     template <class T> static T *getTable(const std::atomic<void *> &entry)
@@ -47,6 +52,8 @@ private:
         return static_cast<T *>(entry.load(std::memory_order_acquire));
     }
 
+    // Returns the table to which `entry` refers. Creates the table if there is none. Returns null when there is no
+    // memory.
     template <class T> static T *getOrMakeTable(std::atomic<void *> &entry)
     {
         void *existing = entry.load(std::memory_order_acquire);
@@ -59,6 +66,7 @@ private:
         return static_cast<T *>(existing);
     }
 
+    // Returns the word that contains the bit for `address`, or null if its table doesn't exist.
     std::atomic<uint64_t> *findBitWord(uintptr_t address) const
     {
         if (address >> 48)
@@ -69,6 +77,7 @@ private:
         return bits ? &bits->bitWords[address >> 9 & 127] : nullptr;
     }
 
+    // Like findBitWord(), but creates the tables that don't exist. Returns null when there is no memory.
     std::atomic<uint64_t> *makeBitWord(uintptr_t address)
     {
         if (address >> 48)

@@ -1,4 +1,5 @@
-// OwnedCrit is a lock that is freed with its owner. CritScope holds a lock until the end of a scope.
+// Classes for critical sections, the locks of zirk_os.h. OwnedCrit is a lock that is freed with its owner. CritScope
+// enters a lock, and leaves it at the end of the scope.
 #pragma once
 #include "zirk_os.h"
 
@@ -21,7 +22,7 @@ private:
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
 };
 
-// Does nothing for a null lock, as some objects have no lock.
+// Does nothing if the lock is null, because some objects have no lock.
 class CritScope
 {
 public:
@@ -35,6 +36,7 @@ public:
     CritScope(const CritScope &) = delete;
     CritScope &operator=(const CritScope &) = delete;
 
+    // Leaves the lock before the end of the scope.
     void leave()
     {
         if (mCrit)

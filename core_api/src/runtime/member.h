@@ -6,6 +6,8 @@
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
 
+// The types of a pointer to a member: the class that contains the member, and the type of its value. The value of a
+// Relaxed<T> member is a T.
 template <class Member> struct MemberTypes;
 template <class Owner, class T> struct MemberTypes<T Owner::*>
 {

@@ -42,11 +42,13 @@ struct SourceText
     char text[256];
 };
 
+// Removes the memory types that the host doesn't want to see in its callbacks.
 static uint32_t maskedType(uint32_t type)
 {
     return type & gGlobal.mMemoryTypeMask.load(std::memory_order_relaxed);
 }
 
+// Returns the bytes by which a block changes the byte count: its size with its header.
 uint32_t MemPool::countedSize(const void *block) const
 {
     return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
@@ -240,11 +242,13 @@ void MemPool::reportFailure(const char *function, uint64_t fullSize, const char 
 // --- Aligned blocks. Each lies inside a larger block. The address of the larger block is stored directly before the
 // aligned block.
 
+// Returns the size that the larger block needs. The sum is limited, so that it can't overflow.
 static uint64_t sizeWithPadding(uint64_t size, int alignment)
 {
     return size + std::min(uint64_t(std::max(alignment, 8)) + sizeof(void *), UINT64_MAX - size);
 }
 
+// Returns the first aligned address in the larger block `raw` that has room for a pointer before it.
 static void **alignInside(void *raw, int alignment)
 {
     const uintptr_t alignmentBytes = uintptr_t(std::max(alignment, 8));
@@ -271,6 +275,7 @@ void *MemPool::reallocAligned(void *block, uint64_t size, int alignment, uint32_
     if (!raw)
         return nullptr;
     void **const aligned = alignInside(raw, alignment);
+    // The new larger block may be aligned differently, and the data must then move inside it.
     if (char *const contents = static_cast<char *>(raw) + offsetInRaw; contents != static_cast<void *>(aligned))
         std::memmove(aligned, contents, size);
     aligned[-1] = raw;

@@ -26,6 +26,8 @@ enum ZIRK_MEMPOOL_FLAGS : uint32_t
 class MemPool
 {
 public:
+    // With `countsEachThread`, each thread counts its bytes separately, which is faster. Only the global pool may do
+    // so: see runtime/bytecount.h.
     constexpr explicit MemPool(bool countsEachThread = false) : mBytes(countsEachThread) {}
     ~MemPool() { close(); }
     MemPool(const MemPool &) = delete;
@@ -35,11 +37,13 @@ public:
     static inline MemPool &global();
 
     // Returns null when there is no memory; the caller reports ZIRK_ERR_NO_MEMORY. The block is only aligned to 8
-    // bytes. `type` is a MemoryUse.
+    // bytes. `type` is a MemoryUse, which the host's allocator gets. `file` and `line` tell the log and the host which
+    // code allocates.
     void *alloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         return allocate(size, file, line, type, false, true);
     }
+    // Like alloc(), but fills the block with zeros.
     void *calloc(uint64_t size, uint32_t type = 0, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         return allocate(size, file, line, type, true, true);
@@ -81,8 +85,9 @@ public:
     void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
     // Makes `block`, with `length` bytes, the pool's only memory. If `block` is null, the pool takes large blocks from
-    // the global pool whenever it needs memory; the first has `length` bytes.
+    // the global pool whenever it needs memory; the first has `length` bytes. `type` is the MemoryUse of these blocks.
     ZIRK_RESULT init(void *block, uint32_t length, uint32_t flags, uint32_t type);
+    // Frees the large blocks of a sub-pool. Afterwards the pool takes its memory from the C heap.
     ZIRK_RESULT close();
     // Makes the pool allocate through the host's callbacks. `realloc` may be null: then the pool resizes a block by
     // allocating a new one and copying the data. Must not be called while any memory is allocated.
@@ -96,33 +101,40 @@ public:
 private:
     struct Block;
 
+    // All public functions that allocate or free end in these. With `clear`, the block is filled with zeros. Without
+    // `isTracked`, neither memory tracking nor the log record the block.
     void *allocate(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool isTracked);
     void *allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear);
     void release(void *block, const char *file, int line, bool isTracked);
+    // The slower cases of allocate() and release(): the pool has a lock, or the block must be recorded.
+    // allocateLocked() also handles failures.
     void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool mustRecord);
     void releaseLocked(void *block, const char *file, int line, bool mustRecord);
 
+    // These allocate, resize and free a block in the pool's source of memory, without counting or recording it.
+    // `fullSize` includes the header of the block.
     void *allocateRaw(uint64_t fullSize, uint32_t type, const char *file, int line);
     void *resize(void *block, uint64_t fullSize, const char *file, int line);
     void freeRaw(void *block, const char *file, int line);
     static void *writeHeader(void *memory, uint64_t fullSize, uint32_t type);
+    // Takes another large block for the sub-pool `pool` from the global pool. See MoreCore in runtime/mspace.h.
     static void *morecore(intptr_t size, void *pool);
     uint64_t sizeWithHeader(uint64_t size) const;
     uint32_t countedSize(const void *block) const;
     bool isRecordingBlocks() const;
     void reportFailure(const char *function, uint64_t fullSize, const char *file, int line, CritScope &lock);
 
-    Block *mBlocks = nullptr;
-    uint32_t mFlags = 0;
-    uint32_t mMemoryType = 0;
+    Block *mBlocks = nullptr; // the large blocks that a sub-pool has taken from the global pool
+    uint32_t mFlags = 0;      // ZIRK_MEMPOOL_FLAGS
+    uint32_t mMemoryType = 0; // the MemoryUse of `mBlocks`
     ByteCount mBytes;
     std::atomic<uint32_t> mCallCount = 0; // counts the allocations; the log shows this number
-    void *mNewestBlockEnd = nullptr;      // end of the large block that a sub-pool has taken last
+    void *mNewestBlockEnd = nullptr;      // end of the large block that a sub-pool has last taken
     // The host's callbacks; null if the memory comes from the C heap or from mSpace.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
     ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
-    mspace mSpace = nullptr;
+    mspace mSpace = nullptr; // the allocator of a sub-pool or a fixed block; null for the C heap and for callbacks
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null if the memory comes from the C heap, which has its own locks
 };
 
@@ -150,7 +162,7 @@ enum MemoryUse : uint32_t
     MEMORY_SAMPLE_DATA = 0x4
 };
 
-// Deleters for std::unique_ptr, for objects and arrays from the global pool.
+// Deleters for std::unique_ptr. PoolDelete is for objects, the other two are for arrays without destructors.
 struct PoolDelete
 {
     template <class T> void operator()(T *object) const
@@ -175,6 +187,8 @@ template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
 // Like OwnedArray, but aligned to 16 bytes for vector instructions. For samples and decoders.
 template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
 
+// Creates an object in the global pool. Members that the constructor doesn't set are 0. Returns null when there is no
+// memory.
 template <class T, class... Args> Owned<T> make(Args &&...args)
 {
     static_assert(alignof(T) <= 8, "the pool aligns to 8 bytes: use allocAligned");

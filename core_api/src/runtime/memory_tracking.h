@@ -21,7 +21,8 @@ struct ThreadState
 {
     Owner owner = 0; // an object; 0: charge `system`
     Owner system = kNobody;
-    bool inherit = false; // charge the owner of the allocation at `owner`, not that object itself
+    // `owner` is then the address of an allocation. That allocation's owner is charged, not the allocation itself.
+    bool inherit = false;
 };
 
 // createLock() is called when the first system of the process is created, release() when the last one is released.
@@ -36,19 +37,25 @@ inline bool isEnabled()
     return gEnabled.load(std::memory_order_relaxed);
 }
 
+// The memory pools call these for each block that they allocate or free.
 void logAllocation(const void *address, uint32_t bytes);
 void logFree(const void *address, uint32_t bytes);
+// Charges an existing allocation to another owner.
 void setAllocationOwner(const void *address, Owner owner);
+// Returns the bytes of all allocations that are charged to `owner`.
 uint32_t getOwnerBytes(Owner owner);
 
 // Sets the owner for the calling thread. Returns the previous state, which must be restored afterwards:
 // ThreadOwnerScope does both.
 ThreadState swapThreadOwner(Owner owner, bool inherit);
+// Sets the engine system that is charged while the calling thread has no other owner; null for nobody. Returns the
+// previous one.
 Owner setThreadSystem(const ThreadOwner *system);
+// Returns the owner to whom the calling thread's next allocation is charged.
 Owner getCurrentOwner();
 
-// Holds the lock of memory tracking until the end of a scope. A thread must not enter it while it holds the lock of a
-// memory pool.
+// Holds the lock of memory tracking until the end of a scope. Does nothing if `isNeeded` is false or tracking is off. A
+// thread that already holds the lock of a memory pool must not enter this lock.
 class LockScope
 {
 public:

@@ -15,15 +15,16 @@
 
 namespace
 {
-constexpr size_t kAlign = 16;
+constexpr size_t kAlign = 16; // the sizes of chunks and the caller's addresses are multiples of this
 constexpr size_t kMinChunkSize = 32;
 constexpr size_t kWord = 8;
-constexpr size_t kSpaceChunkSize = 976;
-constexpr size_t kSegmentFooter = 80; // bytes at the end of each segment for the end mark and the Segment
-constexpr size_t kRequestUnit = 4096;
-constexpr size_t kRequestLimit = size_t(-128);
+constexpr size_t kSpaceChunkSize = 976;        // size of the first chunk, which contains the Space itself
+constexpr size_t kSegmentFooter = 80;          // bytes at the end of each segment for the end mark and the Segment
+constexpr size_t kRequestUnit = 4096;          // the space asks for more memory in multiples of this size
+constexpr size_t kRequestLimit = size_t(-128); // allocations must be smaller; their chunk sizes can't overflow
 
-constexpr size_t kPreviousInUse = 1;
+// Flags in the lowest bits of Chunk::head, which the size doesn't need.
+constexpr size_t kPreviousInUse = 1; // the previous chunk in memory is in use
 constexpr size_t kInUse = 2;
 constexpr size_t kFlagMask = kAlign - 1;
 
@@ -32,6 +33,7 @@ constexpr size_t kSmallSizeLimit = 256;
 constexpr int kSmallBinCount = (kSmallSizeLimit - kMinChunkSize) / kAlign;
 constexpr int kBinCount = kSmallBinCount + (32 - 8) * 4;
 
+// Returns the index of the bin for chunks of `size` bytes.
 int binOf(size_t size)
 {
     if (size < kSmallSizeLimit)
@@ -44,18 +46,21 @@ int binOf(size_t size)
 struct Chunk
 {
     size_t head;      // size and flags
-    Chunk *nextInBin; // only in free chunks, like `previous`; in used chunks, the caller's memory begins here
+    Chunk *nextInBin; // only in free chunks, like `previousInBin`; in used chunks, the caller's memory begins here
     Chunk *previousInBin;
 
     size_t size() const { return head & ~kFlagMask; }
     bool inUse() const { return head & kInUse; }
     bool previousInUse() const { return head & kPreviousInUse; }
+    // The address `offset` bytes after the start of this chunk.
     char *addressAt(size_t offset) { return reinterpret_cast<char *>(this) + offset; }
     Chunk *nextInMemory() { return reinterpret_cast<Chunk *>(addressAt(size())); }
-    // The size of the previous chunk. Only valid if that chunk is free.
+    // The size of the previous chunk in memory. Only valid if that chunk is free, like previousInMemory().
     size_t &sizeOfPrevious() { return reinterpret_cast<size_t *>(addressAt(0))[-1]; }
     Chunk *previousInMemory() { return reinterpret_cast<Chunk *>(addressAt(0) - sizeOfPrevious()); }
+    // The address that the caller of the allocator gets.
     void *memory() { return addressAt(kWord); }
+    // The chunk to which the caller's `memory` belongs.
     static Chunk *of(const void *memory)
     {
         return reinterpret_cast<Chunk *>(const_cast<char *>(static_cast<const char *>(memory)) - kWord);
@@ -69,7 +74,7 @@ struct Segment
     char *start;
     char *end;
     Segment *next;
-    bool isFirstBlock; // the block in which the space was created; never merged with other segments
+    bool isFirstBlock; // the block in which the space was created: it never becomes larger
 
     static char *endMarkOf(char *end) { return end - kSegmentFooter + kWord; }
     static Segment *make(char *start, char *end, Segment *next, bool isFirstBlock)
@@ -84,6 +89,7 @@ struct Segment
 };
 static_assert(kWord * 2 + sizeof(Segment) <= kSegmentFooter);
 
+// Returns the size of the smallest chunk that has `bytes` bytes for the caller.
 size_t chunkSizeFor(size_t bytes)
 {
     return bytes < kMinChunkSize - kWord ? kMinChunkSize : (bytes + kWord + kAlign - 1) & ~(kAlign - 1);
@@ -140,6 +146,7 @@ public:
         return chunk->inUse() && chunk->size() >= kMinChunkSize && chunk->nextInMemory()->previousInUse();
     }
 
+    // Frees a chunk, and joins it with the free chunks directly before and after it.
     void free(Chunk *chunk)
     {
         size_t size = chunk->size();
@@ -165,6 +172,7 @@ public:
         addToBin(chunk, size);
     }
 
+    // See mspace_realloc().
     void *reallocate(Chunk *chunk, size_t bytes)
     {
         if (bytes >= kRequestLimit)
@@ -228,8 +236,9 @@ public:
     }
 
 private:
-    static constexpr size_t kMaxQuickTries = 16;
+    static constexpr size_t kMaxQuickTries = 16; // how many free chunks allocate() looks at first
 
+    // Makes the memory at `chunk` a free chunk of `size` bytes.
     void addToBin(Chunk *chunk, size_t size)
     {
         chunk->head = size | kPreviousInUse;
@@ -379,10 +388,10 @@ private:
         return freeChunks == 0;
     }
 
-    char *mLowest; // lowest address of all segments
-    Chunk *mTop;
+    char *mLowest;      // lowest address of all segments
+    Chunk *mTop;        // the free memory at the end of the newest segment
     Segment *mSegments; // newest first
-    size_t mGrowthUnit; // new blocks have a multiple of this size
+    size_t mGrowthUnit; // a new block has room for a multiple of this size, in bytes
     MoreCore mMoreCore;
     void *mMoreCoreArgument;
     uint64_t mNonEmptyBins[(kBinCount + 63) / 64]; // one bit for each bin: set if the bin has chunks

@@ -8,6 +8,7 @@ typedef void *mspace;
 
 // A callback that provides more memory. For a positive size, it returns the start of a new block, aligned to 16 bytes.
 // For 0, it returns the end of the last block. It returns kNoMoreCore when there is no memory.
+// `argument` is the one that was passed to create_mspace_with_base().
 typedef void *(*MoreCore)(intptr_t size, void *argument);
 inline void *const kNoMoreCore = reinterpret_cast<void *>(intptr_t(-1));
 
@@ -22,6 +23,7 @@ void *mspace_realloc(mspace space, void *memory, size_t bytes);
 // Returns the size of an allocation in bytes, with its header.
 size_t mspace_chunksize(const void *memory);
 
-// For tests: checks the consistency of the whole space. Returns whether there are no gaps between its chunks, no two
-// neighbouring free chunks, and all free chunks are in the free lists.
+// For tests: checks the consistency of the whole space. A chunk is an allocation or a piece of free memory. Returns
+// whether there are no gaps between the chunks, no two neighbouring chunks are free, and all free chunks are in the
+// free lists.
 bool mspace_check(mspace space);

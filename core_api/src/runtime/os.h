@@ -56,6 +56,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
                                 const std::atomic<bool> *cancelled, ZIRK_OS_SOCKET *handle);
 // With `allAddresses` other machines can connect; without it, only programs on this machine can.
 ZIRK_RESULT ZIRK_OS_Net_Listen(unsigned short port, bool nonBlocking, bool allAddresses, ZIRK_OS_SOCKET *handle);
+// Accepts a connection. `nonBlocking` is the mode of the new socket `clientHandle`.
 ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_OS_SOCKET *clientHandle);
 ZIRK_RESULT ZIRK_OS_Net_Read(ZIRK_OS_SOCKET socket, void *buff, unsigned int size, unsigned int *bytesRead);
 ZIRK_RESULT ZIRK_OS_Net_Write(ZIRK_OS_SOCKET socket, const void *buff, unsigned int size, unsigned int *bytesWritten);
@@ -68,8 +69,8 @@ ZIRK_RESULT ZIRK_OS_Net_Close(ZIRK_OS_SOCKET socket);
 // Like vsnprintf, but always writes a decimal point, and never the decimal comma of the host's locale.
 int ZIRK_OS_Format(char *buffer, size_t size, const char *format, va_list arguments);
 
-// Write complete log lines to standard error or to the log file. There is only one log file: opening another one closes
-// it.
+// These functions write complete log lines to standard error or to the log file. There is only one log file: opening
+// another one closes it.
 void ZIRK_OS_Debug_Write(const char *text);
 bool ZIRK_OS_LogFile_Open(const char *name);
 void ZIRK_OS_LogFile_Write(const char *text);
