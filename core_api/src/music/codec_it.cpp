@@ -436,12 +436,12 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
     const int channels = flags & SAMPLE_STEREO ? 2 : 1;
     const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
     const uint64_t available =
-        flags & SAMPLE_COMPRESSED ? uint64_t(file.left()) * kMaxFramesPerByte : file.left() / sampleBytes;
+        flags & SAMPLE_COMPRESSED ? uint64_t(file.bytesLeft()) * kMaxFramesPerByte : file.bytesLeft() / sampleBytes;
     const uint32_t frames = file.limitFrames(std::min<uint64_t>(length, available), frameBytes);
     if (!frames)
         return ZIRK_OK;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
-    const std::span<const uint8_t> data = file.take(file.left());
+    const std::span<const uint8_t> data = file.take(file.bytesLeft());
     return is16Bit ? copyChannels<int16_t>(data, length, flags, convertFlags, mayUseDoubleDelta, *sample)
                    : copyChannels<int8_t>(data, length, flags, convertFlags, mayUseDoubleDelta, *sample);
 }

@@ -93,7 +93,7 @@ ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
 ZIRK_RESULT CodecMIDI::readTracks()
 {
     mData.seek(kHeaderBytes);
-    while (mData.left() > 8)
+    while (mData.bytesLeft() > 8)
     {
         const std::span<const uint8_t> id = mData.take(4);
         const uint32_t size = mData.getBig<uint32_t>();

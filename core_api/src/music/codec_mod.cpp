@@ -78,7 +78,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
     {
-        const bool isWhole = file.left() >= uint32_t(kRows * channels * 4);
+        const bool isWhole = file.bytesLeft() >= uint32_t(kRows * channels * 4);
         ZIRK_REQUIRE(isWhole || i > lastPlayed, ZIRK_ERR_FILE_EOF);
         ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
@@ -137,7 +137,7 @@ void CodecMOD::readSamples(ModuleReader &file)
     uint32_t totalBytes = 0;
     for (const MusicSample &sample : mSamples)
         totalBytes += sample.mDataBytes;
-    if (file.left() < totalBytes && file.size() > totalBytes + kSignatureOffset)
+    if (file.bytesLeft() < totalBytes && file.size() > totalBytes + kSignatureOffset)
         file.seek(file.size() - totalBytes);
     for (MusicSample &sample : mSamples)
         file.copy(sample.data(), sample.mDataBytes);

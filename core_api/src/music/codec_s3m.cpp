@@ -33,12 +33,12 @@ ZIRK_RESULT CodecS3M::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinf
 
 ZIRK_RESULT CodecS3M::load(ModuleReader &file)
 {
-    constexpr int kHasPans = 252;
+    constexpr int kPansFollow = 252;
     file.getName(mTitle, 28);
     file.seek(32);
-    const int positions = file.get<uint16_t>();
-    const int instruments = file.get<uint16_t>();
-    const int patterns = file.get<uint16_t>();
+    const int fileOrderCount = file.get<uint16_t>();
+    const int instrumentCount = file.get<uint16_t>();
+    const int patternCount = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
     mMovesLoopStarts = mResetsLoopStarts = true;
@@ -50,14 +50,14 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     mInitialTempo = file.get<uint8_t>();
     const bool isStereo = file.get<uint8_t>() & 0x80;
     file.skip(1);
-    const bool hasPans = file.get<uint8_t>() == kHasPans;
+    const bool hasPans = file.get<uint8_t>() == kPansFollow;
 
     ZIRK_TRY(readChannels(file));
-    ZIRK_TRY(readOrders(file, positions));
-    const uint32_t pointers = file.position();
+    ZIRK_TRY(readOrders(file, fileOrderCount));
+    const uint32_t pointersOffset = file.position();
     if (hasPans)
     {
-        file.skip(2 * uint32_t(instruments + patterns));
+        file.skip(2 * uint32_t(instrumentCount + patternCount));
         for (int channel : mChannelOfSetting)
             if (const int pan = file.get<uint8_t>(); channel >= 0 && pan & 0x30)
                 mInitialPan[channel] = uint8_t((pan & 15) * 16);
@@ -66,23 +66,23 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
         std::fill_n(mInitialPan, mChannels.count(), uint8_t(128));
 
     // Goes to an instrument or pattern. Returns false if the file doesn't contain it.
-    const auto findRecord = [&](int index)
+    const auto seekToRecord = [&](int index)
     {
-        file.seek(pointers + 2 * uint64_t(index));
+        file.seek(pointersOffset + 2 * uint64_t(index));
         const uint32_t pointer = file.get<uint16_t>();
         file.seek(pointer * 16);
         return pointer != 0;
     };
-    ZIRK_TRY(mSamples.resize(std::min(instruments, kMaxSamples)));
+    ZIRK_TRY(mSamples.resize(std::min(instrumentCount, kMaxSamples)));
     for (int i = 0; i < mSamples.count(); ++i)
-        if (findRecord(i))
+        if (seekToRecord(i))
             ZIRK_TRY(readInstrument(file, i));
-    const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
-    ZIRK_TRY(createPatterns(lastPlayed + 1));
-    for (int i = 0; i <= lastPlayed; ++i)
+    const int highestOrder = *std::max_element(mOrders, mOrders + mNumOrders);
+    ZIRK_TRY(createPatterns(highestOrder + 1));
+    for (int i = 0; i <= highestOrder; ++i)
     {
         ZIRK_TRY(createCells(mPatterns[i], kRows));
-        if (i < patterns && findRecord(instruments + i)) // otherwise the pattern is empty
+        if (i < patternCount && seekToRecord(instrumentCount + i)) // otherwise the pattern is empty
             ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     return ZIRK_OK;
@@ -107,16 +107,16 @@ ZIRK_RESULT CodecS3M::readChannels(ModuleReader &file)
 
 ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
 {
-    mNumPositions = std::min(count, kMaxMusicOrders);
-    const uint32_t end = file.position() + uint32_t(count);
-    for (int i = 0; i < mNumPositions; ++i)
+    mNumFileOrders = std::min(count, kMaxMusicOrders);
+    const uint32_t endOfOrders = file.position() + uint32_t(count);
+    for (int i = 0; i < mNumFileOrders; ++i)
     {
         const uint8_t order = file.get<uint8_t>();
-        mOrderOfPosition[i] = uint8_t(mNumOrders);
+        mIndexOfFileOrder[i] = uint8_t(mNumOrders);
         if (order < kFirstMarker)
             mOrders[mNumOrders++] = order;
     }
-    file.seek(end);
+    file.seek(endOfOrders);
     return mNumOrders ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
@@ -134,9 +134,9 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     };
     const int type = file.get<uint8_t>();
     file.skip(12);
-    const uint64_t high = file.get<uint8_t>();
-    const uint64_t data = (high << 16 | file.get<uint16_t>()) * 16;
-    const uint32_t statedFrames = file.get<uint32_t>();
+    const uint64_t highByte = file.get<uint8_t>();
+    const uint64_t dataOffset = (highByte << 16 | file.get<uint16_t>()) * 16;
+    const uint32_t framesInFile = file.get<uint32_t>();
     const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
     const int volume = file.get<uint8_t>();
     file.skip(2);
@@ -148,27 +148,28 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     MusicSample &sample = mSamples[index];
     sample.mVolume = uint8_t(std::min(volume, 64));
     sample.mFileRate = rate;
-    file.seek(data);
-    const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
-    const uint32_t availableFrames = type == kSampled ? file.left() / (bytes * channels) : 0;
-    const uint32_t length = file.limitFrames(std::min(statedFrames, availableFrames), bytes * channels);
-    if (!length)
+    file.seek(dataOffset);
+    const uint32_t sampleBytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
+    const uint32_t availableFrames = type == kSampled ? file.bytesLeft() / (sampleBytes * channels) : 0;
+    const uint32_t frameCount = file.limitFrames(std::min(framesInFile, availableFrames), sampleBytes * channels);
+    if (!frameCount)
         return ZIRK_OK;
-    ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
-    const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
-    sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
+    ZIRK_TRY(sample.allocate(sampleBytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels),
+                             frameCount));
+    const bool hasLoop = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
+    sample.setLoop(hasLoop ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
 
     // The file contains first all samples of the left channel, then those of the right one. Samples are unsigned:
     // inverting the highest bit converts them to signed.
     for (uint32_t channel = 0; channel < channels; ++channel)
     {
-        uint8_t *to = sample.data() + channel * bytes;
-        const std::span<const uint8_t> frames = file.take(length * bytes);
-        for (size_t i = 0; i < frames.size(); i += bytes, to += bytes * channels)
+        uint8_t *to = sample.data() + channel * sampleBytes;
+        const std::span<const uint8_t> fileSamples = file.take(frameCount * sampleBytes);
+        for (size_t i = 0; i < fileSamples.size(); i += sampleBytes, to += sampleBytes * channels)
         {
-            if (bytes == 2)
-                to[0] = frames[i];
-            to[bytes - 1] = frames[i + bytes - 1] ^ 0x80;
+            if (sampleBytes == 2)
+                to[0] = fileSamples[i];
+            to[sampleBytes - 1] = fileSamples[i + sampleBytes - 1] ^ 0x80;
         }
     }
     return ZIRK_OK;
@@ -182,24 +183,24 @@ ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
     for (int row = 0; row < kRows;)
     {
         ZIRK_REQUIRE(!file.isAtEnd(), ZIRK_ERR_FILE_EOF);
-        const int head = file.get<uint8_t>();
-        if (!head)
+        const int firstByte = file.get<uint8_t>();
+        if (!firstByte)
         {
             ++row;
             continue;
         }
-        const int channel = mChannelOfSetting[head & 31];
-        MusicCell dropped = {};
-        MusicCell &cell = channel >= 0 ? cellAt(pattern, row, channel) : dropped;
-        if (head & 0x20)
+        const int channel = mChannelOfSetting[firstByte & 31];
+        MusicCell ignoredCell = {};
+        MusicCell &cell = channel >= 0 ? cellAt(pattern, row, channel) : ignoredCell;
+        if (firstByte & 0x20)
         {
             const int note = file.get<uint8_t>();
             cell.note = note == 254 ? kNoteOff : note == 255 ? 0 : uint8_t((note >> 4) * 12 + (note & 15) + 1);
             cell.instrument = file.get<uint8_t>();
         }
-        if (head & 0x40)
+        if (firstByte & 0x40)
             cell.volume = uint8_t(file.get<uint8_t>() + 1);
-        if (head & 0x80)
+        if (firstByte & 0x80)
         {
             cell.effect = file.get<uint8_t>();
             cell.parameter = file.get<uint8_t>();
@@ -253,25 +254,25 @@ static bool slidesToNote(const MusicCell &cell)
     return cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME;
 }
 
-static bool isNote(const MusicCell &cell)
+static bool hasNewNote(const MusicCell &cell)
 {
     return cell.note && cell.note != kNoteOff;
 }
 
 // These return the change of volume by a slide effect, on the first tick of a row and on the later ticks. The
 // hexadecimal parameters x0 (up) and 0y (down) act on each later tick, xF (up) and Fy (down) only on the first tick.
-static int firstTickSlide(int parameter)
+static int volumeChangeOnFirstTick(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
     return down == 15 ? up : up == 15 ? -down : 0;
 }
-static int laterTickSlide(int parameter)
+static int volumeChangeOnLaterTicks(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
     return !down ? up : !up ? -down : 0;
 }
 
-static void restartWaves(TrackerChannel &channel)
+static void restartModulation(TrackerChannel &channel)
 {
     channel.tremor.count = 0;
     channel.vibrato.restart();
@@ -282,18 +283,18 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
-    if (isNote(cell))
+    if (hasNewNote(cell))
         channel.note = cell.note - 1;
     // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
     // own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
-    const bool keepsNote = slidesToNote(cell) && (isSounding || !isNote(cell));
+    const bool keepsNote = slidesToNote(cell) && (isSounding || !hasNewNote(cell));
     MusicSample &sample = sampleOf(channel);
-    MusicVoice &voice = isNote(cell) ? voiceForNote(channel) : voiceOf(channel);
-    const int period = voice.period, volume = voice.volume;
+    MusicVoice &voice = hasNewNote(cell) ? voiceForNote(channel) : voiceOf(channel);
+    const int previousPeriod = voice.period, previousVolume = voice.volume;
     endPreviousEffects(channel, voice, cell, TREMOLO);
     voice.update = MUSIC_FREQUENCY | MUSIC_VOLUME | MUSIC_PAN;
-    if (isNote(cell))
+    if (hasNewNote(cell))
     {
         channel.notePeriod = periodOf(channel.note, sample);
         voice.pan = channel.initialPan;
@@ -304,7 +305,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     if (cell.instrument)
     {
         voice.volume = sample.mVolume;
-        restartWaves(channel);
+        restartModulation(channel);
     }
     if (cell.volume)
         voice.volume = std::min(cell.volume - 1, 64);
@@ -318,7 +319,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         mSpeed = parameter ? parameter : mSpeed;
         break;
     case JUMP:
-        jumpToOrder(parameter < mNumPositions ? mOrderOfPosition[parameter] : 0);
+        jumpToOrder(parameter < mNumFileOrders ? mIndexOfFileOrder[parameter] : 0);
         break;
     case BREAK:
         breakToRow(cell);
@@ -327,7 +328,9 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     {
         const int slide = TrackerChannel::storeParameter(&channel.volumeSlide, parameter);
         const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
-        changeVolume(voice, isFine ? firstTickSlide(slide) : mHasFastSlides ? laterTickSlide(slide) : 0);
+        changeVolume(voice, isFine           ? volumeChangeOnFirstTick(slide)
+                            : mHasFastSlides ? volumeChangeOnLaterTicks(slide)
+                                             : 0);
         break;
     }
     case SLIDE_DOWN:
@@ -366,7 +369,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         channel.tremolo.set(cell);
         break;
     case EXTENDED:
-        startExtended(channel, voice, cell, period, volume);
+        startExtended(channel, voice, cell, previousPeriod, previousVolume);
         break;
     case TEMPO:
         if (parameter >= 32)
@@ -387,21 +390,22 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
         updateVoice(channel);
 }
 
-void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
+void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
+                             int previousVolume)
 {
-    static constexpr uint8_t kKinds[][2] = {{0x2, Extended::FINETUNE},     {0x3, Extended::VIBRATO_WAVE},
-                                            {0x4, Extended::TREMOLO_WAVE}, {0x8, Extended::COARSE_PAN},
-                                            {0xB, Extended::LOOP},         {0xE, Extended::DELAY_PATTERN}};
+    static constexpr uint8_t kSharedEffects[][2] = {{0x2, Extended::FINETUNE},     {0x3, Extended::VIBRATO_WAVE},
+                                                    {0x4, Extended::TREMOLO_WAVE}, {0x8, Extended::COARSE_PAN},
+                                                    {0xB, Extended::LOOP},         {0xE, Extended::DELAY_PATTERN}};
     constexpr int kStereoControl = 0xA;
-    for (const auto &[number, kind] : kKinds)
+    for (const auto &[number, kind] : kSharedEffects)
         if (cell.high() == number)
             TrackerSong::startExtended(kind, cell.low(), channel, voice);
     if (cell.high() == kStereoControl)
         voice.pan = 16 * (cell.low() ^ 8);
     if (cell.high() == Extended::DELAY)
     {
-        voice.period = period;
-        voice.volume = volume;
+        voice.period = previousPeriod;
+        voice.volume = previousVolume;
         voice.update = 0;
     }
 }
@@ -414,13 +418,13 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
     switch (cell.effect)
     {
     case SLIDE_VOLUME:
-        changeVolume(voice, laterTickSlide(channel.volumeSlide));
+        changeVolume(voice, volumeChangeOnLaterTicks(channel.volumeSlide));
         break;
     case SLIDE_DOWN:
-        portamento(channel, voice, 1);
+        slidePitch(channel, voice, 1);
         break;
     case SLIDE_UP:
-        portamento(channel, voice, -1);
+        slidePitch(channel, voice, -1);
         break;
     case SLIDE_TO_NOTE:
         slideToNote(channel, voice);
@@ -434,19 +438,19 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
     case ARPEGGIO:
         if (channel.arpeggio)
         {
-            const int offsets[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
+            const int semitones[] = {0, channel.arpeggio >> 4, channel.arpeggio & 15};
             const MusicSample &sample = sampleOf(channel);
-            voice.periodDelta = periodOf(channel.note + offsets[mTick % 3], sample) - periodOf(channel.note, sample);
+            voice.periodDelta = periodOf(channel.note + semitones[mTick % 3], sample) - periodOf(channel.note, sample);
             voice.update = MUSIC_FREQUENCY;
         }
         break;
     case VIBRATO_AND_VOLUME:
         vibrato(channel, voice);
-        changeVolume(voice, laterTickSlide(channel.volumeSlide));
+        changeVolume(voice, volumeChangeOnLaterTicks(channel.volumeSlide));
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, laterTickSlide(channel.volumeSlide));
+        changeVolume(voice, volumeChangeOnLaterTicks(channel.volumeSlide));
         break;
     case RETRIGGER:
         if (channel.retriggerInterval && mTick % channel.retriggerInterval == 0)
@@ -474,7 +478,7 @@ void CodecS3M::startDelayedNote(TrackerChannel &channel, const MusicCell &cell)
     if (cell.instrument)
     {
         voice.volume = sampleOf(channel).mVolume;
-        restartWaves(channel);
+        restartModulation(channel);
     }
     if (cell.volume)
         voice.volume = std::min(cell.volume - 1, 64);
@@ -483,7 +487,7 @@ void CodecS3M::startDelayedNote(TrackerChannel &channel, const MusicCell &cell)
     voice.update = MUSIC_START;
 }
 
-void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direction)
+void CodecS3M::slidePitch(TrackerChannel &channel, MusicVoice &voice, int direction)
 {
     if (channel.portamento >= 0xE0) // a fine slide, which only acts on the first tick
         return;

@@ -27,7 +27,7 @@ private:
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
     void startDelayedNote(TrackerChannel &channel, const MusicCell &cell);
-    void portamento(TrackerChannel &channel, MusicVoice &voice, int direction);
+    void slidePitch(TrackerChannel &channel, MusicVoice &voice, int direction);
     void retrigger(TrackerChannel &channel, MusicVoice &voice);
     void updateVoice(TrackerChannel &channel);
 
@@ -35,7 +35,7 @@ private:
     // The file has 32 channel settings, of one byte each. For each setting: index in mChannels; -1: the channel is off.
     int mChannelOfSetting[kSettings] = {};
     // The file's list of orders contains markers, mOrders doesn't: index in mOrders for each entry of the file.
-    uint8_t mOrderOfPosition[kMaxMusicOrders] = {};
-    int mNumPositions = 0;       // number of entries in the file's list
+    uint8_t mIndexOfFileOrder[kMaxMusicOrders] = {};
+    int mNumFileOrders = 0;      // number of entries in the file's list
     bool mHasFastSlides = false; // volume slides also act on the first tick of a row
 };

@@ -7,9 +7,9 @@
 
 constexpr int kMaxPatterns = 256;
 constexpr int kMaxInstruments = 128;
-constexpr int kEmptyRows = 64;
+constexpr int kMissingPatternRows = 64;
 constexpr uint8_t kFirstMarker = 254;
-constexpr uint8_t kFileKeyOff = 97;
+constexpr uint8_t kKeyOffInFile = 97;
 
 // Flags in the type of a sample.
 enum
@@ -40,7 +40,7 @@ ZIRK_RESULT CodecXM::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo
 ZIRK_RESULT CodecXM::load(ModuleReader &file)
 {
     constexpr uint32_t kHeaderOffset = 60;
-    constexpr int kLinearPeriods = 1;
+    constexpr int kLinearPeriodsFlag = 1;
     file.seek(17);
     file.getName(mTitle, 20);
     ZIRK_REQUIRE(file.get<uint8_t>() == 0x1A, ZIRK_ERR_FORMAT);
@@ -48,42 +48,42 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     const uint64_t headerSize = file.get<uint32_t>();
     mNumOrders = file.get<uint16_t>();
     mRestartOrder = file.get<uint16_t>();
-    const int channels = file.get<uint16_t>();
-    const int patterns = file.get<uint16_t>();
-    const int instruments = file.get<uint16_t>();
-    mIsLinear = file.get<uint16_t>() & kLinearPeriods;
+    const int channelCount = file.get<uint16_t>();
+    const int filePatternCount = file.get<uint16_t>();
+    const int instrumentCount = file.get<uint16_t>();
+    mIsLinear = file.get<uint16_t>() & kLinearPeriodsFlag;
     mInitialSpeed = file.get<uint16_t>();
     mInitialTempo = file.get<uint16_t>();
     file.copy(mOrders, sizeof(mOrders));
     ZIRK_REQUIRE(!file.isAtEnd(), ZIRK_ERR_FILE_EOF);
-    ZIRK_REQUIRE(channels > 0 && channels <= kMaxMusicChannels && mNumOrders > 0 && mNumOrders <= kMaxMusicOrders &&
-                     patterns <= kMaxPatterns,
+    ZIRK_REQUIRE(channelCount > 0 && channelCount <= kMaxMusicChannels && mNumOrders > 0 &&
+                     mNumOrders <= kMaxMusicOrders && filePatternCount <= kMaxPatterns,
                  ZIRK_ERR_FORMAT);
     if (mRestartOrder >= mNumOrders)
         mRestartOrder = 0;
     mPanScale = 1.0f / 127;
-    std::fill_n(mInitialPan, channels, uint8_t(128));
-    ZIRK_TRY(createChannels<XMChannel>(channels));
-    ZIRK_TRY(createVoices<XMVoice>(channels));
+    std::fill_n(mInitialPan, channelCount, uint8_t(128));
+    ZIRK_TRY(createChannels<XMChannel>(channelCount));
+    ZIRK_TRY(createVoices<XMVoice>(channelCount));
     ZIRK_TRY(tagChannels(mChannels.count()));
 
     bool isPlayed[kMaxPatterns] = {};
-    int count = patterns;
+    int patternCount = filePatternCount;
     for (uint8_t order : std::span(mOrders, size_t(mNumOrders)))
         if (order < kFirstMarker)
         {
             isPlayed[order] = true;
-            count = std::max(count, order + 1);
+            patternCount = std::max(patternCount, order + 1);
         }
-    ZIRK_TRY(createPatterns(count));
+    ZIRK_TRY(createPatterns(patternCount));
     file.seek(kHeaderOffset + headerSize);
-    for (int i = 0; i < patterns; ++i)
+    for (int i = 0; i < filePatternCount; ++i)
         ZIRK_TRY(readPattern(file, i, isPlayed[i]));
-    for (int i = patterns; i < count; ++i)
-        ZIRK_TRY(createCells(mPatterns[i], kEmptyRows));
+    for (int i = filePatternCount; i < patternCount; ++i)
+        ZIRK_TRY(createCells(mPatterns[i], kMissingPatternRows));
 
-    ZIRK_TRY(mInstruments.resize(std::min(instruments, kMaxInstruments)));
-    for (int i = 0; i < mInstruments.count() && file.left() >= sizeof(uint32_t); ++i)
+    ZIRK_TRY(mInstruments.resize(std::min(instrumentCount, kMaxInstruments)));
+    for (int i = 0; i < mInstruments.count() && file.bytesLeft() >= sizeof(uint32_t); ++i)
         ZIRK_TRY(readInstrument(file, i));
     return ZIRK_OK;
 }
@@ -94,37 +94,37 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
 ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
 {
     file.skip(5);
-    const int rows = file.get<uint16_t>();
-    const uint32_t size = file.get<uint16_t>();
-    const bool isWhole = file.left() >= size && !(file.isAtEnd() && !rows);
-    ZIRK_REQUIRE(isWhole || !isPlayed, ZIRK_ERR_FILE_EOF);
-    ZIRK_REQUIRE(!isWhole || (rows > 0 && rows <= kMaxMusicRows), ZIRK_ERR_FORMAT);
-    ZIRK_TRY(createCells(mPatterns[index], std::clamp(rows, 1, kMaxMusicRows)));
-    const std::span<const uint8_t> packed = file.take(size);
+    const int rowCount = file.get<uint16_t>();
+    const uint32_t cellBytes = file.get<uint16_t>();
+    const bool isComplete = file.bytesLeft() >= cellBytes && !(file.isAtEnd() && !rowCount);
+    ZIRK_REQUIRE(isComplete || !isPlayed, ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(!isComplete || (rowCount > 0 && rowCount <= kMaxMusicRows), ZIRK_ERR_FORMAT);
+    ZIRK_TRY(createCells(mPatterns[index], std::clamp(rowCount, 1, kMaxMusicRows)));
+    const std::span<const uint8_t> packedCells = file.take(cellBytes);
     size_t position = 0;
-    const auto next = [&] { return position < packed.size() ? packed[position++] : uint8_t(0); };
+    const auto nextByte = [&] { return position < packedCells.size() ? packedCells[position++] : uint8_t(0); };
     for (int row = 0; row < mPatterns[index].rows; ++row)
-        for (int channel = 0; channel < mChannels.count() && position < packed.size(); ++channel)
+        for (int channel = 0; channel < mChannels.count() && position < packedCells.size(); ++channel)
         {
-            constexpr int kAll = 0x1F;
-            const int firstByte = packed[position];
-            const int mask = firstByte & 0x80 ? next() : kAll;
+            constexpr int kAllFields = 0x1F;
+            const int firstByte = packedCells[position];
+            const int fieldFlags = firstByte & 0x80 ? nextByte() : kAllFields;
             MusicCell &cell = cellAt(mPatterns[index], row, channel);
-            int bit = 1;
+            int fieldFlag = 1;
             for (uint8_t *field : {&cell.note, &cell.instrument, &cell.volume, &cell.effect, &cell.parameter})
             {
-                if (mask & bit)
-                    *field = next();
-                bit *= 2;
+                if (fieldFlags & fieldFlag)
+                    *field = nextByte();
+                fieldFlag *= 2;
             }
-            cell.note = cell.note == kFileKeyOff ? kKeyOff : cell.note < kFileKeyOff ? cell.note : 0;
+            cell.note = cell.note == kKeyOffInFile ? kKeyOff : cell.note < kKeyOffInFile ? cell.note : 0;
             if (cell.instrument > kMaxInstruments)
                 cell.instrument = 0;
         }
     return ZIRK_OK;
 }
 
-static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *pointIndices, int flags)
+static void setEnvelopePoints(XMEnvelope &envelope, int pointCount, const uint8_t *pointIndices, int flags)
 {
     enum
     {
@@ -132,12 +132,12 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *pointIn
         SUSTAIN = 2,
         LOOP = 4
     };
-    envelope.count = std::min(count, XMEnvelope::kMaxPoints);
-    envelope.isOn = flags & ON && count >= 2;
-    const auto point = [&](int index, int flag) { return flags & flag && index < envelope.count ? index : -1; };
-    envelope.sustain = point(pointIndices[0], SUSTAIN);
-    envelope.loopStart = point(pointIndices[1], LOOP);
-    envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(pointIndices[2], LOOP);
+    envelope.count = std::min(pointCount, XMEnvelope::kMaxPoints);
+    envelope.isOn = flags & ON && pointCount >= 2;
+    const auto indexOrNone = [&](int index, int flag) { return flags & flag && index < envelope.count ? index : -1; };
+    envelope.sustain = indexOrNone(pointIndices[0], SUSTAIN);
+    envelope.loopStart = indexOrNone(pointIndices[1], LOOP);
+    envelope.loopEnd = envelope.loopStart < 0 ? -1 : indexOrNone(pointIndices[2], LOOP);
 }
 
 // The layout of an instrument: its size without the samples (4 bytes), name (22), type (1), number of samples (2). If
@@ -147,13 +147,13 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 {
     constexpr uint32_t kSampleHeaderBytes = 40;
     XMInstrument &instrument = mInstruments[index];
-    const uint64_t start = file.position();
-    const uint32_t size = file.get<uint32_t>();
+    const uint64_t instrumentOffset = file.position();
+    const uint32_t instrumentBytes = file.get<uint32_t>();
     file.skip(22 + 1);
-    const int count = file.get<uint16_t>();
-    if (!count)
+    const int sampleCount = file.get<uint16_t>();
+    if (!sampleCount)
     {
-        file.seek(start + size);
+        file.seek(instrumentOffset + instrumentBytes);
         return ZIRK_OK;
     }
     file.skip(4);
@@ -163,8 +163,8 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     const int volumePoints = file.get<uint8_t>(), panPoints = file.get<uint8_t>();
     uint8_t pointIndices[6]; // sustain point, loop start and loop end of the volume envelope, then of the pan envelope
     file.copy(pointIndices, sizeof(pointIndices));
-    readEnvelope(instrument.volumeEnvelope, volumePoints, pointIndices, file.get<uint8_t>());
-    readEnvelope(instrument.panEnvelope, panPoints, pointIndices + 3, file.get<uint8_t>());
+    setEnvelopePoints(instrument.volumeEnvelope, volumePoints, pointIndices, file.get<uint8_t>());
+    setEnvelopePoints(instrument.panEnvelope, panPoints, pointIndices + 3, file.get<uint8_t>());
     instrument.vibratoType = file.get<uint8_t>();
     instrument.vibratoSweep = file.get<uint8_t>();
     instrument.vibratoDepth = file.get<uint8_t>();
@@ -172,14 +172,14 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     instrument.fadeout = 2 * file.get<uint16_t>();
 
     instrument.firstSample = mXMSamples.count();
-    instrument.numSamples = std::min(count, XMInstrument::kMaxSamples);
+    instrument.numSamples = std::min(sampleCount, XMInstrument::kMaxSamples);
     ZIRK_TRY(mXMSamples.resize(instrument.firstSample + instrument.numSamples));
-    const uint64_t headers = start + size;
-    uint64_t data = headers + uint64_t(count) * kSampleHeaderBytes;
-    for (int i = 0; i < count; ++i)
+    const uint64_t headersOffset = instrumentOffset + instrumentBytes;
+    uint64_t dataOffset = headersOffset + uint64_t(sampleCount) * kSampleHeaderBytes;
+    for (int i = 0; i < sampleCount; ++i)
     {
-        file.seek(headers + uint64_t(i) * kSampleHeaderBytes);
-        const uint32_t length = file.get<uint32_t>();
+        file.seek(headersOffset + uint64_t(i) * kSampleHeaderBytes);
+        const uint32_t dataBytes = file.get<uint32_t>();
         const uint32_t loopStart = file.get<uint32_t>(), loopLength = file.get<uint32_t>();
         if (i < instrument.numSamples)
         {
@@ -191,17 +191,17 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
             sample.mRelativeNote = file.get<int8_t>();
             file.skip(1);
             ZIRK_TRY(tagSample(index, file.take(22)));
-            file.seek(data);
-            ZIRK_TRY(readSampleData(sample, file.take(length), length, type));
-            const int shift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
-            const uint32_t loop = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
-                                  : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL
-                                                        : 0;
-            sample.setLoop(loop, loopStart >> shift, loopLength >> shift);
+            file.seek(dataOffset);
+            ZIRK_TRY(readSampleData(sample, file.take(dataBytes), dataBytes, type));
+            const int frameShift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
+            const uint32_t loopMode = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
+                                      : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL
+                                                            : 0;
+            sample.setLoop(loopMode, loopStart >> frameShift, loopLength >> frameShift);
         }
-        data += length;
+        dataOffset += dataBytes;
     }
-    file.seek(data);
+    file.seek(dataOffset);
     return ZIRK_OK;
 }
 
@@ -222,12 +222,13 @@ ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> d
         return decodeOgg(sample, data.subspan(4));
     if (type & STEREO)
         data = data.first(std::min<size_t>(data.size(), length / 2));
-    const uint32_t bytes = type & BITS_16 ? 2 : 1;
-    const uint32_t frames = uint32_t(data.size()) / bytes;
+    const uint32_t sampleBytes = type & BITS_16 ? 2 : 1;
+    const uint32_t frames = uint32_t(data.size()) / sampleBytes;
     if (!frames)
         return ZIRK_OK;
-    ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, 1, frames));
-    (bytes == 2 ? decodeDeltas<uint16_t> : decodeDeltas<uint8_t>)(sample.data(), data.first(frames * bytes));
+    ZIRK_TRY(sample.allocate(sampleBytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, 1, frames));
+    (sampleBytes == 2 ? decodeDeltas<uint16_t> : decodeDeltas<uint8_t>)(sample.data(),
+                                                                        data.first(frames * sampleBytes));
     return ZIRK_OK;
 }
 

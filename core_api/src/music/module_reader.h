@@ -17,7 +17,7 @@ public:
 
     uint32_t size() const { return mSize; }
     uint32_t position() const { return mPosition; }
-    uint32_t left() const { return mSize - mPosition; }
+    uint32_t bytesLeft() const { return mSize - mPosition; }
     bool isAtEnd() const { return mPosition == mSize; }
     // Positions after the end of the file become the end.
     void seek(uint64_t position) { mPosition = uint32_t(std::min<uint64_t>(position, mSize)); }
@@ -27,7 +27,7 @@ public:
     std::span<const uint8_t> take(uint32_t count)
     {
         const uint8_t *const first = mBytes.get() + mPosition;
-        count = std::min(count, left());
+        count = std::min(count, bytesLeft());
         mPosition += count;
         return {first, count};
     }
@@ -46,9 +46,9 @@ public:
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
         constexpr uint32_t kMaxFactor = 16;
-        const uint64_t allowedBytes = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mGrantedBytes, INT32_MAX);
+        const uint64_t allowedBytes = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mAllowedBytes, INT32_MAX);
         const uint64_t frames = std::min(wanted, allowedBytes / frameBytes);
-        mGrantedBytes += frames * frameBytes;
+        mAllowedBytes += frames * frameBytes;
         return uint32_t(frames);
     }
 
@@ -73,5 +73,5 @@ private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mPosition = 0;
-    uint64_t mGrantedBytes = 0; // bytes that limitFrames() has allowed so far
+    uint64_t mAllowedBytes = 0; // bytes that limitFrames() has allowed so far
 };
