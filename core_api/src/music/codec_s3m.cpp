@@ -5,10 +5,10 @@
 #include <algorithm>
 
 constexpr int kRows = 64;
-constexpr int kMaxSamples = 255; // a cell has one byte for the instrument
-constexpr uint8_t kFirstMarker = 254;
-constexpr uint8_t kNoteOff = 255;
-constexpr int kSurround = 0xA4; // this pan value means surround; it is played in the middle
+constexpr int kMaxSamples = 255;      // a cell has one byte for the instrument
+constexpr uint8_t kFirstMarker = 254; // in the list of orders, 254 and 255 are markers instead of patterns
+constexpr uint8_t kNoteOff = 255;     // a value of MusicCell::note; the file has 254 there
+constexpr int kSurround = 0xA4;       // this pan value means surround; it is played in the middle
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
@@ -42,7 +42,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
     mMovesLoopStarts = mResetsLoopStarts = true;
-    // A flag; the first versions of the tracker always had fast slides.
+    // Most files have a flag for this. Files of the first tracker versions always have fast slides.
     mHasFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
@@ -58,6 +58,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     if (hasPans)
     {
         file.skip(2 * uint32_t(instrumentCount + patternCount));
+        // If bits 4 and 5 of a pan are 0, the channel keeps the pan that readChannels() has set.
         for (int channel : mChannelOfSetting)
             if (const int pan = file.get<uint8_t>(); channel >= 0 && pan & 0x30)
                 mInitialPan[channel] = uint8_t((pan & 15) * 16);
@@ -65,7 +66,8 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     if (!isStereo)
         std::fill_n(mInitialPan, mChannels.count(), uint8_t(128));
 
-    // Goes to an instrument or pattern. Returns false if the file doesn't contain it.
+    // Seeks to an instrument or pattern. `index` is its index in the list of pointers, which begins with the
+    // instruments. Returns false if the file doesn't contain it.
     const auto seekToRecord = [&](int index)
     {
         file.seek(pointersOffset + 2 * uint64_t(index));
@@ -211,6 +213,7 @@ ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
 
 // --- Playing
 
+// The period of a note when this sample plays it. The table kMusicPeriods is for samples with 8363 Hz at middle C.
 static int periodOf(int note, const MusicSample &sample)
 {
     const uint32_t period = uint32_t(kMusicPeriods[std::clamp(note, 0, kMusicNotes - 1)]);
@@ -220,6 +223,7 @@ static int periodOf(int note, const MusicSample &sample)
 void CodecS3M::updateVoice(TrackerChannel &channel)
 {
     const MusicVoice &voice = voiceOf(channel);
+    // The volumes of the voice and of the song are 64 at most. Together, they then give a gain of 0.5.
     updateSource(channel, sampleOf(channel), float((voice.volume + voice.volumeDelta) * mGlobalVolume) * 0x1p-13f,
                  frequencyOf(voice.period + voice.periodDelta));
 }
@@ -228,8 +232,8 @@ void CodecS3M::updateVoice(TrackerChannel &channel)
 enum
 {
     SPEED = 1,
-    JUMP,
-    BREAK,
+    JUMP,  // continues at another order
+    BREAK, // ends the pattern, and continues at a row of the next order
     SLIDE_VOLUME,
     SLIDE_DOWN,
     SLIDE_UP,
@@ -239,7 +243,7 @@ enum
     ARPEGGIO,
     VIBRATO_AND_VOLUME,
     SLIDE_TO_NOTE_AND_VOLUME,
-    OFFSET = 15,
+    OFFSET = 15, // starts the sample at a later frame
     RETRIGGER = 17,
     TREMOLO,
     EXTENDED,
@@ -259,8 +263,8 @@ static bool hasNewNote(const MusicCell &cell)
     return cell.note && cell.note != kNoteOff;
 }
 
-// These return the change of volume by a slide effect, on the first tick of a row and on the later ticks. The
-// hexadecimal parameters x0 (up) and 0y (down) act on each later tick, xF (up) and Fy (down) only on the first tick.
+// The parameter of a volume slide has two hexadecimal digits. On each tick of the row except the first one, x0 raises
+// the volume by x, and 0y lowers it by y. xF and Fy do the same, but only on the first tick.
 static int volumeChangeOnFirstTick(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
@@ -288,6 +292,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     // The effect "slide to note" starts from the note that is playing. Without such a note, the new note starts at its
     // own pitch.
     const bool isSounding = hasNote(channel) && channel.voice->source && channel.voice->source->isPlaying();
+    // Whether the playing note continues, instead of a new one that starts.
     const bool keepsNote = slidesToNote(cell) && (isSounding || !hasNewNote(cell));
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = hasNewNote(cell) ? voiceForNote(channel) : voiceOf(channel);
@@ -337,6 +342,8 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
     case SLIDE_UP:
     {
         const int slide = TrackerChannel::storeParameter(&channel.portamento, parameter);
+        // Parameters from 0xF0 to 0xFF are fine slides. Those from 0xE0 to 0xEF are extra fine, with a quarter of the
+        // step. Both only act on the first tick.
         const int step = slide >> 4 == 15 ? kSlideStep * (slide & 15) : slide >> 4 == 14 ? slide & 15 : 0;
         voice.period += cell.effect == SLIDE_DOWN ? step : -step;
         break;
@@ -393,16 +400,17 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool is
 void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
                              int previousVolume)
 {
+    // Extended effects that work as in the other formats, each with its number in S3M modules.
     static constexpr uint8_t kSharedEffects[][2] = {{0x2, Extended::FINETUNE},     {0x3, Extended::VIBRATO_WAVE},
                                                     {0x4, Extended::TREMOLO_WAVE}, {0x8, Extended::COARSE_PAN},
                                                     {0xB, Extended::LOOP},         {0xE, Extended::DELAY_PATTERN}};
-    constexpr int kStereoControl = 0xA;
+    constexpr int kStereoControl = 0xA; // an old effect that sets the pan: 8 is left, 0 is the middle, 7 is right
     for (const auto &[number, kind] : kSharedEffects)
         if (cell.high() == number)
             TrackerSong::startExtended(kind, cell.low(), channel, voice);
     if (cell.high() == kStereoControl)
         voice.pan = 16 * (cell.low() ^ 8);
-    if (cell.high() == Extended::DELAY)
+    if (cell.high() == Extended::DELAY) // startDelayedNote() starts the note on a later tick
     {
         voice.period = previousPeriod;
         voice.volume = previousVolume;

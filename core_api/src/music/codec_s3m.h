@@ -1,11 +1,13 @@
 // Plays S3M modules: up to 32 channels, patterns of 64 rows, and samples of any rate. Numbers in the file are
 // little-endian. Pointers are file offsets divided by 16.
 //
-//     0     title (28), a byte
-//     32    numbers of orders, instruments and patterns, flags, version; 16 bits if no size is given
-//     44    "SCRM", global volume, speed, tempo, master volume, a byte, whether there are pans; 8 bits each
-//     64    channels (32 bytes): 0 to 7 left, 8 to 15 right, others are off
-//     96    orders (8 bits each), pointers to the instruments, pointers to the patterns, pans (32 bytes)
+//     0     title (28 bytes)
+//     32    number of orders, number of instruments, number of patterns, flags, version (2 bytes each)
+//     44    "SCRM"
+//     48    global volume, speed, tempo, master volume, an unused byte, 252 if the file contains pans (1 byte each)
+//     64    settings of 32 channels (1 byte each): 0 to 7: on the left; 8 to 15: on the right; others: off
+//     96    orders (1 byte each), pointers to the instruments, pointers to the patterns (2 bytes each)
+//           pans of the 32 channels (1 byte each), if the file contains them
 #pragma once
 #include "music/tracker.h"
 
@@ -25,17 +27,24 @@ private:
 
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool isAudible) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
+    // The last two parameters are the voice's period and volume before this cell. If the new note is delayed, the voice
+    // keeps them until that note starts.
+    void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int previousPeriod,
+                       int previousVolume);
     void startDelayedNote(TrackerChannel &channel, const MusicCell &cell);
+    // The effects "slide down" (`direction` 1, because the period increases) and "slide up" (-1).
     void slidePitch(TrackerChannel &channel, MusicVoice &voice, int direction);
+    // Starts the note of the channel again, and changes its volume.
     void retrigger(TrackerChannel &channel, MusicVoice &voice);
+    // Passes the changes of this tick to the source of the channel's voice.
     void updateVoice(TrackerChannel &channel);
 
     static constexpr int kSettings = 32;
-    // The file has 32 channel settings, of one byte each. For each setting: index in mChannels; -1: the channel is off.
+    // The index in mChannels for each of the 32 channel settings in the file; -1 if the channel is off.
     int mChannelOfSetting[kSettings] = {};
-    // The file's list of orders contains markers, mOrders doesn't: index in mOrders for each entry of the file.
+    // The list of orders in the file may contain markers, but mOrders doesn't. This array converts an index in the
+    // file's list to the index in mOrders.
     uint8_t mIndexOfFileOrder[kMaxMusicOrders] = {};
-    int mNumFileOrders = 0;      // number of entries in the file's list
+    int mNumFileOrders = 0;      // length of the file's list, with its markers
     bool mHasFastSlides = false; // volume slides also act on the first tick of a row
 };

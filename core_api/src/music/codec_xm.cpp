@@ -7,9 +7,9 @@
 
 constexpr int kMaxPatterns = 256;
 constexpr int kMaxInstruments = 128;
-constexpr int kMissingPatternRows = 64;
-constexpr uint8_t kFirstMarker = 254;
-constexpr uint8_t kKeyOffInFile = 97;
+constexpr int kMissingPatternRows = 64; // length of a pattern that is in the list of orders, but not in the file
+constexpr uint8_t kFirstMarker = 254;   // in the list of orders, 254 and 255 are markers instead of patterns
+constexpr uint8_t kKeyOffInFile = 97;   // becomes kKeyOff in MusicCell::note
 
 // Flags in the type of a sample.
 enum
@@ -124,6 +124,8 @@ ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
     return ZIRK_OK;
 }
 
+// Sets the number of points and the special points of an envelope. `pointIndices` contains the sustain point, the loop
+// start and the loop end; `flags` tells which of them are in use.
 static void setEnvelopePoints(XMEnvelope &envelope, int pointCount, const uint8_t *pointIndices, int flags)
 {
     enum
@@ -193,6 +195,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
             ZIRK_TRY(tagSample(index, file.take(22)));
             file.seek(dataOffset);
             ZIRK_TRY(readSampleData(sample, file.take(dataBytes), dataBytes, type));
+            // The file states the loop in bytes. In a stereo sample, it counts both channels.
             const int frameShift = (type & BITS_16 ? 1 : 0) + (type & STEREO ? 1 : 0);
             const uint32_t loopMode = type & PING_PONG_LOOP ? ZIRK_LOOP_BIDIRECTIONAL
                                       : type & FORWARD_LOOP ? ZIRK_LOOP_NORMAL
@@ -218,9 +221,9 @@ template <class Value> static void decodeDeltas(uint8_t *to, std::span<const uin
 
 ZIRK_RESULT CodecXM::readSampleData(XMSample &sample, std::span<const uint8_t> data, uint32_t length, int type)
 {
-    if (data.size() >= 8 && hasId(&data[4], "OggS"))
+    if (data.size() >= 8 && hasId(&data[4], "OggS")) // 4 other bytes precede the Ogg file
         return decodeOgg(sample, data.subspan(4));
-    if (type & STEREO)
+    if (type & STEREO) // the second half is the right channel, which is not played
         data = data.first(std::min<size_t>(data.size(), length / 2));
     const uint32_t sampleBytes = type & BITS_16 ? 2 : 1;
     const uint32_t frames = uint32_t(data.size()) / sampleBytes;

@@ -3,6 +3,7 @@
 #pragma once
 #include "music/tracker.h"
 
+// Slides without another word in their name change the pitch.
 enum
 {
     ARPEGGIO = 0x0,
@@ -14,23 +15,23 @@ enum
     VIBRATO_AND_VOLUME = 0x6,
     TREMOLO = 0x7,
     PAN = 0x8,
-    OFFSET = 0x9,
+    OFFSET = 0x9, // starts the sample at a later frame
     SLIDE_VOLUME = 0xA,
-    JUMP = 0xB,
+    JUMP = 0xB, // continues at another order
     VOLUME = 0xC,
-    BREAK = 0xD,
-    EXTENDED = 0xE,
-    SPEED = 0xF
+    BREAK = 0xD,    // ends the pattern, and continues at a row of the next order
+    EXTENDED = 0xE, // several effects: see TrackerSong::Extended
+    SPEED = 0xF     // sets the speed or the tempo: see TrackerSong::setSpeedOrTempo
 };
 
-// Returns the change per tick of a slide effect: the upper 4 bits of the parameter are a step up. If these are 0, the
-// lower 4 bits are a step down.
+// Returns how much a slide of a volume or pan changes the value on each tick. The upper 4 bits of the parameter are a
+// step up. If they are 0, the lower 4 bits are a step down.
 constexpr int slideStep(int parameter)
 {
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
 }
 
-// The limit for pitch slides up. A short period is a high pitch.
+// The period at which pitch slides upwards stop, in the units of kMusicPeriods. A short period is a high pitch.
 constexpr int kShortestPeriod = 56;
 
 // Returns the waveform of the tremolo. It has no random waveform: a sine is used instead.

@@ -46,8 +46,8 @@ public:
     {
         // One byte can contain 8 compressed 16-bit frames, and several samples may share the same bytes.
         constexpr uint32_t kMaxFactor = 16;
-        const uint64_t allowedBytes = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mAllowedBytes, INT32_MAX);
-        const uint64_t frames = std::min(wanted, allowedBytes / frameBytes);
+        const uint64_t bytesStillAllowed = std::min<uint64_t>(uint64_t(mSize) * kMaxFactor - mAllowedBytes, INT32_MAX);
+        const uint64_t frames = std::min(wanted, bytesStillAllowed / frameBytes);
         mAllowedBytes += frames * frameBytes;
         return uint32_t(frames);
     }
@@ -73,5 +73,5 @@ private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mPosition = 0;
-    uint64_t mAllowedBytes = 0; // bytes that limitFrames() has allowed so far
+    uint64_t mAllowedBytes = 0; // sum of the bytes that limitFrames() has allowed
 };
