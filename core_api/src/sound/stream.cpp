@@ -64,13 +64,13 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
                  "Sound::getOpenState to check completion.\n");
         return ZIRK_ERR_NOT_YET_READY;
     }
-    const bool isAtBeginning = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
-    if (!isAtBeginning && mMode & ZIRK_NONBLOCKING && mAsyncData)
+    const bool isReadyToPlay = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
+    if (!isReadyToPlay && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {
         child->mSubSoundIndex = index;
         ZIRK_TRY(mAsyncData->mThread->add(child, ZIRK_OPENSTATE_SWITCHING));
     }
-    else if (!isAtBeginning)
+    else if (!isReadyToPlay)
     {
         StreamCrit lock{mSystem, streamLock()};
         ZIRK_TRY(child->switchSubSound(index));
@@ -124,12 +124,12 @@ void Stream::setLoopMode(uint32_t hostMode, uint32_t fileMode)
 
 ZIRK_RESULT Stream::setMode(uint32_t mode)
 {
-    const uint32_t old = mMode;
+    const uint32_t oldMode = mMode;
     ZIRK_TRY(SoundI::setMode(mode));
     mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
     if (mode & kLoopModes)
         mHostLoopMode = mMode & kLoopModes;
-    if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
+    if ((oldMode ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         clearPlayedAndEnded();
     return ZIRK_OK;
 }
@@ -163,7 +163,7 @@ ZIRK_RESULT Stream::copyDataFromHost()
 
 // --- Filling the ring
 
-ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isPlaying)
+ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool isPlaying)
 {
     const uint32_t ringLength = mRing->mLength;
     mLoopsLeft = loop.count;
@@ -183,20 +183,21 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         // also ends there.
         const bool loopEndsWithStream = loopEnd >= mLength,
                    isEndUnknown = mIsLengthGuessed && (!willLoop || loopEndsWithStream);
-        const uint32_t end = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
-        const uint32_t chunk =
-            std::min({samples - filledSamples, ringLength - offset, end > mPosition ? end - mPosition : 0});
+        const uint32_t decodeEnd = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
+        const uint32_t samplesToDecode = std::min(
+            {samples - filledSamples, ringLength - ringOffset, decodeEnd > mPosition ? decodeEnd - mPosition : 0});
         uint32_t decoded = 0;
-        const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, isPlaying, &decoded) : ZIRK_OK;
+        const ZIRK_RESULT result =
+            samplesToDecode ? decodeIntoRing(ringOffset, samplesToDecode, isPlaying, &decoded) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
-        offset = (offset + decoded) % ringLength;
+        ringOffset = (ringOffset + decoded) % ringLength;
         mPosition = mPosition + decoded;
         mContiguousSamples = std::min(mContiguousSamples + decoded, ringLength);
         if (mPosition == kUnknownLength) // after a day of a radio station the position wraps to 0
             mPosition = 0;
         const bool isCancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
-        const bool isAtEnd = result == ZIRK_ERR_FILE_EOF && !isCancelled && !isMediumGone();
-        if (mPosition > mLength || (isEndUnknown && willLoop && isAtEnd))
+        const bool hasDataEnded = result == ZIRK_ERR_FILE_EOF && !isCancelled && !isMediumGone();
+        if (mPosition > mLength || (isEndUnknown && willLoop && hasDataEnded))
         {
             mLength = mPosition;
             if (loopEndsWithStream && mPosition > loop.points.start)
@@ -210,7 +211,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         isLoopEmpty = isLoopEmpty && !decoded;
         decodedSinceLoopStart += decoded;
 
-        if (mPosition < end && !isAtEnd)
+        if (mPosition < decodeEnd && !hasDataEnded)
         {
             if (!decoded || isCancelled)
                 break; // no data now, but more may arrive later
@@ -218,15 +219,15 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         }
         // If the host generates the data, its callback also repeats the loop. So when the callback delivers no more
         // data, the stream has ended.
-        if (!willLoop || isLoopEmpty || (isAtEnd && mMode & ZIRK_OPENUSER))
-            markEnded(offset);
+        if (!willLoop || isLoopEmpty || (hasDataEnded && mMode & ZIRK_OPENUSER))
+            markEnded(ringOffset);
         else
         {
             const uint32_t loopLength = mPosition - loop.points.start;
             if (loopLength && decodedSinceLoopStart >= loopLength && !(mMode & ZIRK_OPENUSER))
             {
-                const uint32_t copied = repeatLoop(offset, loopLength, samples - filledSamples, loop);
-                offset = (offset + copied) % ringLength;
+                const uint32_t copied = repeatLoop(ringOffset, loopLength, samples - filledSamples, loop);
+                ringOffset = (ringOffset + copied) % ringLength;
                 filledSamples += copied;
             }
             ZIRK_TRY(returnToLoopStart(loop));
@@ -235,16 +236,16 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool isP
         decodedSinceLoopStart = 0;
     }
 
-    const uint32_t silence = samples - filledSamples;
-    const uint32_t silenceToEnd = std::min(silence, ringLength - offset);
-    mRing->clear(offset, silenceToEnd);
-    mRing->clear(0, silence - silenceToEnd);
-    return silence && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
+    const uint32_t silentSamples = samples - filledSamples;
+    const uint32_t silentBeforeRingEnd = std::min(silentSamples, ringLength - ringOffset);
+    mRing->clear(ringOffset, silentBeforeRingEnd);
+    mRing->clear(0, silentSamples - silentBeforeRingEnd);
+    return silentSamples && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
 }
 
 // Also measures in mBlockBytes how many bytes of the file a block needs. Codecs read in pieces of different sizes, so
 // this is the largest recent value, which decays slowly.
-ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool isPlaying, uint32_t *decoded)
+ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded)
 {
     File *const file = mCodec->mFile;
     if (mNeedsResync && canSeek())
@@ -256,7 +257,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool isPla
     if (file)
         file->tell(&firstByte);
     const ZIRK_RESULT result =
-        isPlaying ? mRing->readWhilePlaying(offset, samples, decoded) : mRing->read(offset, samples, decoded);
+        isPlaying ? mRing->readWhilePlaying(ringOffset, samples, decoded) : mRing->read(ringOffset, samples, decoded);
     mNeedsResync = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
     if (file && *decoded && file->tell(&endByte) == ZIRK_OK && endByte > firstByte)
     {
@@ -278,20 +279,20 @@ bool Stream::isMediumGone() const
 }
 
 // Repeats a short loop by copying it within the ring, because a seek for each repeat could take longer than the loop
-// lasts. The `loopLength` samples before `offset` must be the whole loop. Returns how many samples were copied, at most
-// `samples`.
-uint32_t Stream::repeatLoop(uint32_t offset, uint32_t loopLength, uint32_t samples, Loop &loop)
+// lasts. The `loopLength` samples before `ringOffset` must be the whole loop. Returns how many samples were copied, at
+// most `samples`.
+uint32_t Stream::repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t samples, Loop &loop)
 {
     uint32_t copied = 0;
     for (; samples - copied >= loopLength && (loop.count < 0 || loop.count > 1); copied += loopLength)
     {
-        mRing->repeatPrevious((offset + copied) % mRing->mLength, loopLength);
-        countLoop(loop);
+        mRing->repeatPrevious((ringOffset + copied) % mRing->mLength, loopLength);
+        countRepeat(loop);
     }
     return copied;
 }
 
-void Stream::countLoop(Loop &loop)
+void Stream::countRepeat(Loop &loop)
 {
     loop.count -= loop.count > 0;
     mLoopsLeft = loop.count;
@@ -304,14 +305,14 @@ ZIRK_RESULT Stream::returnToLoopStart(Loop &loop)
     ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, loop.points.start, ZIRK_TIMEUNIT_PCM));
     mPosition = loop.points.start;
     mContiguousSamples = 0;
-    countLoop(loop);
+    countRepeat(loop);
     return ZIRK_OK;
 }
 
-void Stream::markEnded(uint32_t offset)
+void Stream::markEnded(uint32_t ringOffset)
 {
     if (!fitsIntoRing())
-        mRing->mRingEnd = offset;
+        mRing->mRingEnd = ringOffset;
     if (mLength == kUnknownLength)
         mLength = mPosition;
     setFlags(SOUND_ENDED);
@@ -331,7 +332,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
         return ZIRK_OK;
     if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
-    const int count = loop.count;
+    const int initialLoopCount = loop.count;
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
     if (mVoice->mIsStopped && fitsIntoRing()) // true now if fill() has just found the end of a stream of unknown length
@@ -339,7 +340,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     clearFlags(SOUND_NEEDS_SEEK);
     if (result != ZIRK_OK) // data is missing: the next play tries again to fill the ring
         setFlags(SOUND_NEEDS_SEEK);
-    mFilledLoop = {loop.isOn, loop.points, count};
+    mFilledLoop = {loop.isOn, loop.points, initialLoopCount};
     return ZIRK_OK;
 }
 
@@ -350,8 +351,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
-    const Loop current = loop();
-    return current.wrapsAt(position) ? uint32_t(current.points.wrap(position)) : position;
+    const Loop currentLoop = loop();
+    return currentLoop.wrapsAt(position) ? uint32_t(currentLoop.points.wrap(position)) : position;
 }
 
 // Removes all marks that the stream was played or has reached its end.

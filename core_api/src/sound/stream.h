@@ -17,11 +17,11 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT copyDataFromHost() override;
 
-    // Decodes the next `samples` frames of the stream into the ring, from frame `offset` of the ring on. After the end
-    // of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end replaces a
-    // guessed one. `isPlaying` must be true if the mixer may be reading these frames of the ring meanwhile. Returns
-    // ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
-    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool isPlaying = false);
+    // Decodes the next `samples` frames of the stream into the ring, from frame `ringOffset` of the ring on. After the
+    // end of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end
+    // replaces a guessed one. `isPlaying` must be true if the mixer may be reading these frames of the ring meanwhile.
+    // Returns ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
+    ZIRK_RESULT fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool isPlaying = false);
     // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before the next block of `samples` samples can be decoded.
@@ -31,8 +31,8 @@ public:
     ZIRK_RESULT flush(Loop &loop);
     ZIRK_RESULT flush()
     {
-        Loop current = loop();
-        return flush(current);
+        Loop currentLoop = loop();
+        return flush(currentLoop);
     }
     // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
     // only a guess, and always for songs and for data that the host generates.
@@ -83,11 +83,11 @@ protected:
     StreamVoice *streamVoice() override { return mVoice; }
 
 private:
-    uint32_t repeatLoop(uint32_t offset, uint32_t loopLength, uint32_t samples, Loop &loop);
+    uint32_t repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToLoopStart(Loop &loop);
-    void countLoop(Loop &loop);
-    void markEnded(uint32_t offset); // `offset`: frame of the ring at which the stream ends
-    ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool isPlaying, uint32_t *decoded);
+    void countRepeat(Loop &loop);
+    void markEnded(uint32_t ringOffset); // `ringOffset`: frame of the ring at which the stream ends
+    ZIRK_RESULT decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded);
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
