@@ -64,6 +64,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
                  "Sound::getOpenState to check completion.\n");
         return ZIRK_ERR_NOT_YET_READY;
     }
+    // The child already stands for this subsound, and the ring contains the beginning of it.
     const bool isReadyToPlay = child->mSubSoundIndex == index && !child->hasFlag(SOUND_PLAYED);
     if (!isReadyToPlay && mMode & ZIRK_NONBLOCKING && mAsyncData)
     {
@@ -81,8 +82,8 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
 
 ZIRK_RESULT Stream::updateSubSound(int index)
 {
-    // The text in the log names two flags that mean the same as mIsStopped: the voice has finished, or has never
-    // played.
+    // The text for the log names two flags that don't exist in this code. Together they mean the same as mIsStopped:
+    // the voice has finished, or has never played.
     ZIRK_ASSERT_TEXT(mSubSoundParent && mVoice->mIsStopped,
                      "(mFlags & ZIRK_SOUND_FLAG_THREADFINISHED) || !(mFlags & ZIRK_SOUND_FLAG_PLAYED)",
                      ZIRK_ERR_INTERNAL_FAULT);
@@ -129,6 +130,7 @@ ZIRK_RESULT Stream::setMode(uint32_t mode)
     mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
     if (mode & kLoopModes)
         mHostLoopMode = mMode & kLoopModes;
+    // If this call has switched the loop on before the stream has ended, the stream counts as not played yet.
     if ((oldMode ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         clearPlayedAndEnded();
     return ZIRK_OK;
@@ -179,8 +181,8 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool willLoop = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
-        // If the length is only a guess, the stream really ends where its data ends. A loop up to the end of the stream
-        // also ends there.
+        // If the length is only a guess, the stream ends where its data ends. A loop up to the end of the stream ends
+        // at the same position.
         const bool loopEndsWithStream = loopEnd >= mLength,
                    isEndUnknown = mIsLengthGuessed && (!willLoop || loopEndsWithStream);
         const uint32_t decodeEnd = isEndUnknown ? kUnknownLength : willLoop ? uint32_t(loopEnd) : mLength;
@@ -193,7 +195,7 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
         ringOffset = (ringOffset + decoded) % ringLength;
         mPosition = mPosition + decoded;
         mContiguousSamples = std::min(mContiguousSamples + decoded, ringLength);
-        if (mPosition == kUnknownLength) // after a day of a radio station the position wraps to 0
+        if (mPosition == kUnknownLength) // a radio station that plays for a day reaches the highest position
             mPosition = 0;
         const bool isCancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
         const bool hasDataEnded = result == ZIRK_ERR_FILE_EOF && !isCancelled && !isMediumGone();
@@ -243,8 +245,9 @@ ZIRK_RESULT Stream::fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool
     return silentSamples && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
 }
 
-// Also measures in mBlockBytes how many bytes of the file a block needs. Codecs read in pieces of different sizes, so
-// this is the largest recent value, which decays slowly.
+// Decodes into the ring without regard to loops, and stores in `*decoded` how many samples it has decoded. Also
+// measures how many bytes of the file a block needs. Codecs read in pieces of different sizes, so mBlockBytes keeps the
+// largest measured value, and decreases it slowly.
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded)
 {
     File *const file = mCodec->mFile;
@@ -269,7 +272,7 @@ ZIRK_RESULT Stream::decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool i
 
 uint32_t Stream::fileBytesForBlock(uint32_t samples) const
 {
-    // Before the first block, nothing was measured: assumes that the data is not compressed.
+    // Before the first block, mBlockBytes is not measured yet. In this case, calculates the size of uncompressed data.
     return mBlockBytes ? mBlockBytes : samples * bytesPerFrame();
 }
 
@@ -335,7 +338,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const int initialLoopCount = loop.count;
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
-    if (mVoice->mIsStopped && fitsIntoRing()) // true now if fill() has just found the end of a stream of unknown length
+    // The ring may now be longer than the stream, because fill() can find the end of a stream of unknown length.
+    if (mVoice->mIsStopped && fitsIntoRing())
         mRing->setLengthAndFormat(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_NEEDS_SEEK);
     if (result != ZIRK_OK) // data is missing: the next play tries again to fill the ring
@@ -346,8 +350,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // --- Position
 
-// mInitialPosition may be too large for the current subsound: then it wraps at the subsound's length. A position after
-// the end of the loop is moved into the loop.
+// If mInitialPosition is larger than the length of the current subsound, it wraps at this length. A position after the
+// end of the loop is moved into the loop.
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
@@ -355,7 +359,7 @@ uint32_t Stream::startPosition() const
     return currentLoop.wrapsAt(position) ? uint32_t(currentLoop.points.wrap(position)) : position;
 }
 
-// Removes all marks that the stream was played or has reached its end.
+// Clears the flags for a stream that was played or has ended, and the end of the stream in the ring.
 void Stream::clearPlayedAndEnded()
 {
     if (mRing)
@@ -410,7 +414,7 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
     mLoopPoints = scaleFrames(LoopPoints(mLoopPoints), factor);
     mInitialPosition = scaleFrames(mInitialPosition, factor);
     mPreviousPosition = scaleFrames(mPreviousPosition, factor);
-    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // for a seek that waits in the background queue
+    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may be waiting for a background thread
         mAsyncData->mSeekPosition = scaleFrames(mAsyncData->mSeekPosition, factor);
     uint32_t position;
     ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));

@@ -2,6 +2,9 @@
 // the stream thread keeps filled. This class decodes into the ring, goes back at the end of each loop, and notices the
 // end of the stream.
 //
+// Positions and lengths are in samples if no other unit is named. As in the public headers, one sample contains the
+// values of all channels.
+//
 // A stream with subsounds has only one child object for all of them, which stands for one subsound at a time. The child
 // shares the codec, the ring and the voice with its parent.
 #pragma once
@@ -17,25 +20,26 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT copyDataFromHost() override;
 
-    // Decodes the next `samples` frames of the stream into the ring, from frame `ringOffset` of the ring on. After the
-    // end of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end
-    // replaces a guessed one. `isPlaying` must be true if the mixer may be reading these frames of the ring meanwhile.
-    // Returns ZIRK_ERR_MEDIA_EJECTED when data is missing but may come back later.
+    // Decodes the next part of the stream, which is `samples` long, and writes it to the ring at `ringOffset`. After
+    // the end of the stream, writes silence. Updates `loop`: its count goes down with each repeat, and the real end
+    // replaces a guessed one. `isPlaying` must be true if the mixer may be reading this part of the ring meanwhile.
+    // Returns ZIRK_ERR_MEDIA_EJECTED if data is missing because the disk or other medium was removed.
     ZIRK_RESULT fill(uint32_t ringOffset, uint32_t samples, Loop &loop, bool isPlaying = false);
     // Whether the last read failed because the disk or other medium was removed.
     bool isMediumGone() const;
     // Estimates how many bytes of the file must have arrived before the next block of `samples` samples can be decoded.
     uint32_t fileBytesForBlock(uint32_t samples) const;
     // Replaces the whole contents of the ring: fills it from the current position on. If the ring can hold the whole
-    // stream, always starts from the beginning of the stream.
+    // stream, fills it from the beginning of the stream instead.
     ZIRK_RESULT flush(Loop &loop);
     ZIRK_RESULT flush()
     {
         Loop currentLoop = loop();
         return flush(currentLoop);
     }
-    // Whether the ring can hold the whole stream, which then plays from there like a sample. False while the length is
-    // only a guess, and always for songs and for data that the host generates.
+    // Whether the ring can hold the whole stream. The stream is then decoded only once, and plays from the ring like a
+    // sample. Returns false while the length is only a guess, and always for songs and for data that the host
+    // generates.
     bool fitsIntoRing() const;
     // A stream that can't seek is played once, from its beginning on.
     bool canSeek() const;
@@ -57,19 +61,21 @@ public:
     bool hasNewLoop() const { return !(mFilledLoop == loop()); }
     // Returns the position in the file at which the last fill() began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
-    // Switches the loop on or off. `hostMode` decides if it has a loop bit, otherwise `fileMode`.
+    // Switches the loop on or off, as the loop bits of `hostMode` say. If `hostMode` has none, `fileMode` decides.
     void setLoopMode(uint32_t hostMode, uint32_t fileMode);
-    // Copies the format, length and loop of subsound `index` to the child object.
+    // Called on the child object: makes it stand for subsound `index`, with the format, length and loop of this
+    // subsound.
     ZIRK_RESULT updateSubSound(int index);
-    // Like updateSubSound, but also seeks to the position where plays of the subsound begin.
+    // Like updateSubSound, but also seeks to the position at which each play of the subsound begins, and fills the
+    // ring.
     ZIRK_RESULT switchSubSound(int index);
 
-    Sample *mRing = nullptr; // the ring buffer
-    StreamVoice *mVoice = nullptr;
+    Sample *mRing = nullptr;       // the ring buffer
+    StreamVoice *mVoice = nullptr; // plays the ring
 
     Relaxed<bool> mIsLengthGuessed; // mLength is an estimate: the stream ends with its data
     uint32_t mRingLength = 0;       // capacity of the ring in samples
-    uint32_t mBlockLength = 0;      // samples that one refill decodes
+    uint32_t mBlockLength = 0;      // length of a block: the samples that the stream thread decodes at a time
     uint32_t mInitialPosition = 0;  // where each play begins, as set by the host; see startPosition()
     int mHostChannelOrder = 0; // channel order set by the host, which replaces that of each subsound; 0 if none is set
     Relaxed<uint32_t> mPosition;         // position of the codec in samples: the next fill() continues there
@@ -85,16 +91,16 @@ protected:
 private:
     uint32_t repeatLoop(uint32_t ringOffset, uint32_t loopLength, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToLoopStart(Loop &loop);
-    void countRepeat(Loop &loop);
-    void markEnded(uint32_t ringOffset); // `ringOffset`: frame of the ring at which the stream ends
+    void countRepeat(Loop &loop);        // subtracts one repeat from the count of `loop`, unless the loop is infinite
+    void markEnded(uint32_t ringOffset); // `ringOffset`: where in the ring the stream ends
     ZIRK_RESULT decodeIntoRing(uint32_t ringOffset, uint32_t samples, bool isPlaying, uint32_t *decoded);
     bool isBusy() const;
     bool isReadInBackground() const;
     bool canReadSettings() const;
     void clearPlayedAndEnded();
 
-    Loop mFilledLoop;
+    Loop mFilledLoop;          // the loop that was set when flush() filled the ring
     bool mNeedsResync = false; // the last read was cut off, perhaps within an encoded frame: seek before the next one
-    uint32_t mBlockBytes = 0;  // the most bytes that a recent block has read from the file; 0 before the first block
+    uint32_t mBlockBytes = 0;  // bytes of the file that a block needs, as measured; 0 before the first block
     Relaxed<uint32_t> mHostLoopMode; // ZIRK_LOOP_OFF or ZIRK_LOOP_NORMAL, as set by the host; 0: the file decides
 };
