@@ -9,9 +9,9 @@
 #include <cstring>
 
 constexpr uint64_t kUnknownPosition = UINT64_MAX; // value of mFilePosition after a failure
-constexpr uint32_t kLargestBlock = 0x40000000;
-constexpr uint32_t kMaxDirectRead = 0x100000;
-constexpr int kPollMs = 1;
+constexpr uint32_t kMaxBlockBytes = 0x40000000;
+constexpr uint32_t kMaxDirectReadBytes = 0x100000;
+constexpr int kFillPollMs = 1;
 constexpr uint32_t kBriefWaitMs = 3;
 
 // Whether the file can still be read after an operation with this result.
@@ -26,7 +26,7 @@ void File::init(SystemCore *system, uint32_t length, uint32_t blockSize)
 {
     mSystem = system;
     mLength = mFileSize = length;
-    mBlockSize = std::min(blockSize, kLargestBlock);
+    mBlockSize = std::min(blockSize, kMaxBlockBytes);
 }
 
 ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, const char *key)
@@ -63,8 +63,8 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     mIsOpen = true;
     if (name && has(KEEP_NAME))
     {
-        const uint32_t length = ZIRK_strlen(name), maxLength = sizeof(mName) - 1;
-        ZIRK_strcpy_safe(mName, name + (length > maxLength ? length - maxLength : 0), sizeof(mName));
+        const uint32_t nameLength = ZIRK_strlen(name), maxNameLength = sizeof(mName) - 1;
+        ZIRK_strcpy_safe(mName, name + (nameLength > maxNameLength ? nameLength - maxNameLength : 0), sizeof(mName));
     }
     if (!has(SEEKABLE))
     {
@@ -86,12 +86,12 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         mLength = length ? length : kUnknownLength;
     else
     {
-        const uint32_t available = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
-        if (mLength > available)
+        const uint32_t availableBytes = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
+        if (mLength > availableBytes)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING | ZIRK_DEBUG_TYPE_FILE, "File", __func__,
                      "File offset: %d + length: %d > actual file size %d, truncating length.\n", int(mStartOffset),
                      int(mLength), int(mFileSize));
-        mLength = mLength ? std::min<uint32_t>(mLength, available) : available;
+        mLength = mLength ? std::min<uint32_t>(mLength, availableBytes) : availableBytes;
     }
     return ZIRK_OK;
 }
@@ -152,11 +152,11 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
 {
     give(countRead, 0);
     ZIRK_REQUIRE(buffer, ZIRK_ERR_BAD_ARGUMENT);
-    const uint64_t wanted = uint64_t(size) * count;
-    if (wanted > INT32_MAX)
+    const uint64_t wantedBytes = uint64_t(size) * count;
+    if (wantedBytes > INT32_MAX)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_FILE, "File", __func__, "Tried to read %d bytes\n",
-                 int(wanted));
+                 int(wantedBytes));
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     mCancelled = false;
@@ -174,18 +174,18 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     }
 
     const uint64_t startPosition = mCurrentPosition;
-    const uint32_t readableBytes = uint32_t(std::min(wanted, windowEnd() - startPosition));
+    const uint32_t readableBytes = uint32_t(std::min(wantedBytes, windowEnd() - startPosition));
     uint8_t *const out = static_cast<uint8_t *>(buffer);
     uint32_t totalRead = 0;
     ZIRK_RESULT result = ZIRK_OK;
     while (totalRead < readableBytes && result == ZIRK_OK)
     {
-        const uint32_t remaining = readableBytes - totalRead;
-        const bool isDirect = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && remaining > mBlockSize &&
+        const uint32_t remainingBytes = readableBytes - totalRead;
+        const bool isDirect = !mBlockSize || (!isDoubleBuffered() && has(SEEKABLE) && remainingBytes > mBlockSize &&
                                               mCurrentPosition % mBlockSize == 0);
         uint32_t bytesRead = 0;
-        result = isDirect ? readDirect(out + totalRead, remaining, &bytesRead)
-                          : readBuffered(out + totalRead, remaining, &bytesRead);
+        result = isDirect ? readDirect(out + totalRead, remainingBytes, &bytesRead)
+                          : readBuffered(out + totalRead, remainingBytes, &bytesRead);
         totalRead += bytesRead;
         mCurrentPosition = mCurrentPosition + bytesRead;
     }
@@ -206,7 +206,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         decrypt(out, totalRead);
     if (countRead && size)
         *countRead = totalRead / size;
-    return result == ZIRK_OK && readableBytes < wanted ? ZIRK_ERR_FILE_EOF : result;
+    return result == ZIRK_OK && readableBytes < wantedBytes ? ZIRK_ERR_FILE_EOF : result;
 }
 
 // In an encrypted file, each byte was XORed with the next byte of the key, and then its bits were reversed.
@@ -228,7 +228,7 @@ void File::decrypt(uint8_t *bytes, uint32_t count)
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(seekSource(mCurrentPosition));
-    bytes = std::min(bytes, std::max(kMaxDirectRead, mBlockSize));
+    bytes = std::min(bytes, std::max(kMaxDirectReadBytes, mBlockSize));
     const ZIRK_RESULT result = readSource(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
     if (canContinueAfter(result))
         mFillResult = result;
@@ -256,19 +256,19 @@ ZIRK_RESULT File::checkBufferedStatus()
     // full. So this function waits only for this byte. If a fill is under way that started in the same block or in the
     // block before, it will soon read this byte. Any other fill is cancelled.
     const bool arrivesInPieces = isDoubleBuffered() && isFromNetwork();
-    const auto waitForPiece = [&]
+    const auto waitForByte = [&]
     {
         while (mPendingFills.load(std::memory_order_acquire) && !bufferedFrom(position))
         {
             set(STARVING);
             if (has(SEEKABLE) && (position < mFillBegin || position / mBlockSize > mFillBegin / mBlockSize + 1))
                 reallyCancel(&mRequest);
-            ZIRK_OS_Time_Sleep(kPollMs);
+            ZIRK_OS_Time_Sleep(kFillPollMs);
         }
         unset(STARVING);
     };
     if (!bufferedFrom(position))
-        arrivesInPieces ? waitForPiece() : waitForFills();
+        arrivesInPieces ? waitForByte() : waitForFills();
     while (!bufferedFrom(position))
     {
         const uint64_t blockStart = position - position % mBlockSize;
@@ -281,7 +281,7 @@ ZIRK_RESULT File::checkBufferedStatus()
         if (arrivesInPieces)
         {
             requestFill(mFilePosition);
-            waitForPiece();
+            waitForByte();
         }
         const ZIRK_RESULT result = arrivesInPieces ? fillResult() : flip(true);
         if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && bufferedFrom(position)))
@@ -292,11 +292,12 @@ ZIRK_RESULT File::checkBufferedStatus()
     {
         // `next` is the position of the first byte that is not in the buffer yet, in this block or in the next one. It
         // may lie in the middle of a block, if an earlier fill was cancelled.
-        uint64_t next = position + bufferedFrom(position);
-        if (next % mBlockSize == 0)
-            next += bufferedFrom(next);
-        if (next < windowEnd() && next <= lastPosition() && next / mBlockSize <= position / mBlockSize + 1)
-            requestFill(next);
+        uint64_t nextMissing = position + bufferedFrom(position);
+        if (nextMissing % mBlockSize == 0)
+            nextMissing += bufferedFrom(nextMissing);
+        if (nextMissing < windowEnd() && nextMissing <= lastPosition() &&
+            nextMissing / mBlockSize <= position / mBlockSize + 1)
+            requestFill(nextMissing);
     }
     return ZIRK_OK;
 }
@@ -354,7 +355,7 @@ void File::waitForFills()
     // The file thread may now read even if this thread has reserved the disk. Otherwise both would wait forever.
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
-        ZIRK_OS_Time_Sleep(kPollMs);
+        ZIRK_OS_Time_Sleep(kFillPollMs);
     unset(STARVING);
 }
 
@@ -384,14 +385,15 @@ ZIRK_RESULT File::flip(bool blocking)
     if (slot.end != mFilePosition || mFilePosition % mBlockSize == 0)
         slot = {mFilePosition, mFilePosition};
 
-    const uint64_t end = std::min(blockEnd, lastPosition());
+    const uint64_t readEnd = std::min(blockEnd, lastPosition());
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && slot.end < blockEnd)
     {
         uint32_t bytesRead = 0;
-        result = mFilePosition < end && mFilePosition < windowEnd()
-                     ? readSource(mBuffer + mFilePosition % mBufferSize, uint32_t(end - slot.end), &bytesRead, blocking)
-                     : ZIRK_ERR_FILE_EOF;
+        result =
+            mFilePosition < readEnd && mFilePosition < windowEnd()
+                ? readSource(mBuffer + mFilePosition % mBufferSize, uint32_t(readEnd - slot.end), &bytesRead, blocking)
+                : ZIRK_ERR_FILE_EOF;
         if (result == ZIRK_ERR_NOT_YET_READY && !blocking)
         {
             set(FILL_REQUESTED);
@@ -454,8 +456,8 @@ ZIRK_RESULT File::readSource(void *buffer, uint32_t size, uint32_t *read, bool b
     if (mObserver.read)
         mObserver.read(mHandle, buffer, bytesRead, &bytesRead, mUserData);
     mFilePosition = canContinueAfter(result) ? mFilePosition + *read : kUnknownPosition;
-    const bool isKnown = mFilePosition && mFilePosition <= kLastPosition;
-    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && isKnown)
+    const bool isPositionValid = mFilePosition && mFilePosition <= kLastPosition;
+    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && isPositionValid)
     {
         // At the end of a source without a length, its length becomes known.
         mFileSize = uint32_t(mFilePosition);
@@ -486,12 +488,13 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
     ZIRK_REQUIRE(origin >= SEEK_FROM_START && origin <= SEEK_FROM_END, ZIRK_ERR_BAD_ARGUMENT);
     mCancelled = false;
     ZIRK_REQUIRE(origin != SEEK_FROM_END || mLength != kUnknownLength, ZIRK_ERR_SEEK_FAILED);
-    const int64_t base = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
-                         : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
-                                                    : int64_t(windowEnd());
-    const uint64_t highest = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
-    const int64_t maxTarget = int64_t(std::min(windowEnd(), highest));
-    const uint64_t target = uint64_t(std::clamp(base + offset, std::min<int64_t>(mStartOffset, maxTarget), maxTarget));
+    const int64_t originPosition = origin == SEEK_FROM_START  ? int64_t(mStartOffset)
+                                   : origin == SEEK_FROM_HERE ? int64_t(mCurrentPosition)
+                                                              : int64_t(windowEnd());
+    const uint64_t highestPosition = origin == SEEK_FROM_HERE ? lastPosition() : kLastPosition;
+    const int64_t maxTarget = int64_t(std::min(windowEnd(), highestPosition));
+    const uint64_t target =
+        uint64_t(std::clamp(originPosition + offset, std::min<int64_t>(mStartOffset, maxTarget), maxTarget));
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
@@ -576,28 +579,28 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())
         return ZIRK_OK;
-    const uint32_t wanted = std::clamp(size, kMinimumBlock, kLargestBlock);
-    const uint32_t newBlockSize = std::max(wanted / mBlockSize * mBlockSize, mBlockSize);
-    OwnedArray<uint8_t> memory = makeArray<uint8_t>(uint64_t(newBlockSize) * 2 + 1, MEMORY_FILE_BUFFER);
-    ZIRK_REQUIRE(memory, ZIRK_ERR_NO_MEMORY);
+    const uint32_t wantedBlockSize = std::clamp(size, kMinimumBlock, kMaxBlockBytes);
+    const uint32_t newBlockSize = std::max(wantedBlockSize / mBlockSize * mBlockSize, mBlockSize);
+    OwnedArray<uint8_t> newBuffer = makeArray<uint8_t>(uint64_t(newBlockSize) * 2 + 1, MEMORY_FILE_BUFFER);
+    ZIRK_REQUIRE(newBuffer, ZIRK_ERR_NO_MEMORY);
     Slot oldSlots[2] = {mSlot[0], mSlot[1]};
     if (oldSlots[0].begin > oldSlots[1].begin)
         std::swap(oldSlots[0], oldSlots[1]);
-    const uint32_t oldSize = mBufferSize;
+    const uint32_t oldBufferSize = mBufferSize;
     setBlocks(newBlockSize, 2);
     mSlot[0] = mSlot[1] = {};
     for (const Slot &oldSlot : oldSlots)
     {
         if (oldSlot.begin == oldSlot.end)
             continue;
-        std::memcpy(memory.get() + oldSlot.begin % mBufferSize, mBuffer + oldSlot.begin % oldSize,
+        std::memcpy(newBuffer.get() + oldSlot.begin % mBufferSize, mBuffer + oldSlot.begin % oldBufferSize,
                     oldSlot.end - oldSlot.begin);
         Slot &slot = slotOf(oldSlot.begin);
         if (slot.end != oldSlot.begin || oldSlot.begin % newBlockSize == 0)
             slot.begin = oldSlot.begin;
         slot.end = oldSlot.end;
     }
-    mBufferMemory = std::move(memory);
+    mBufferMemory = std::move(newBuffer);
     mBuffer = mBufferMemory.get();
 
     ZIRK_TRY(FileThread::addFile(this));

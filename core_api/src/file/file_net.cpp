@@ -25,7 +25,7 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 // plain text.
 static void removeLoginIfHttps(URL &url)
 {
-    if (!url.encrypted)
+    if (!url.isHttps)
         return;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "FileNet", __func__,
              "The connection to %s is not encrypted, whatever the address says.%s\n", url.host,
@@ -37,7 +37,7 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
 {
     *size = kUnknownLength;
     ZIRK_TRY(mURL.parse(name));
-    ZIRK_REQUIRE(!mURL.mms, ZIRK_ERR_NOT_SUPPORTED);
+    ZIRK_REQUIRE(!mURL.isMms, ZIRK_ERR_NOT_SUPPORTED);
     removeLoginIfHttps(mURL);
     ZIRK_TRY(ZIRK_Net_Init());
     HttpHead head;
@@ -94,12 +94,12 @@ static ZIRK_RESULT failWithStatus(int status)
         {504, ZIRK_ERR_HTTP_SERVER, "Gateway Time-out"},
         {505, ZIRK_ERR_HTTP_SERVER, "HTTP Version not supported"},
     };
-    const auto *const found =
+    const auto *const knownReason =
         std::find_if(std::begin(kReasons), std::end(kReasons), [&](const auto &row) { return row.status == status; });
-    const bool isKnown = found != std::end(kReasons);
+    const bool isKnown = knownReason != std::end(kReasons);
     ZIRK_LOG(status / 100 == 3 ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR, "FileNet", "openAsHTTP",
-             "HTTP Error %d : %s.\n", status, isKnown ? found->reason : "Refer to error code");
-    return isKnown ? found->result : ZIRK_ERR_HTTP_OTHER;
+             "HTTP Error %d : %s.\n", status, isKnown ? knownReason->reason : "Refer to error code");
+    return isKnown ? knownReason->result : ZIRK_ERR_HTTP_OTHER;
 }
 
 // Sends the request and follows redirects until a server sends the audio. User name and password are only sent to the
@@ -138,7 +138,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             const URL previousTarget = mTarget;
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
-            ZIRK_REQUIRE(!mTarget.mms, ZIRK_ERR_NOT_SUPPORTED);
+            ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
@@ -167,35 +167,35 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     const bool usesProxy = ZIRK_Net_GetProxyServer(proxy);
 
     int length = 0;
-    const auto add = [&](const char *format, auto... values)
+    const auto append = [&](const char *format, auto... values)
     { length += ZIRK_snprintf(request.get() + length, int(kRequestSize) - length, format, values...); };
-    char server[sizeof mTarget.host + 8];
-    ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
-    add("GET %s%s", usesProxy ? "http://" : "", usesProxy ? server : "");
+    char hostAndPort[sizeof mTarget.host + 8];
+    ZIRK_snprintf(hostAndPort, sizeof hostAndPort, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
+    append("GET %s%s", usesProxy ? "http://" : "", usesProxy ? hostAndPort : "");
     for (const char *c = mTarget.path; *c; ++c) // paths from playlists may contain spaces, non-ASCII letters and "100%"
     {
         const bool isPlain = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
                                        : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
-        add(isPlain ? "%c" : "%%%02X", uint8_t(*c));
+        append(isPlain ? "%c" : "%%%02X", uint8_t(*c));
     }
-    add(" HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", server, userAgent);
+    append(" HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", hostAndPort, userAgent);
     if (usesProxy && proxy.credentials[0])
-        add("Proxy-Authorization: Basic %s\r\n", proxy.credentials);
+        append("Proxy-Authorization: Basic %s\r\n", proxy.credentials);
     if (mTarget.credentials[0])
-        add("Authorization: Basic %s\r\n", mTarget.credentials);
+        append("Authorization: Basic %s\r\n", mTarget.credentials);
     if (startOffset)
-        add("Range: bytes=%u-\r\n", startOffset);
-    add("Connection: close\r\n\r\n");
+        append("Range: bytes=%u-\r\n", startOffset);
+    append("Connection: close\r\n\r\n");
 
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);
-    const NetServer &nextServer = usesProxy ? proxy : mTarget;
-    const ZIRK_RESULT result =
-        ZIRK_OS_Net_Connect(nextServer.host, nextServer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
+    const NetServer &contactedServer = usesProxy ? proxy : mTarget;
+    const ZIRK_RESULT result = ZIRK_OS_Net_Connect(contactedServer.host, contactedServer.port, true,
+                                                   uint32_t(timeoutMs), &mReadCancelled, &mSocket);
     ZIRK_TRY(result);
-    uint32_t written = 0;
+    uint32_t writtenBytes = 0;
     // One call writes the whole request, because the send buffer of a new socket has room for it.
-    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
+    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &writtenBytes);
 }
 
 // The time-out is for the whole head of the answer. With a new time-out for each line, a slow server could block this
@@ -240,9 +240,9 @@ void FileNet::resetCancel()
 // Downloads until mReceived contains the wanted bytes, and copies them from there.
 ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
 {
-    const uint64_t wanted = std::min<uint64_t>(uint64_t(mReadPosition) + size, mSize);
+    const uint64_t wantedEnd = std::min<uint64_t>(uint64_t(mReadPosition) + size, mSize);
     ZIRK_RESULT result = ZIRK_OK;
-    while (result == ZIRK_OK && uint64_t(mReceived.count()) < wanted)
+    while (result == ZIRK_OK && uint64_t(mReceived.count()) < wantedEnd)
     {
         const int previousBytes = mReceived.count();
         uint32_t downloadedBytes = 0;
@@ -262,10 +262,10 @@ ZIRK_RESULT FileNet::readReceived(void *buffer, uint32_t size, uint32_t *read)
 ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
-    const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station never ends
-    if (mPosition < end && !mReadCancelled)
+    const uint64_t audioEnd = mSize == kUnknownLength ? UINT64_MAX : mSize; // a radio station never ends
+    if (mPosition < audioEnd && !mReadCancelled)
     {
-        size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMaxBytesPerRead}));
+        size = uint32_t(std::min<uint64_t>({size, audioEnd - mPosition, kMaxBytesPerRead}));
         if (mSocket != ZIRK_OS_NO_SOCKET)
             result = readAudio(buffer, size, read);
         if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mReadCancelled)
@@ -329,9 +329,9 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
             ZIRK_REQUIRE(mChunkBytesLeft, ZIRK_ERR_FILE_EOF);
         }
         uint32_t bytesReceived = 0;
-        const uint32_t wanted = uint32_t(std::min<uint64_t>(size - *read, mChunkBytesLeft));
+        const uint32_t wantedBytes = uint32_t(std::min<uint64_t>(size - *read, mChunkBytesLeft));
         ZIRK_RESULT result =
-            ZIRK_Net_ReadTimeout(mSocket, static_cast<char *>(buffer) + *read, wanted, &bytesReceived, wait);
+            ZIRK_Net_ReadTimeout(mSocket, static_cast<char *>(buffer) + *read, wantedBytes, &bytesReceived, wait);
         *read += bytesReceived;
         mChunkBytesLeft -= bytesReceived;
         if (result == ZIRK_OK && !mChunkBytesLeft)
@@ -344,12 +344,12 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 // A title is one byte with the length of the text / 16, then the text. The byte is 0 when the title has not changed.
 ZIRK_RESULT FileNet::readTitle()
 {
-    uint8_t blocks = 0;
+    uint8_t lengthByte = 0;
     uint32_t bytesRead = 0;
-    const ZIRK_RESULT result = readBody(&blocks, 1, &bytesRead);
-    ZIRK_REQUIRE(result == ZIRK_OK && blocks, result);
+    const ZIRK_RESULT result = readBody(&lengthByte, 1, &bytesRead);
+    ZIRK_REQUIRE(result == ZIRK_OK && lengthByte, result);
     char text[kMaxTitleBytes + 1] = {};
-    ZIRK_REQUIRE_OK(readBody(text, blocks * 16u, &bytesRead));
+    ZIRK_REQUIRE_OK(readBody(text, lengthByte * 16u, &bytesRead));
     SystemCrit lock{mSystem, CRIT_NET_METADATA, mSystem != nullptr};
     if (!mTags)
         mTags = make<Metadata>();

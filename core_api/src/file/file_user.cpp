@@ -2,19 +2,19 @@
 #include "core/systemcore.h"
 #include "runtime/debug.h"
 
-template <class Callback> static Callback callbackOr(Callback soundCallback, Callback systemCallback)
+template <class Callback> static Callback chooseCallback(Callback soundCallback, Callback systemCallback)
 {
     return soundCallback ? soundCallback : systemCallback;
 }
 
 UserFile::UserFile(const FileCallbacks &soundCallbacks, const FileCallbacks &systemCallbacks, void *userData)
     : File(FILE_KIND_USER),
-      mCallbacks{callbackOr(soundCallbacks.open, systemCallbacks.open),
-                 callbackOr(soundCallbacks.close, systemCallbacks.close),
-                 callbackOr(soundCallbacks.read, systemCallbacks.read),
-                 callbackOr(soundCallbacks.seek, systemCallbacks.seek),
-                 callbackOr(soundCallbacks.asyncread, systemCallbacks.asyncread),
-                 callbackOr(soundCallbacks.asynccancel, systemCallbacks.asynccancel)},
+      mCallbacks{chooseCallback(soundCallbacks.open, systemCallbacks.open),
+                 chooseCallback(soundCallbacks.close, systemCallbacks.close),
+                 chooseCallback(soundCallbacks.read, systemCallbacks.read),
+                 chooseCallback(soundCallbacks.seek, systemCallbacks.seek),
+                 chooseCallback(soundCallbacks.asyncread, systemCallbacks.asyncread),
+                 chooseCallback(soundCallbacks.asynccancel, systemCallbacks.asynccancel)},
       mAsynchronous(soundCallbacks.asyncread || (!soundCallbacks.read && systemCallbacks.asyncread)),
       mFileUserData(userData)
 {
@@ -79,8 +79,8 @@ void UserFile::onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 // Sets the result of the request. Further calls for the same request have no effect.
 void UserFile::completeRequest(ZIRK_RESULT result)
 {
-    ZIRK_RESULT none = ZIRK_ERR_NOT_YET_READY;
-    if (mHostResult.compare_exchange_strong(none, result))
+    ZIRK_RESULT noResultYet = ZIRK_ERR_NOT_YET_READY;
+    if (mHostResult.compare_exchange_strong(noResultYet, result))
         releaseRequest();
 }
 
@@ -98,8 +98,8 @@ void UserFile::releaseRequest()
 // function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    int onlyHost = 1;
-    if (!mRequestUsers.compare_exchange_strong(onlyHost, 2))
+    int expectedUsers = 1;
+    if (!mRequestUsers.compare_exchange_strong(expectedUsers, 2))
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);

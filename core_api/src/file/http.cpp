@@ -104,12 +104,12 @@ ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags)
     char value[4096];
     if (readField(text, "StreamTitle='", value, sizeof value))
     {
-        char *const title = const_cast<char *>(ZIRK_strstr(value, " - "));
-        if (title)
-            *title = 0;
+        char *const separator = const_cast<char *>(ZIRK_strstr(value, " - "));
+        if (separator)
+            *separator = 0;
         ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "ARTIST", value, true));
-        if (title)
-            ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "TITLE", title + 3, true));
+        if (separator)
+            ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "TITLE", separator + 3, true));
     }
     if (readField(text, "StreamUrl='", value, sizeof value))
         ZIRK_TRY(addText(tags, ZIRK_TAGTYPE_ICY, "StreamUrl", value, true));

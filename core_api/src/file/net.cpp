@@ -89,10 +89,10 @@ ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
 {
     for (;;)
     {
-        const uint32_t waited = nowMs() - mStartMs;
+        const uint32_t waitedMs = nowMs() - mStartMs;
         ZIRK_REQUIRE(!mCancelled || !*mCancelled, ZIRK_ERR_FILE_EOF);
-        ZIRK_REQUIRE(waited <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
-        const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kCancelCheckMs, mTimeoutMs - waited + 1));
+        ZIRK_REQUIRE(waitedMs <= mTimeoutMs, ZIRK_ERR_NET_SOCKET_FAULT);
+        const ZIRK_RESULT result = ZIRK_OS_Net_WaitForData(socket, std::min(kCancelCheckMs, mTimeoutMs - waitedMs + 1));
         // ZIRK_ERR_NET_PENDING: no data yet. All other results end the wait, also ZIRK_OK.
         ZIRK_REQUIRE(result == ZIRK_ERR_NET_PENDING, result);
     }
@@ -119,11 +119,11 @@ ZIRK_RESULT ZIRK_Net_ReadLine(ZIRK_OS_SOCKET socket, char *buffer, uint32_t size
     ZIRK_REQUIRE(buffer && size, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_RESULT result;
     uint32_t length = 0;
-    char next = 0;
+    char nextChar = 0;
     uint32_t bytesReceived;
-    while ((result = ZIRK_Net_ReadTimeout(socket, &next, 1, &bytesReceived, wait)) == ZIRK_OK && next != '\n')
-        if (next != '\r' && length < size - 1)
-            buffer[length++] = next;
+    while ((result = ZIRK_Net_ReadTimeout(socket, &nextChar, 1, &bytesReceived, wait)) == ZIRK_OK && nextChar != '\n')
+        if (nextChar != '\r' && length < size - 1)
+            buffer[length++] = nextChar;
     buffer[length] = 0;
     return result;
 }

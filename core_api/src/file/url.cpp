@@ -28,8 +28,8 @@ static const char *skipCredentials(const char *text, const char *end)
 
 const char *hostInURL(const char *url)
 {
-    const char *const server = std::strchr(url, ':') + 3;
-    return skipCredentials(server, server + std::strcspn(server, "/"));
+    const char *const afterScheme = std::strchr(url, ':') + 3;
+    return skipCredentials(afterScheme, afterScheme + std::strcspn(afterScheme, "/"));
 }
 
 ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *output, uint32_t size)
@@ -50,7 +50,7 @@ ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *outpu
 }
 
 // True when the text has control characters. An address with a line end could add false headers to an HTTP request.
-static bool hasControls(const char *text, uint32_t length)
+static bool hasControlCharacters(const char *text, uint32_t length)
 {
     return std::any_of(text, text + length, [](char c) { return uint8_t(c) < ' ' || c == 127; });
 }
@@ -58,7 +58,7 @@ static bool hasControls(const char *text, uint32_t length)
 ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
 {
     *this = {};
-    ZIRK_REQUIRE(!hasControls(text, length), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(!hasControlCharacters(text, length), ZIRK_ERR_BAD_ARGUMENT);
     const char *const end = text + length;
     const char *const hostStart = skipCredentials(text, end);
     if (hostStart > text)
@@ -72,8 +72,8 @@ ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
     std::copy(hostStart, colon, host);
     if (colon != end)
     {
-        const auto [stop, error] = std::from_chars(colon + 1, end, port);
-        ZIRK_REQUIRE(error == std::errc() && stop == end && port, ZIRK_ERR_BAD_ARGUMENT);
+        const auto [portEnd, error] = std::from_chars(colon + 1, end, port);
+        ZIRK_REQUIRE(error == std::errc() && portEnd == end && port, ZIRK_ERR_BAD_ARGUMENT);
     }
     return ZIRK_OK;
 }
@@ -81,17 +81,17 @@ ZIRK_RESULT NetServer::parse(const char *text, uint32_t length)
 ZIRK_RESULT URL::parse(const char *url)
 {
     ZIRK_REQUIRE(isURL(url), ZIRK_ERR_BAD_ARGUMENT);
-    mms = ZIRK_strnicmp(url, "mms", 3) == 0;
-    encrypted = ZIRK_strnicmp(url, "https", 5) == 0;
-    const char *const server = std::strchr(url, ':') + 3;
-    const char *end = server + std::strlen(server);
-    while (end > server && std::strchr(" \t\n", end[-1]))
+    isMms = ZIRK_strnicmp(url, "mms", 3) == 0;
+    isHttps = ZIRK_strnicmp(url, "https", 5) == 0;
+    const char *const serverStart = std::strchr(url, ':') + 3;
+    const char *end = serverStart + std::strlen(serverStart);
+    while (end > serverStart && std::strchr(" \t\n", end[-1]))
         --end;
-    const char *const pathStart = std::find(server, end, '/');
-    ZIRK_TRY(NetServer::parse(server, uint32_t(pathStart - server)));
+    const char *const pathStart = std::find(serverStart, end, '/');
+    ZIRK_TRY(NetServer::parse(serverStart, uint32_t(pathStart - serverStart)));
 
     const uint32_t length = uint32_t(end - pathStart);
-    ZIRK_REQUIRE(length < sizeof path && !hasControls(pathStart, length), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(length < sizeof path && !hasControlCharacters(pathStart, length), ZIRK_ERR_BAD_ARGUMENT);
     path[0] = '/';
     std::copy(pathStart, end, path);
     path[std::max(length, 1u)] = 0;
@@ -124,14 +124,14 @@ ZIRK_RESULT URL::followRedirect(const char *location)
 {
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
-    const bool namesServer = location[0] == '/' && location[1] == '/';
+    const bool lacksOnlyScheme = location[0] == '/' && location[1] == '/';
     const uint32_t length = uint32_t(std::strcspn(location, "#")); // the fragment after "#" is never sent
-    const uint32_t start = namesServer ? sizeof kScheme - 1 : 0;
-    ZIRK_REQUIRE(location[0] && start + length < sizeof target && !hasControls(location, length),
+    const uint32_t schemeLength = lacksOnlyScheme ? sizeof kScheme - 1 : 0;
+    ZIRK_REQUIRE(location[0] && schemeLength + length < sizeof target && !hasControlCharacters(location, length),
                  ZIRK_ERR_BAD_ARGUMENT);
-    std::memcpy(target, kScheme, start);
-    std::memcpy(target + start, location, length);
-    target[start + length] = 0;
+    std::memcpy(target, kScheme, schemeLength);
+    std::memcpy(target + schemeLength, location, length);
+    target[schemeLength + length] = 0;
     if (isURL(target))
         return parse(target);
 

@@ -25,8 +25,8 @@ struct URL : NetServer
     bool isSameServer(const URL &other) const;
 
     char path[2048] = ""; // the part after the host and port, from the first slash on, with the query
-    bool encrypted = false;
-    bool mms = false;
+    bool isHttps = false;
+    bool isMms = false;
 };
 
 // Encodes `text` in standard Base64, with padding. Returns ZIRK_ERR_BAD_ARGUMENT when `output` is too small.
