@@ -272,6 +272,8 @@ ZIRK_RESULT File::checkBufferedStatus()
     while (!bufferedFrom(position))
     {
         const uint64_t blockStart = position - position % mBlockSize;
+        // True when the buffer already has the start of this block, and the source is at the first byte that is
+        // missing. Then no seek is needed.
         const bool continuesBlock =
             mFilePosition > blockStart && mFilePosition <= position && slotOf(mFilePosition).end == mFilePosition;
         if (has(SEEKABLE) && !continuesBlock)
@@ -290,8 +292,8 @@ ZIRK_RESULT File::checkBufferedStatus()
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        // `next` is the position of the first byte that is not in the buffer yet, in this block or in the next one. It
-        // may lie in the middle of a block, if an earlier fill was cancelled.
+        // `nextMissing` is the position of the first byte that is not in the buffer yet, in this block or in the next
+        // one. It may lie in the middle of a block, if an earlier fill was cancelled.
         uint64_t nextMissing = position + bufferedFrom(position);
         if (nextMissing % mBlockSize == 0)
             nextMissing += bufferedFrom(nextMissing);
@@ -308,6 +310,7 @@ void File::requestFill(uint64_t position)
     if (mFilePosition != position && (!has(SEEKABLE) || seekSource(position) != ZIRK_OK))
         return;
     mFillSlot = slotIndex(position);
+    // True when an earlier fill of this block was cancelled: this fill adds the rest.
     const bool continuesBlock = position % mBlockSize && slotOf(position).end == position;
     mFillBegin = continuesBlock ? slotOf(position).begin : position;
     mFillEnd.store(position, std::memory_order_relaxed);
@@ -319,7 +322,8 @@ void File::requestFill(uint64_t position)
 
 bool File::isStarving(uint32_t bytes)
 {
-    // When the mixer runs inside System::update, no device waits for its output. So the mixer may wait for local files.
+    // When the mixer runs inside System::update, no device waits for its output. So the mixer may wait for a file,
+    // unless the file comes from the network.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
     if (!mPendingFills.load(std::memory_order_acquire) || hasBuffered(bytes))
@@ -382,6 +386,7 @@ ZIRK_RESULT File::flip(bool blocking)
     set(BUSY);
     const uint64_t blockEnd = mFilePosition - mFilePosition % mBlockSize + mBlockSize;
     Slot &slot = slotOf(mFilePosition);
+    // Empties the slot, unless it already has the start of this block.
     if (slot.end != mFilePosition || mFilePosition % mBlockSize == 0)
         slot = {mFilePosition, mFilePosition};
 
@@ -612,6 +617,7 @@ int File::percentBuffered() const
 {
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
     const int64_t size = mBufferSize;
-    // Directly after a seek, `ahead` is outside the buffer: then nothing is buffered yet.
+    // Directly after a seek, the source's position can be before the reader's, or far after it. Then nothing is
+    // buffered yet.
     return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0;
 }

@@ -69,8 +69,8 @@ public:
     File(const File &) = delete;
     File &operator=(const File &) = delete;
 
-    // `blockSize` is the size of the buffer in bytes. With 0, a seekable file has no buffer: it reads directly from the
-    // source.
+    // `length` is the window's length until open() sets it. `blockSize` is the size of the buffer in bytes. With 0, a
+    // seekable file has no buffer: it reads directly from the source.
     void init(SystemCore *system, uint32_t length, uint32_t blockSize);
     // The window starts at `startOffset` in the source and has `length` bytes; 0: up to the end of the source. `key`
     // decrypts the data; null for a file that is not encrypted.
@@ -131,7 +131,7 @@ public:
     // Nothing outside that part can be read afterwards.
     virtual ZIRK_RESULT copyHostMemory(uint32_t, uint32_t) { return ZIRK_ERR_NOT_SUPPORTED; }
 
-    // Moves the start of the window and keeps its end.
+    // Moves the start of the window to the position `offset` in the source, and keeps the window's end.
     ZIRK_RESULT setStartOffset(uint32_t offset);
     uint32_t getStartOffset() const { return mStartOffset; }
     const char *getName() const { return mName; } // only the last 255 bytes of a longer name
@@ -143,8 +143,8 @@ public:
     // True while a stream's buffer does not hold all of the next `bytes` bytes. A thread that serves several streams
     // should then serve another one instead of waiting.
     bool isStarving(uint32_t bytes);
-    // Waits a few milliseconds for the next `bytes` bytes. True when they are in the buffer. After a call without
-    // success, further calls immediately return false until the bytes have arrived.
+    // Waits a few milliseconds for the next `bytes` bytes. True when they are in the buffer. After a call that returned
+    // false, further calls return false immediately, until isStarving() finds the bytes in the buffer.
     bool waitBriefly(uint32_t bytes);
     // Makes the file use the caller's `buffer`, which has room for two blocks, until allocateBuffer() is called.
     void useTemporaryBuffer(void *buffer);
@@ -168,6 +168,8 @@ public:
 protected:
     // Each kind of source implements these functions. Positions here count from the start of the source, not of the
     // window.
+    // At the call, `size` is the size of the source in bytes as far as the arguments of open() tell it. A source that
+    // knows its true size stores it there.
     virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
     virtual ZIRK_RESULT reallyClose() = 0;
     virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
@@ -179,6 +181,7 @@ protected:
 
     bool isEncrypted() const { return mKeyLength; }
     bool refusesReads() const { return mReadsPaused || mIsClosing; }
+    // How many bytes are between the reader's position and the end of the window.
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
@@ -193,6 +196,7 @@ protected:
     {
         File *file;
     } mRequest = {}; // the read of the source that is under way; there is never more than one
+    // The result of mRequest; ZIRK_ERR_NOT_YET_READY while the host has not completed an asynchronous read.
     std::atomic<ZIRK_RESULT> mRequestResult = ZIRK_OK;
 
 private:
@@ -231,6 +235,7 @@ private:
         return buffered >= bytes || (buffered && buffered + bufferedFrom(position + buffered) >= bytes);
     }
 
+    // The position in the source where the window ends.
     uint64_t windowEnd() const
     {
         const uint32_t length = mLength;
@@ -278,7 +283,7 @@ private:
     uint64_t mFillBegin = 0;            // position in the source of the first byte in the slot that is being filled
     std::atomic<uint64_t> mFillEnd = 0; // position after the last byte that has arrived in that slot
     bool mIsRequestPending = false;     // the host has not completed mRequest yet
-    std::atomic<uint32_t> mPendingFills = 0; // 0 or 1
+    std::atomic<uint32_t> mPendingFills = 0; // 1 while a background fill is requested or under way, otherwise 0
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;

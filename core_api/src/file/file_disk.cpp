@@ -17,7 +17,7 @@ ZIRK_RESULT DiskFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     if (!mSystem || !isInternalThread(*mSystem))
         return ZIRK_OS_File_Read(mFile, buffer, size, read);
-    // Waits while the host has reserved the disk.
+    // Waits while the host has reserved the disk with ZIRK_File_SetDiskBusy.
     const DiskRead diskRead([this] { return mCancelled || refusesReads(); });
     return diskRead.mayRead() ? ZIRK_OS_File_Read(mFile, buffer, size, read) : ZIRK_ERR_FILE_EOF;
 }

@@ -24,5 +24,5 @@ private:
     // Position in the source of the first byte at mMemory; not always 0 after copyHostMemory().
     uint32_t mMemoryStart = 0;
     OwnedArray<uint8_t> mOwnCopy; // the file's own copy after copyHostMemory(); null while it reads the host's memory
-    uint32_t mPosition = 0;
+    uint32_t mPosition = 0;       // where the next reallyRead() begins, in bytes from the start of the source
 };

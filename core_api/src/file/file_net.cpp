@@ -12,6 +12,7 @@ constexpr int kMaxHeaderLines = 256;
 constexpr int kMaxRedirects = 16;
 constexpr uint32_t kMaxBytesPerRead = 4096;
 constexpr uint32_t kMaxTitleBytes = 255 * 16;
+// Longer files are not stored in mReceived, whose count is an int.
 constexpr uint32_t kMaxKeptBytes = INT32_MAX - kMaxBytesPerRead;
 
 FileNet::FileNet() : File(FILE_KIND_NET)
@@ -139,6 +140,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
+            // An address that redirects to itself would do so for ever.
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
@@ -341,7 +343,8 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
     return ZIRK_OK;
 }
 
-// A title is one byte with the length of the text / 16, then the text. The byte is 0 when the title has not changed.
+// A title starts with one byte: the length of the text divided by 16. The text follows. The byte is 0 when the title
+// has not changed.
 ZIRK_RESULT FileNet::readTitle()
 {
     uint8_t lengthByte = 0;

@@ -1,4 +1,4 @@
-// A stream over HTTP. Radio stations send song titles between the audio data: they become tags. Where the server
+// A stream over HTTP. Radio stations send song titles between the audio data: the titles become tags. Where the server
 // supports ranges, a seek sends a new request that starts at the wanted position.
 //
 // A server that sends nothing makes a read fail after the network time-out, and any wait can be cancelled. There is no
@@ -32,6 +32,8 @@ private:
     ZIRK_RESULT openAsHTTP(uint32_t startOffset, HttpHead &head);
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
+    // reallyRead() calls readReceived() or download(). download() calls readAudio(), which skips the song titles, and
+    // readAudio() calls readBody(), which skips the lengths of the chunks.
     ZIRK_RESULT readReceived(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT download(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);
@@ -46,12 +48,12 @@ private:
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
     std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the present read
     uint64_t mPosition = 0;                   // bytes of audio received, from the start of the file
-    uint32_t mSize = kUnknownLength;
-    uint32_t mTitleInterval = 0;    // bytes of audio between two song titles; 0: the server sends no titles
-    uint32_t mBytesToNextTitle = 0; // bytes of audio before the next title
-    bool mIsChunked = false;        // the server sends the data in chunks, each with its length before it
-    uint64_t mChunkBytesLeft = 0;   // bytes of the present chunk that were not read yet
-    bool mHasRanges = false;        // a request may start in the middle of the file
+    uint32_t mSize = kUnknownLength;          // bytes of audio in the whole file; kUnknownLength for a radio station
+    uint32_t mTitleInterval = 0;              // bytes of audio between two song titles; 0: the server sends no titles
+    uint32_t mBytesToNextTitle = 0;           // bytes of audio before the next title
+    bool mIsChunked = false;                  // the server sends the data in chunks, each with its length before it
+    uint64_t mChunkBytesLeft = 0;             // bytes of the present chunk that were not read yet
+    bool mHasRanges = false;                  // a request may start in the middle of the file
     bool mKeepsAllData = false;
     DynamicArray<uint8_t> mReceived; // all data received so far, if keepAllData() was called; otherwise empty
     uint32_t mReadPosition = 0;      // the reader's position in mReceived

@@ -15,5 +15,5 @@ protected:
     ZIRK_RESULT reallySeek(uint32_t position) override;
 
 private:
-    uint32_t mPosition = 0;
+    uint32_t mPosition = 0; // where the next reallyRead() begins, in bytes from the start of the source
 };

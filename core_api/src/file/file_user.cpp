@@ -2,6 +2,7 @@
 #include "core/systemcore.h"
 #include "runtime/debug.h"
 
+// The sound's own callback, or the system's where the sound has none.
 template <class Callback> static Callback chooseCallback(Callback soundCallback, Callback systemCallback)
 {
     return soundCallback ? soundCallback : systemCallback;
@@ -98,12 +99,12 @@ void UserFile::releaseRequest()
 // function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    int expectedUsers = 1;
+    int expectedUsers = 1; // the host alone
     if (!mRequestUsers.compare_exchange_strong(expectedUsers, 2))
         return ZIRK_OK;
     const ZIRK_RESULT result =
         mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);
-    mCancelled = true; // set again, as the reader may have reset it in the meantime
+    mCancelled = true; // set again, because the reader may have reset it in the meantime
     completeRequest(ZIRK_ERR_FILE_EOF);
     releaseRequest();
     return result;

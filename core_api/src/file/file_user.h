@@ -19,18 +19,20 @@ protected:
     ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking) override;
 
 private:
+    // Calls one of the host's callbacks, with mFileUserData as its last argument.
     template <class Callback, class... Args> ZIRK_RESULT callHost(Callback callback, Args... args);
     static void onRequestDone(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
     void completeRequest(ZIRK_RESULT result);
     void releaseRequest();
 
     FileCallbacks mCallbacks;
-    bool mAsynchronous;
+    bool mAsynchronous; // the host reads with the callback `asyncread`, otherwise with `read`
     // How many users need the record mRequest: the host until it has completed the request, the thread that passes the
     // request to the host, and a thread that cancels the request. The reader waits until the number is 0, because the
     // next read reuses the record.
     std::atomic<int> mRequestUsers = 0;
+    // The result that the host has reported, or that of a cancel. Copied to mRequestResult when mRequestUsers is 0.
     std::atomic<ZIRK_RESULT> mHostResult = ZIRK_OK;
-    void *mUserHandle = nullptr;
-    void *mFileUserData;
+    void *mUserHandle = nullptr; // the host's handle of this file, from its callback `open`
+    void *mFileUserData;         // the host's user data for mCallbacks
 };

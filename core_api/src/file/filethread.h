@@ -35,7 +35,8 @@ private:
     IntrusiveList<File> mFiles;    // guarded by mCrit
     uint64_t mPassCount = 0;       // guarded by mCrit; how often a thread has searched mFiles for requested fills
     bool mServesOneStream = false; // true in the thread of a network stream
-    // This thread fills the files of mServedThread: its own files, or in a helper thread those of the shared thread.
+    // The thread whose files this thread fills: the shared thread if this is one of its helpers, otherwise this thread
+    // itself.
     FileThread *mServedThread = this;
     FileThread *mHelpers[kFileThreads - 1] = {}; // guarded by mCrit
     std::atomic<uint32_t> mFillStartMs = 0;      // when the present fill began; 0 while idle

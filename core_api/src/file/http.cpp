@@ -11,7 +11,7 @@ template <class T> static bool readNumber(const char *text, T *value, int base =
     return std::from_chars(text, text + std::strlen(text), *value, base).ec == std::errc();
 }
 
-// The value of the header `name`; null when the line holds another header.
+// The value of the header `name`; null when the line contains another header.
 static const char *headerValue(const char *line, const char *name)
 {
     const int length = int(std::strlen(name));
@@ -20,7 +20,7 @@ static const char *headerValue(const char *line, const char *name)
     return line + length + 1 + std::strspn(line + length + 1, " \t");
 }
 
-// Whether the line holds the header `name`, with a value that starts with `valuePrefix`.
+// Whether the line contains the header `name`, with a value that starts with `valuePrefix`.
 static bool headerStartsWith(const char *line, const char *name, const char *valuePrefix)
 {
     const char *const value = headerValue(line, name);

@@ -6,7 +6,7 @@
 #include <charconv>
 #include <cstring>
 
-constexpr uint32_t kLongestCredentials = 4095;
+constexpr uint32_t kLongestCredentials = 4095; // bytes of "user:password", before they are encoded in Base64
 
 bool isURL(const char *name)
 {
@@ -124,8 +124,8 @@ ZIRK_RESULT URL::followRedirect(const char *location)
 {
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
-    const bool lacksOnlyScheme = location[0] == '/' && location[1] == '/';
-    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the fragment after "#" is never sent
+    const bool lacksOnlyScheme = location[0] == '/' && location[1] == '/'; // "//server/path"
+    const uint32_t length = uint32_t(std::strcspn(location, "#"));         // the fragment after "#" is never sent
     const uint32_t schemeLength = lacksOnlyScheme ? sizeof kScheme - 1 : 0;
     ZIRK_REQUIRE(location[0] && schemeLength + length < sizeof target && !hasControlCharacters(location, length),
                  ZIRK_ERR_BAD_ARGUMENT);

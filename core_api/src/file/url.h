@@ -26,7 +26,7 @@ struct URL : NetServer
 
     char path[2048] = ""; // the part after the host and port, from the first slash on, with the query
     bool isHttps = false;
-    bool isMms = false;
+    bool isMms = false; // the scheme is "mms", an old protocol for streams that the engine does not support
 };
 
 // Encodes `text` in standard Base64, with padding. Returns ZIRK_ERR_BAD_ARGUMENT when `output` is too small.
