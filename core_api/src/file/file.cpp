@@ -224,7 +224,7 @@ void File::decrypt(uint8_t *bytes, uint32_t count)
 }
 
 // Reads directly into the caller's memory: whole blocks, or any length when the file has no buffer. Reads at most
-// kMaxDirectRead bytes in one call, because close() has to wait for the end of a read.
+// kMaxDirectReadBytes in one call, because close() has to wait for the end of a read.
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(seekSource(mCurrentPosition));

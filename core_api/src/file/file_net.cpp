@@ -140,7 +140,8 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
             ZIRK_REQUIRE(head.location[0] && redirects++ < kMaxRedirects, failWithStatus(head.status));
             ZIRK_TRY(mTarget.followRedirect(head.location));
             ZIRK_REQUIRE(!mTarget.isMms, ZIRK_ERR_NOT_SUPPORTED);
-            // An address that redirects to itself would do so for ever.
+            // An address that redirects to itself would do so for ever. If its answer has a sandbox policy, too, the
+            // result is that access is forbidden.
             if (mTarget.isSameServer(previousTarget) && ZIRK_strcmp(mTarget.path, previousTarget.path) == 0)
                 return head.isSandboxed ? ZIRK_ERR_HTTP_FORBIDDEN : failWithStatus(head.status);
             ZIRK_strcpy_safe(mTarget.credentials, mTarget.isSameServer(mURL) ? mURL.credentials : "",
@@ -282,7 +283,7 @@ ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 }
 
 // Called when the server has closed the connection before the end of the file, perhaps after a long pause. Connects
-// again and continues at the present position.
+// again, and then reads the next bytes.
 ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
